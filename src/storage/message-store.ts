@@ -2,7 +2,7 @@ import { orNone } from "#core/or-none.ts";
 import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
-import { byUser, type Json, type Message, type MessageStatus } from "#records/message.ts";
+import { byUser, type Json, type MediaKind, type Message, type MessageStatus } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import * as calls from "./history/call-rows.ts";
 import * as chats from "./history/chats.ts";
@@ -27,7 +27,7 @@ import { type MessagePlace, watchMessages } from "./history/messages/watched.ts"
 import { historyNames } from "./history/names.ts";
 import * as outbox from "./history/outbox-rows.ts";
 import { QuietCopy } from "./history/quiet-copy.ts";
-import { attempt, damagedPage, type Report } from "./history/report.ts";
+import { attempt, damagedPage, isDamage, type Report } from "./history/report.ts";
 import * as restore from "./history/restore.ts";
 import { foldContactRows } from "./history/schema/fold-chats.ts";
 import { historyBytes, type Opening, openHistory } from "./history/schema/opening.ts";
@@ -321,7 +321,22 @@ export class MessageStore {
   readonly loadDelivered = this.#reads(undelivered.loadDelivered);
 
   readonly searchMessages = this.#reads(search.searchMessages);
-  readonly searchAllMessages = this.#reads(search.searchAllMessages);
+
+  /** Where one of them is damaged, the chats without such a message are searched on their own. */
+  searchAllMessages(query: string, mute: MediaKind[] = []): search.Found[] {
+    try {
+      return this.#db.snapshot(() => search.searchAllMessages(this.#db, query, mute));
+    } catch (error) {
+      if (!isDamage(error)) throw error;
+    }
+    const ids = this.#db.all<{ id: string }>("SELECT id FROM contacts").map(({ id }) => id);
+    const foundIn = (id: string) => orNone(() => this.searchMessages(id, query, mute)) ?? [];
+    return ids
+      .flatMap((id) => foundIn(id).map((message): search.Found => [id, message]))
+      .sort(([, a], [, b]) => b.ts - a.ts)
+      .slice(0, search.mostInAll);
+  }
+
   readonly messagesWithLabel = this.#reads(search.messagesWithLabel);
   readonly labelVocabulary = this.#reads(search.labelVocabulary);
   readonly loadMediaFor = this.#reads(search.loadMediaFor);

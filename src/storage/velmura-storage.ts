@@ -137,7 +137,8 @@ export class VelmuraStorage {
   ): Promise<string | undefined> {
     this.#mustBeOpen();
     const { jobs } = this.platform;
-    const copy = await this.newScratchFile(name);
+    // Other programs that get one never say when they are done with it.
+    const copy = await this.newScratchFile(name, { mayGo: true });
     const sealed = resolveMedia(path, this);
     const source = outlivesFile ? undefined : sealed;
     this.#copies.set(copy, source);
@@ -157,16 +158,17 @@ export class VelmuraStorage {
 
   /**
    * The one way to a path in "tmp": a new, empty file whose name ends like this one, which may come from anybody.
-   * Whoever asked disposes of it. Two of the same name may be asked for in the same millisecond.
+   * Whoever asked disposes of it, and it stays until then, unless it `mayGo` after a while. Two of the same name may be asked for in
+   * the same millisecond.
    */
-  async newScratchFile(name: string): Promise<string> {
+  async newScratchFile(name: string, { mayGo = false } = {}): Promise<string> {
     this.#mustBeOpen();
     const { clock, files } = this.platform;
     for (let at = clock.now(); ; at++) {
       const path = `${this.dirFor("tmp")}/${at}_${safeName(name).slice(-longestName)}`;
       try {
         await (await files.open(path, "create")).close();
-        this.#scratch.add(path);
+        if (!mayGo) this.#scratch.add(path);
         return path;
       } catch (error) {
         if (!(error instanceof PlatformError && error.code === "exists")) throw error;
@@ -213,9 +215,9 @@ export class VelmuraStorage {
   async sweepTmpOlderThan(age: number): Promise<number> {
     const limit = this.platform.clock.now() - age;
     const folder = this.dirFor("tmp");
-    // Copies for other programs are never said to be done with.
-    const inUse = (path: string) => this.#scratch.has(path) && !this.#copies.has(path);
-    return this.#deleteTmp(({ modifiedAt, name }) => modifiedAt <= limit && !inUse(`${folder}/${name}`));
+    return this.#deleteTmp(
+      ({ modifiedAt, name }) => modifiedAt <= limit && !this.#scratch.has(`${folder}/${name}`),
+    );
   }
 
   async wipeAll(): Promise<void> {

@@ -46,6 +46,10 @@ test("a chat that can't be read keeps neither the list nor the other chats from 
     "two",
     "three",
   ]);
+  expect((await b.app.chatHistory.searchAllChats("t")).slice(0, 2).map(([, { text }]) => text)).toEqual([
+    "three",
+    "two",
+  ]);
   expect(conversations.byId("broken")).toMatchObject({ messages: [], historyComplete: false });
 });
 

@@ -84,7 +84,7 @@ export class StoryMedia extends Family {
 
   async #keep(item: StoryItem, sealed: Uint8Array): Promise<void> {
     const { program, storage } = this.app;
-    const path = await storage.newScratchFile(`storyc_${item.id}.enc`);
+    const path = await storage.newScratchFile(`storyc_${item.id}.enc`, { mayGo: true });
     this.#sealed.set(item.id, path);
     await program.platform.files.write(path, sealed);
     if (!this.#isWanted(item)) this.forget(item.id);

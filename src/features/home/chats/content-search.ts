@@ -29,7 +29,11 @@ export class ContentSearch {
 
   async #search(text: string): Promise<void> {
     const asked = this.#searchSeq;
-    const found = await this.app.chatHistory.searchAllChats(text);
+    const found = await this.app.chatHistory.searchAllChats(text).catch((error) => {
+      // What was found for the text before would pass for its matches.
+      if (asked === this.#searchSeq) this.hits = new Map();
+      throw error;
+    });
     if (asked !== this.#searchSeq) return;
     const hits = new Map<string, Message[]>();
     for (const [chat, message] of found) hits.set(chat, [...(hits.get(chat) ?? []), message]);

@@ -2,12 +2,15 @@ import { Family } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { type Message, mediaKinds } from "#records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
 import type { ChatPage } from "#storage/history/chats.ts";
 import type { Found } from "#storage/history/messages/message-search.ts";
-import { cardSays } from "../kinds/cards.ts";
-import { kindOf } from "../kinds/message-kinds.ts";
+import { cardSays, isMute } from "../kinds/cards.ts";
+import { kindOf, messageKinds } from "../kinds/message-kinds.ts";
+
+/** Their text is data. */
+const cards = mediaKinds.filter((kind) => messageKinds[kind].text === "data");
 
 /** How many messages a page of a chat has at most. */
 const pageSize = 80;
@@ -142,7 +145,7 @@ export class ChatHistory extends Family {
     const text = query.trim().toLowerCase();
     const found =
       label === undefined
-        ? (await messageStore.searchMessages(id, query)).filter(
+        ? (await messageStore.searchMessages(id, query, cards.filter(isMute))).filter(
             (message) => kindOf(message).text !== "data" || cardSays(message, text),
           )
         : (await messageStore.messagesWithLabel(label, id))
@@ -157,8 +160,7 @@ export class ChatHistory extends Family {
 
   /** Each with the id of its chat. */
   async searchAllChats(query: string): Promise<Found[]> {
-    const found = await this.app.messageStore.searchAllMessages(query);
-    return found.filter(([, message]) => kindOf(message).text !== "data");
+    return this.app.messageStore.searchAllMessages(query, cards);
   }
 }
 

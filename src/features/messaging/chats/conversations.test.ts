@@ -60,6 +60,16 @@ test("a search of a chat finds a card by what it says, and not by how it is stor
   expect([await found("label"), await found("acc"), await found("q")]).toEqual([[], [], []]);
 });
 
+test("the cards of many calls keep no older text from being found", async () => {
+  const calls = Array.from({ length: 401 }, (_, n) =>
+    heard(`{"v":1,"call":"${n}"}`, n + 2, { mediaKind: "callLog" }),
+  );
+  const [{ app }, chat] = await phoneWith([heard("Call me", 1), ...calls]);
+  const found = [await app.chatHistory.searchChat(chat, "call")];
+  found.push((await app.chatHistory.searchAllChats("call")).map(([, message]) => message));
+  expect(found.map((messages) => messages.map(({ text }) => text))).toEqual([["Call me"], ["Call me"]]);
+});
+
 test("search finds what people wrote, and no cards", async () => {
   const [{ app }, chat] = await phoneWith([
     heard("Lunch at one", 1, { labels: ["food"] }),

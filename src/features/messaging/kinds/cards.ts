@@ -34,6 +34,11 @@ const words: Partial<Record<MediaKind, (message: Message) => readonly (string | 
   },
 };
 
+/** Cards whose text nobody reads. */
+export function isMute(kind: MediaKind): boolean {
+  return words[kind] === undefined;
+}
+
 export function cardSays(message: Message, text: string): boolean {
   const found = words[message.mediaKind]?.(message) ?? [];
   return found.some((part) => part?.toLowerCase().includes(text.toLowerCase()));

@@ -90,7 +90,19 @@ test("a search finds what was typed, and nothing that is gone", async () => {
 
 test("a search ignores case in every script, and takes no sign of a pattern for one", async () => {
   const { store } = await history();
-  const texts = ["Привет!", "Ärger", "Erger", "ΟΔΟΣ", "İstanbul", "Straße", "𐐀𐐁", "Я[a]*?", "Яa", "東京"];
+  const texts = [
+    "Привет!",
+    "Ärger",
+    "Erger",
+    "ΟΔΟΣ",
+    "İstanbul",
+    "Straße",
+    "𐐀𐐁",
+    "Я[a]*?",
+    "Яa",
+    "東京",
+    "Übersicht",
+  ];
   const file = heard("file", 1, { mediaName: "Отчёт.pdf" });
   store.seedAll([{ ...chat(person("c1")), messages: [file, ...chat(person("c1"), ...texts).messages] }]);
   const cases = {
@@ -106,6 +118,8 @@ test("a search ignores case in every script, and takes no sign of a pattern for 
     "]*?": "Я[a]*?",
     京: "東京",
     "ОТЧЁТ.PDF": "file",
+    // As some systems write it in names.
+    ["Übersicht".normalize("NFD")]: "Übersicht",
   };
   for (const [query, text] of Object.entries(cases)) {
     expect(

@@ -5,7 +5,7 @@ import { idNumber, idWord } from "../schema/schema.ts";
 import { byWire } from "./authors.ts";
 import { findInChats, findMessages, findPage, messagesOf } from "./message-rows.ts";
 import { shown } from "./references.ts";
-import { holdsText, likeLiteral } from "./text-match.ts";
+import { type Condition, holdsText, likeLiteral } from "./text-match.ts";
 import { countable, largestUsed } from "./used-numbers.ts";
 
 /** A message with the id of its chat. */
@@ -18,21 +18,41 @@ const searched = ["body", "media_name"];
 
 /** In characters. More than a page of a chat, since hits have no next page. */
 const heaviest = 12_000_000;
+/** The database takes no pattern that is much longer. */
+const longestQuery = 1000;
+export const mostInAll = 400;
 
-/** The newest 200 that hold the text, whatever its case. */
-export function searchMessages(db: Database, conversation: string, query: string): Message[] {
+/** The newest 200 that hold the text, whatever its case. Those of the `mute` kinds hold only data, and would crowd out the others. */
+export function searchMessages(
+  db: Database,
+  conversation: string,
+  query: string,
+  mute: MediaKind[] = [],
+): Message[] {
   if (!query.trim()) return [];
   const columns = conversation.startsWith("f:") ? [`(${shown("body")})`, "media_name"] : searched;
-  const { sql, values } = holdsText(columns, query.trim());
+  const { sql, values } = saysText(columns, query, mute);
   const hits = `WHERE contact_id = ? AND ${visible} AND ${sql} ORDER BY ts DESC`;
   return messagesOf(findPage(db, { most: 200, heaviest }, hits, conversation, ...values));
 }
 
-export function searchAllMessages(db: Database, query: string): Found[] {
+export function searchAllMessages(db: Database, query: string, mute: MediaKind[] = []): Found[] {
   if (!query.trim()) return [];
-  const { sql, values } = holdsText(searched, query.trim());
+  const { sql, values } = saysText(searched, query, mute);
   const hits = `WHERE ${visible} AND ${sql} ORDER BY ts DESC`;
-  return findPage(db, { most: 400, heaviest }, hits, ...values).found;
+  return findPage(db, { most: mostInAll, heaviest }, hits, ...values).found;
+}
+
+/** Some systems write "é" in file names as two characters, which keyboards don't. */
+function saysText(columns: string[], query: string, mute: MediaKind[]): Condition {
+  const text = query.trim().slice(0, longestQuery);
+  const forms = new Set([text, text.normalize("NFC"), text.normalize("NFD")]);
+  const found = [...forms].map((form) => holdsText(columns, form));
+  const numbers = mute.map((kind) => mediaKinds.indexOf(kind));
+  return {
+    sql: `media_kind NOT IN (${numbers}) AND (${found.map(({ sql }) => sql).join(" OR ")})`,
+    values: found.flatMap(({ values }) => values),
+  };
 }
 
 export function messagesWithLabel(db: Database, label: string, conversation: string): Found[] {

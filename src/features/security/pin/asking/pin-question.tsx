@@ -1,6 +1,8 @@
 import { useState } from "react";
 import { logError } from "#platform/log-error.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { useAppState } from "#ui/app-scope.tsx";
+import { diskIsFull } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { appPin } from "../app-pin.ts";
 import { PinEntry, type PinEntryProps } from "./pin-entry.tsx";
@@ -42,7 +44,8 @@ export function PinQuestion({
     setError(undefined);
     const refusal = await onSubmit(pin).catch((failure) => {
       logError(log, "pin_question", failure);
-      return "Something went wrong. Try again.";
+      const isFull = failure instanceof PlatformError && failure.code === "full";
+      return isFull ? diskIsFull : "Something went wrong. Try again.";
     });
     if (refusal === undefined) return;
     setBusy(false);
