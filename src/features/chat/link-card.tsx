@@ -37,7 +37,7 @@ export function LinkCard({ preview, url = "", compact = false, onClose, onTap, t
       <span className={styles.words}>
         <span className={styles.host}>
           <Icon name="language" size={12} />
-          <Text verbatim maxLines={1}>
+          <Text verbatim maxLines={1} className={styles.site}>
             {preview?.host || (URL.canParse(url) ? new URL(url).hostname : "")}
           </Text>
         </span>

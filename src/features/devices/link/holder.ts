@@ -66,8 +66,10 @@ export class LinkHolder extends Family {
   async #handOverWords(request: LinkRequest): Promise<string | undefined> {
     const { log, onboarding } = this.app;
     const payload = { phrase: onboarding.recoveryPhrase.join(" "), ...(await this.#linkExtras()) };
-    const blob = sealed(request, payload);
+    let blob: string;
     try {
+      // What was scanned may hold no key at all.
+      blob = sealed(request, payload);
       await this.#relayFor(request).putProvision(request.rid, blob);
     } catch (error) {
       if (error instanceof ProvisionTaken) return this.#taken();

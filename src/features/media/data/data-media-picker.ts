@@ -4,6 +4,7 @@ import { decodeMediaKey } from "#crypto/media/media-key.ts";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { canForward, type MediaKind } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { StoredFile } from "../composing/handovers.ts";
@@ -53,10 +54,15 @@ export async function pickFromData(
   return (await app.media.data.messagesOf(items ?? [])).filter(({ message }) => canForward(message));
 }
 
-/** The bytes of one photo of the user's chats. Nothing when they left, or when it can't be had. */
+/** The bytes of one photo of the user's chats. Nothing when they left, or were told that it can't be had. */
 export async function pickPhotoFromData(here: Place): Promise<Uint8Array | undefined> {
   const [pick] = await pickFromData(here, ["media"], { mediaOnly: "image", multi: false });
-  return pick && dataItemBytes(here.app, pick);
+  const bytes = pick && (await dataItemBytes(here.app, pick));
+  if (pick && !bytes && !here.gone)
+    showVelmuraSnack(here, "That photo could not be fetched. Choose another, or try again later.", {
+      kind: "error",
+    });
+  return bytes;
 }
 
 /** They are shared: don't change them. */

@@ -23,17 +23,24 @@ import styles from "./recovery-screens.module.css";
 import { HeadedCard, Problem } from "./screen-parts.tsx";
 
 interface RecoveryCode {
+  /** The recovery words in it. */
+  phrase: string;
   code: string;
   /** The seven words that open it. They are stored nowhere. */
   codeKey: readonly string[];
 }
+
+const notVerified = "Could not verify the code just made. Nothing was saved — please try again.";
 
 /** Makes a printable code of the words, and shows it once. */
 export function RecoveryQrScreen() {
   useScreenHold(true);
   const here = usePlace();
   const madeAt = useApp(({ recovery }) => recovery.recoveryCodeMadeAt);
-  const [made, setMade] = useState<RecoveryCode>();
+  const phrase = useApp(({ onboarding }) => onboarding.recoveryPhrase.join(" "));
+  const [latest, setMade] = useState<RecoveryCode>();
+  // Another device may have moved the account to new words since.
+  const made = latest?.phrase === phrase ? latest : undefined;
   const [problem, setProblem] = useState<Words>();
 
   const generate = useAction(async () => {
@@ -45,6 +52,7 @@ export function RecoveryQrScreen() {
     if (here.gone) return;
     if (typeof outcome === "string") return setProblem(outcome);
     setMade(outcome);
+    if (outcome.phrase !== here.app.onboarding.recoveryPhrase.join(" ")) return setProblem(notVerified);
     here.app.aside("recovery_code_unnoted", here.app.recovery.noteRecoveryCodeMade());
   });
 
@@ -95,8 +103,7 @@ async function makeCode({ clock, log, onboarding, program }: AppState): Promise<
     seal_ms: Math.round(sealed - begun),
     open_ms: Math.round(clock.steady() - sealed),
   });
-  if (opened === recoveryQr.normalise(phrase)) return { code, codeKey };
-  return "Could not verify the code just made. Nothing was saved — please try again.";
+  return opened === recoveryQr.normalise(phrase) ? { phrase, code, codeKey } : notVerified;
 }
 
 function confirmAnother(here: Place): Promise<boolean> {

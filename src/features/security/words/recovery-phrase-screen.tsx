@@ -21,6 +21,8 @@ export function RecoveryPhraseScreen({ close }: PageProps) {
   const here = usePlace();
   const { onboarding } = here.app;
   const lang = useLang();
+  // Another device may move the account to new words meanwhile.
+  const phrase = useApp((app) => app.onboarding.recoveryPhrase.join(" "));
   const [revealed, setRevealed] = useState(false);
   const [saved, setSaved] = useState(false);
   const done = useAction(async () => {
@@ -38,7 +40,7 @@ export function RecoveryPhraseScreen({ close }: PageProps) {
             : "Because we hold no phone number or email, we can’t reset your account for you. Write these down and keep them somewhere safe and offline. Anyone with them can restore your identity."}
         </Text>
         <RecoveryWords
-          words={onboarding.recoveryPhrase}
+          words={phrase.split(" ")}
           revealed={revealed}
           onReveal={() => setRevealed(true)}
           revealTitle={tr("recovery_reveal")}
