@@ -64,14 +64,16 @@ export class CatchUps extends Family {
   override storeOpened(): void {
     if (!this.app.rows.isOpen) return;
     this.remind();
-    // Those that a lock or the end of a window has cut off.
-    this.app.aside("scall_card_fail", this.#sending.run());
+    // Whom a lock, the end of a window or a full disk has cut off.
+    void this.#tellInvited();
   }
 
   /** Only the relay knows for certain that one is long over: a clock that starts far ahead would take all for that. */
   override async joined(): Promise<void> {
     await this.app.connection.checkClock();
-    if (this.app.rows.isOpen) this.#forgetOver();
+    if (!this.app.rows.isOpen) return;
+    this.#forgetOver();
+    await this.#tellInvited();
   }
 
   #forgetOver(): void {
@@ -125,7 +127,7 @@ export class CatchUps extends Family {
     };
     await this.#keep({ ...schedule, owed: toldOf(schedule) });
     log("scall", "made", { n: schedule.invitees.length, group: schedule.isGroup, rp: schedule.repeat });
-    await this.#sending.run();
+    await this.#tellInvited();
     return undefined;
   }
 
@@ -140,7 +142,7 @@ export class CatchUps extends Family {
     const changed = { ...schedule, ...tidied(plan), writtenAt: this.#timeAfter(schedule) };
     await this.#keep({ ...changed, owed: toldOf(changed) });
     log("scall", "edit", { rp: changed.repeat });
-    await this.#sending.run();
+    await this.#tellInvited();
     return undefined;
   }
 
@@ -152,7 +154,7 @@ export class CatchUps extends Family {
     const cancelled = { ...schedule, cancelled: true, writtenAt: this.#timeAfter(schedule) };
     await this.#keep({ ...cancelled, owed: toldOf(cancelled) });
     log("scall", "cancel");
-    await this.#sending.run();
+    await this.#tellInvited();
     return undefined;
   }
 
@@ -359,6 +361,11 @@ export class CatchUps extends Family {
     // An earlier one may be on the screen, and no longer true.
     if (before) await notices.scheduled.cancelScheduleReminder(schedule.id);
     this.remind();
+  }
+
+  /** The call stands by then, so a failure isn't the user's to mend: whoever tried again would plan a second one. */
+  #tellInvited(): Promise<void> {
+    return this.app.aside("scall_card_fail", this.#sending.run());
   }
 
   /** One after the other, each with how the call stands by then. What is left when the window closes goes with the next start. */
