@@ -99,6 +99,7 @@ export class GroupCallEngine extends Family {
 
   /** Much may have happened to the calls that were known. */
   override joined(): void {
+    this.#own.entered?.recording.tellAgain();
     for (const { gid } of this.#known.all) this.verifyGossip(gid, { force: true });
   }
 

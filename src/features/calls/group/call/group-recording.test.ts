@@ -74,6 +74,24 @@ test("whoever says stop without a way to the relay while a recording is paused i
   expect(tape.parts).toEqual(["runs", "new_joiner", "runs", "withdrawn"]);
 });
 
+test("all learn that a recording has begun or ended, also when its relay was away for over a minute just then", async () => {
+  const { a, b, c } = await trioInCall();
+  const tape = recorderOf(a);
+  tape.isSlow = true;
+  groupEngineOf(a).requestGroupRecording(tape);
+  await a.clock.settle();
+  for (const phone of [b, c]) await answer(phone, true);
+  for (const change of [tape.run, () => groupEngineOf(a).setGroupRecording(false)]) {
+    a.wire.cut();
+    change();
+    await a.clock.skip(seconds(70));
+    a.wire.mend();
+    await a.clock.skip(seconds(30));
+    const { recording } = groupEngineOf(a).current ?? {};
+    expect([b, c].map((phone) => groupEngineOf(phone).peerRecording)).toEqual([recording, recording]);
+  }
+});
+
 test.each([
   ["says no", "Someone said no — recording cannot start", (phone: Phone) => answer(phone, false)],
   [

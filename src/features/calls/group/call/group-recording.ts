@@ -203,6 +203,15 @@ export class GroupRecording {
     });
   }
 
+  /** What was said without the relay may be lost, and the others go by that alone. */
+  tellAgain(): void {
+    const { call } = this;
+    const { paused, pausedBy, pauseWhy, recording, seriesOwner } = call.state;
+    if (!this.#recorder) return;
+    if (paused && seriesOwner === call.me) call.send({ kind: "grec_paused", who: pausedBy, why: pauseWhy });
+    else call.send({ kind: recording ? "grec_on" : "grec_off" });
+  }
+
   reportFailed(why: string): void {
     this.#isStarting = false;
     this.call.set({ recording: false, recorder: undefined, seriesOwner: undefined });
