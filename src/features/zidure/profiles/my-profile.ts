@@ -268,13 +268,10 @@ export class MyProfile extends Keeper {
   }
 
   #keep(voice: PublicEcho): void {
-    const { flashes, v4 } = this.app.zidure;
     const before = this.#voice.value;
-    // Another device has deleted it and made a new one. With the same keys, that has the same id.
-    if (before?.id === voice.id && before.created !== voice.created) {
-      v4.forgetFollowsAs(voice.id);
-      flashes.profileGone(voice.id);
-    }
+    // Another device has deleted it and made a new one. With the same keys, that has the same id, but it follows nobody yet.
+    if (before?.id === voice.id && before.created !== voice.created)
+      this.app.zidure.v4.forgetFollowsAs(voice.id);
     this.#voice.value = voice;
     this.#echoForms = voice.forms ?? this.#echoForms;
     this.app.zidure.follows.recordChanged(voice);

@@ -92,12 +92,7 @@ export class MemberRequests extends Family {
   ): Promise<void> {
     const sig = EchoPublicCrypto.sign(keys.mark, EchoPublicCrypto.modMessage(community, op, target, extra));
     const body = { op, target, by: keys.mark64, sig, ...(extra && { until: extra }) };
-    try {
-      await this.app.zidure.access.echoApi.v4Post(pathTo({ community, to: "mod" }), body);
-    } catch (error) {
-      // An earlier try whose answer was lost may have removed it, or somebody else.
-      if (op !== "remove" || codeOf(error) !== "no_post") throw error;
-    }
+    await this.app.zidure.access.echoApi.v4Post(pathTo({ community, to: "mod" }), body);
   }
 
   callerOf(community: string, { mark64 }: MemberKeys): CommunityCaller {

@@ -52,13 +52,13 @@ export function CommunityPage({ community, close, ...known }: CommunityPageProps
     );
   return (
     <div className={styles.page} data-testid="v4-community-page">
-      <div className={styles.scroller} data-scrolls>
+      <main className={styles.scroller} data-scrolls>
         <V4Pull busy={loading} onRefresh={view.reload} />
         <PageBar info={info} view={view} />
         <CommunityHeader info={info} invite={known.invite ?? ""} found={known.info} view={view} />
         <V4Band />
         {view.locked ? <Locked /> : <Posts view={view} reading={reading} />}
-      </div>
+      </main>
       {view.reads && <V4PostFab onTap={() => attempt(here, write)} testId="v4-c-compose" />}
     </div>
   );
