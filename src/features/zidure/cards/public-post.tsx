@@ -69,7 +69,9 @@ export const V4PublicPost = memo(function V4PublicPost({
       {isOfCommunity ? <OfCommunity card={card} /> : content}
     </V4FullPost>
   ) : isOfCommunity ? (
-    <OfCommunity card={card} />
+    <article tabIndex={tabIndex}>
+      <OfCommunity card={card} />
+    </article>
   ) : (
     // biome-ignore lint/a11y/useKeyWithClickEvents: its "Reply" does the same for the keyboard
     <article
