@@ -54,8 +54,7 @@ export const V4PublicPost = memo(function V4PublicPost({
 }: V4PublicPostProps) {
   const carried = useCarried(card);
   const { echo, post } = carried;
-  if (EchoPost.isResound(card.post) && echo.kind === "community")
-    return <V4RepostedCommunityPost card={card} line={<RepostLine card={card} />} />;
+  const isOfCommunity = EchoPost.isResound(card.post) && echo.kind === "community";
   const header = <Header card={card} carried={carried} />;
   const actions = <PostActions card={card} carried={carried} />;
   const content = (
@@ -66,9 +65,17 @@ export const V4PublicPost = memo(function V4PublicPost({
   );
 
   const drawn = full ? (
-    <V4FullPost header={header} footer={actions} testId={`v4-post-full-${card.post.id}`}>
-      {content}
+    <V4FullPost
+      header={isOfCommunity ? null : header}
+      footer={isOfCommunity ? null : actions}
+      testId={`v4-post-full-${card.post.id}`}
+    >
+      {isOfCommunity ? <OfCommunity card={card} /> : content}
     </V4FullPost>
+  ) : isOfCommunity ? (
+    <article tabIndex={tabIndex}>
+      <OfCommunity card={card} />
+    </article>
   ) : (
     // biome-ignore lint/a11y/useKeyWithClickEvents: its "Reply" does the same for the keyboard
     <article
@@ -90,6 +97,11 @@ export const V4PublicPost = memo(function V4PublicPost({
     </V4SeenWatch>
   );
 });
+
+/** It brings its own header and actions. */
+function OfCommunity({ card }: { card: WaveCard }) {
+  return <V4RepostedCommunityPost card={card} line={<RepostLine card={card} />} />;
+}
 
 interface PartProps {
   /** What is listed. */

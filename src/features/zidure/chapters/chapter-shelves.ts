@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { askFeeds, type LastPages } from "../home/ask-feeds.ts";
-import { type FeedItem, isOfCommunity } from "../home/feed-item.ts";
-import { carriedBy } from "../posts/carried.ts";
+import { isOfCommunity } from "../home/feed-item.ts";
+import { readableOf } from "../home/readable.ts";
 import { type Shelves, shelvesOf } from "./shelves.ts";
 
 const nothing: Shelves = { watch: [], read: [] };
@@ -40,7 +40,7 @@ export class ChapterShelves extends Family {
     const answered = await askFeeds(this.app, "chapter", this.#last, ({ items }) => {
       // The lock may have come, or the next time.
       if (turn !== this.#turn || !storeBoot.isOpen) return;
-      const opened = items.flatMap((item) => this.#opened(item));
+      const opened = items.flatMap((item) => readableOf(this.app, item) ?? []);
       const cards = opened.flatMap((item) => (isOfCommunity(item) ? [] : item));
       this.shelves = shelvesOf(cards, zidure.v4, opened.filter(isOfCommunity));
       this.app.changed();
@@ -49,16 +49,5 @@ export class ChapterShelves extends Family {
     if (!storeBoot.isOpen) return;
     this.failed = !answered && this.shelves.read.length + this.shelves.watch.length === 0;
     this.app.changed();
-  }
-
-  /** The repost of a community's post has none of its words. In its place stands the post itself, where it is at hand. */
-  #opened(item: FeedItem): FeedItem | readonly [] {
-    if (isOfCommunity(item)) return item;
-    const { echo, post } = carriedBy(item);
-    if (echo.kind !== "community") return item;
-    const community = this.app.zidure.communities.memberships.readingOf(echo.id);
-    return (
-      community?.posts.find(({ id, removed, text }) => id === post.id && !removed && text !== undefined) ?? []
-    );
   }
 }

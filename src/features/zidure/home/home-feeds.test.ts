@@ -120,11 +120,14 @@ test("a community's post that was reposted stands in the feed once, and with its
   for (const post of community.posts) expect(await reposts.resoundCommunity(community, post)).toBeUndefined();
   const { follows, home, shelf } = b.app.zidure;
   await follows.attunePublic(profileOf(a));
-  const loaded = Promise.all([home.feed("chapter").reload(), shelf.reload()]);
+  const feed = a.app.zidure.home.feed("chapter");
+  const loaded = Promise.all([home.feed("chapter").reload(), shelf.reload(), feed.reload()]);
   await b.clock.skip(seconds(11));
   await loaded;
-  expect(home.feed("chapter").rows).toHaveLength(1);
+  expect([home.feed("chapter").rows, feed.rows].map(({ length }) => length)).toEqual([1, 1]);
   expect(shelf.shelves.read.map(({ card }) => titleOf(card))).toEqual(["The tide is out"]);
+  for (const post of community.posts) expect(await reposts.takeBackCommunityResound(post)).toBeUndefined();
+  expect(feed.rows.map(titleOf)).toEqual(["The tide is out"]);
 });
 
 test("what the user posts while the feed is being fetched stays before their eyes", async () => {

@@ -7,6 +7,7 @@ import { carriedBy } from "../posts/carried.ts";
 import { askFeeds, type Found, type LastPages } from "./ask-feeds.ts";
 import { type FeedItem, feedKey, isOfCommunity } from "./feed-item.ts";
 import { rowsOf } from "./feed-rows.ts";
+import { readableOf } from "./readable.ts";
 
 /** What the home of the public side shows: short posts in one feed, and long ones in another. */
 export class HomeFeeds extends Family {
@@ -83,7 +84,9 @@ export class HomeFeed {
     const isThere = (item: FeedItem) =>
       zidure.wants(item) && (isOfCommunity(item) ? communities.memberships.isWanted(item) : !isGone(item));
     // Whoever takes a repost back goes on reading what it carried.
-    const items = this.#items.map((item) => (!isOfCommunity(item) && isGone(item) ? carriedBy(item) : item));
+    const items = this.#items.flatMap((item) =>
+      !isOfCommunity(item) && isGone(item) ? (readableOf(this.app, item) ?? []) : item,
+    );
     const rows = rowsOf(items.filter(isThere), this.form, v4);
     const isSame = rows.length === this.#rows.length && rows.every((row, index) => row === this.#rows[index]);
     if (!isSame) this.#rows = rows;
