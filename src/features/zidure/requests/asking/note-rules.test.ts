@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cleanNote, noteLimit, noteRoom } from "./note-rules.ts";
+import { cleanNote, noteField, noteRoom } from "./note-rules.ts";
 
 const family = "👨‍👩‍👧‍👦";
 
@@ -18,8 +18,11 @@ test.each([
 
 test("what can't be seen goes from a note, and a full one only gets shorter", () => {
   expect(cleanNote("\u0001 one\r\ntwo\rthree\t\u007f\u0085! \n\n")).toBe("one\ntwo\nthree\u0085!");
+  const { limit } = noteField;
   const full = "a".repeat(280);
-  expect(noteLimit(full, `${full}b`)).toBe(full);
-  expect(noteLimit(full, `${full}  `)).toBe(`${full}  `);
-  expect(noteLimit("a".repeat(400), "a".repeat(399))).toHaveLength(399);
+  expect(limit("", `${full}b`)).toBe(full);
+  expect(limit("ab", `a${full}b`)).toBe(`${"a".repeat(279)}b`);
+  expect(limit(full, `${full}b`)).toBe(full);
+  expect(limit(full, `${full}  `)).toBe(`${full}  `);
+  expect(limit("a".repeat(400), "a".repeat(399))).toHaveLength(399);
 });

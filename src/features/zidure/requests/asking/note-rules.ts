@@ -1,4 +1,5 @@
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { unitsFor, withRoom } from "../../composer/character-count.ts";
 
 const mostCharacters = 280;
 const mostBytes = 1600;
@@ -29,7 +30,12 @@ export function noteFits(note: string): boolean {
   return noteRoom(note) >= 0;
 }
 
-/** What a field keeps of a change: once there is no room, a note only gets shorter. */
-export function noteLimit(old: string, typed: string): string {
-  return typed.length > old.length && !noteFits(cleanNote(typed)) ? old : typed;
-}
+/** For the field of a note: of what is typed or pasted, it keeps as much as there is room for. */
+export const noteField = {
+  maxLength: unitsFor(mostCharacters),
+  limit(old: string, typed: string): string {
+    if (typed.length <= old.length || noteFits(cleanNote(typed))) return typed;
+    const cut = withRoom(old, typed, mostCharacters);
+    return noteFits(cleanNote(cut)) ? cut : old;
+  },
+};

@@ -6,7 +6,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { useDraft } from "../../composer/use-draft.ts";
-import { cleanNote, noteLimit, noteRoom } from "./note-rules.ts";
+import { cleanNote, noteField, noteRoom } from "./note-rules.ts";
 
 export interface NoteTo {
   target: PublicEcho;
@@ -43,7 +43,7 @@ export function useNote({ close, met, target }: NoteTo & { close: () => void }) 
   return {
     ...{ error, room, busy },
     /** For the `TextField` in which it is written. */
-    field: { value: text, onChange: (words: string) => unposted.write(field, { words }), limit: noteLimit },
+    field: { ...noteField, value: text, onChange: (words: string) => unposted.write(field, { words }) },
     send: note !== "" && room >= 0 ? run : undefined,
   };
 }
