@@ -43,6 +43,10 @@ export function linkPreviewFromJson(value: unknown): LinkPreview | undefined {
 
 /** One line of at most so many characters. */
 export function clip(text: string, length: number): string {
-  const line = text.replace(/\s+/g, " ").trim();
-  return line.length > length ? `${line.slice(0, length - 1).replace(/[\ud800-\udbff]$/, "")}…` : line;
+  return shortened(text.replace(/\s+/g, " ").trim(), length);
+}
+
+/** The same with its lines as they are. No emoji is cut in two. */
+export function shortened(text: string, length: number): string {
+  return text.length > length ? `${text.slice(0, length - 1).replace(/[\ud800-\udbff]$/, "")}…` : text;
 }

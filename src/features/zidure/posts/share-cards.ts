@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { Rectangle } from "#platform/platform.ts";
-import { clip, type LinkPreview, maxPreviewImage } from "#records/cards/link-preview.ts";
+import { clip, type LinkPreview, maxPreviewImage, shortened } from "#records/cards/link-preview.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
@@ -80,7 +80,7 @@ export class ShareCards extends Family {
       url: VelmuraPostLink.toWebUri({ ...link, video: post.media.some(mediaIds.isVideo) }, host),
       host,
       title: name ? `${name} on Velmura` : "A post on Velmura",
-      description: cut(post.body.trim(), longestText),
+      description: shortened(post.body.trim(), longestText),
       image: shown ? await this.#image(addresses.media(link.echoId, shown), postCardImage) : undefined,
     };
   }
@@ -133,8 +133,4 @@ export function profileCardImage({ height, width }: Size): ReturnType<Drawing> {
   };
   const size = { width: profileSize, height: profileSize };
   return [82, 70, 58].map((quality) => ({ part, size, quality }));
-}
-
-function cut(text: string, most: number): string {
-  return text.length > most ? `${text.slice(0, most - 1).replace(/[\ud800-\udbff]$/, "")}…` : text;
 }

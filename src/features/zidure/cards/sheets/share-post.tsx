@@ -1,6 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
-import type { LinkPreview } from "#records/cards/link-preview.ts";
+import { type LinkPreview, shortened } from "#records/cards/link-preview.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
@@ -87,8 +87,7 @@ export async function sharePublicPost(here: Place, card: WaveCard): Promise<void
 const longestText = 220;
 
 function bareCard(url: string, host: string, label: string, body: string): LinkPreview {
-  const text = body.trim();
-  const description = text.length > longestText ? `${text.slice(0, longestText - 1)}…` : text;
+  const description = shortened(body.trim(), longestText);
   return { url, host, title: `${label} on Velmura`, description, image: undefined };
 }
 

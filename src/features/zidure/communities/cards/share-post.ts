@@ -1,4 +1,5 @@
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
+import { shortened } from "#records/cards/link-preview.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
@@ -34,7 +35,7 @@ export async function shareCommunityPost(
   };
   if (choice === "copy") return copy(url, "Link copied");
   if (choice === "chat") {
-    const description = words.length > longestText ? `${words.slice(0, longestText - 1)}…` : words;
+    const description = shortened(words, longestText);
     const extraCard = { url, host, title, description, image: undefined };
     return showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
   }
