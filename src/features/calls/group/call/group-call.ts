@@ -109,6 +109,11 @@ export class GroupCall implements LiveCall {
       this.#joined(from, message);
       return;
     }
+    // They were only cut off, and have no connection yet.
+    if (message.kind === "gnetq" && scope.silent.delete(from)) {
+      scope.info?.participants.add(from);
+      this.#reach(from);
+    }
     const isForMe = message.to === scope.me || (message.to === undefined && !addressed.has(message.kind));
     const reader = this.#readers[message.kind];
     if (isForMe && reader)
@@ -176,7 +181,7 @@ export class GroupCall implements LiveCall {
 
   /** Those who are in the call connect to a newcomer. */
   #joined(member: string, { jn }: GroupMessageOf<"join">): void {
-    const { lane, legs, scope, server } = this;
+    const { lane, legs, scope } = this;
     const nonces = scope.info?.nonces;
     const known = nonces?.get(member);
     const leg = legs.all.get(member);
@@ -196,6 +201,12 @@ export class GroupCall implements LiveCall {
       this.#forget(member);
     }
     if (scope.state.muted) lane.tell("mute");
+    this.#reach(member);
+  }
+
+  /** Over the call server if this device is there, or else directly. */
+  #reach(member: string): void {
+    const { legs, server } = this;
     if (server.isOpen) {
       server.invite(member);
       return;

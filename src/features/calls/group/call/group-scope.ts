@@ -75,10 +75,9 @@ export class GroupScope extends Lifetime {
     return group !== undefined && othersExcept(group, this.me).includes(account);
   }
 
-  send(words: GroupCallWords, wake?: "call" | "none"): void {
+  send(words: GroupCallWords, wake?: "call" | "none", isWanted = () => !this.isOver): void {
     const { cid, gid } = this.state;
-    const isWanted = () => !this.isOver;
-    if (isWanted()) this.host.signals.send(gid, cid, words, { isWanted, wake });
+    if (!this.isOver) this.host.signals.send(gid, cid, words, { isWanted, wake });
   }
 
   log(event: string, fields: Fields = {}): void {

@@ -3,6 +3,7 @@ import type { RtcCandidate, RtcConnection, RtcReport, RtcSender } from "#platfor
 import { MediaE2ee } from "../../engine/connection/media-e2ee.ts";
 import { type Alarm, Lifetime } from "../../lifetime.ts";
 import type { GroupScope } from "../call/group-scope.ts";
+import type { GroupCallWords } from "../signalling/group-call-messages.ts";
 import { LegCandidates } from "./leg-candidates.ts";
 
 /** The direct connection to one member. It is replaced by a new one whenever either side begins anew. */
@@ -77,8 +78,9 @@ export class Leg extends Lifetime {
     return (await this.#open?.connection.stats().catch(() => undefined)) ?? [];
   }
 
-  send(words: { kind: "mk_off" } | { kind: "ice"; cands: RtcCandidate[] }): void {
-    if (!this.isOver) this.call.send({ ...words, to: this.member });
+  /** To the member. What only this connection is about never leaves after its end. */
+  send(words: GroupCallWords): void {
+    if (!this.isOver) this.call.send({ ...words, to: this.member }, undefined, () => !this.isOver);
   }
 
   set(change: { e2eeOff: boolean }): void {

@@ -228,8 +228,8 @@ export class Legs {
     const sdp = await leg.step(leg.connection.offer({ restartIce: restart }));
     leg.offerPending = true;
     const theirs = fresh ? call.info?.nonces.get(member) : undefined;
-    call.send({
-      ...{ kind: "offer", to: member, sdp, sn: call.nonce },
+    leg.send({
+      ...{ kind: "offer", sdp, sn: call.nonce },
       ...(fresh && { fresh }),
       ...(theirs && { jn: theirs }),
       ...(restart && { restart }),
@@ -264,7 +264,7 @@ export class Legs {
         isKeyWanted && leg.e2ee?.start(key),
         leg.candidates.release().then(() => leg.step(leg.connection.answer())),
       ]);
-      call.send({ kind: "answer", to: member, sdp: answer, sn: call.nonce, ...(encrypts && { mk: true }) });
+      leg.send({ kind: "answer", sdp: answer, sn: call.nonce, ...(encrypts && { mk: true }) });
       if (isNew) this.#tellOfScreen();
       call.info?.participants.add(member);
       call.info?.responded.add(member);

@@ -13,6 +13,9 @@ import type { GroupCallKind, GroupCallWords } from "./group-call-messages.ts";
 /** The user's other devices follow these. */
 const copied: ReadonlySet<GroupCallKind> = new Set(["invite", "join", "leave"]);
 
+/** Once their ring or their connection is over, they would only be taken for those of the next. */
+const passing: ReadonlySet<GroupCallKind> = new Set(["invite", "offer", "answer", "ice"]);
+
 interface HowToSay {
   readonly isWanted?: () => boolean;
   readonly lastWord?: boolean;
@@ -30,7 +33,7 @@ export class GroupSignals {
     private readonly known: KnownCalls,
   ) {}
 
-  /** `lastWord` is for one member, whom the user has blocked. `isWanted` is asked before an invitation leaves, which may have had to wait for a connection. */
+  /** `lastWord` is for one member, whom the user has blocked. `isWanted` is asked before what is `passing` leaves, which may have had to wait for the relay. */
   send(
     gid: string,
     cid: string,
@@ -53,9 +56,9 @@ export class GroupSignals {
       let isSent = false;
       for (const { recipients, ring, ringEnd, wake } of fans) {
         const ringCid = ring || ringEnd ? callCid(cid) : undefined;
-        const terms = kind === "invite" ? { late: ringSeconds * 1000, isWanted } : { late: wordsLast };
         const posted = await outgoing.sendOnce(recipients, body, {
-          ...terms,
+          late: kind === "invite" ? ringSeconds * 1000 : wordsLast,
+          isWanted: passing.has(kind) ? isWanted : undefined,
           wake,
           ring,
           ringEnd,
