@@ -14,12 +14,12 @@ import { ChatPage, isPageOf } from "./home.ts";
 /** The open chat: beside the list, or in a narrow window over the tabs. A rendered chat counts as read. */
 export function DetailPane({ wide }: { wide: boolean }) {
   const { home } = useAppState();
-  const { conversation, isOpen, jumps, jumpToId, replyTo } = useApp(({ pages }) => {
+  const { conversation, isOpen, jumpToId, replyTo } = useApp(({ pages }) => {
     const { pane, paneConversation: open } = home;
     // A page of the same chat above would overwrite its draft.
     const isAbove = pages.stack.some((page) => isPageOf(page, open));
     const conversation = isAbove ? undefined : open;
-    return { ...pane, jumps: home.jumps, isOpen: open !== undefined, conversation };
+    return { ...pane, isOpen: open !== undefined, conversation };
   });
   // Not in the chat itself: one that comes back below a page would count as lying above it.
   useWayBack(isOpen, () => home.closePane());
@@ -34,11 +34,7 @@ export function DetailPane({ wide }: { wide: boolean }) {
       data-chat={conversation !== undefined}
       data-testid={id && `pane-${id}`}
     >
-      {conversation ? (
-        <OpenChat key={`${id}-${jumps}`} {...{ conversation, jumpToId, replyTo }} />
-      ) : (
-        <DetailPlaceholder />
-      )}
+      {conversation ? <OpenChat key={id} {...{ conversation, jumpToId, replyTo }} /> : <DetailPlaceholder />}
     </div>
   );
 }

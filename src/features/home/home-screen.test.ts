@@ -126,12 +126,15 @@ test("beside the list, the way to a message leads there each time", async () => 
   await target.waitFor();
   for (let n = 0; n < 12; n++) friend.say("And so on\n".repeat(20));
   await gone(target);
+  await page.getByRole("checkbox", { name: "Select message" }).last().press("Space");
   for (let time = 0; time < 2; time++) {
     await jump();
     await target.waitFor();
     await page.getByTestId("jump-to-bottom").click();
     await gone(target);
   }
+  // What was begun in the chat is still there.
+  await page.getByText("1 selected").waitFor();
 });
 
 test("once the tour has asked for notices a message brings one, and a tap on it leads to its chat", async () => {

@@ -36,8 +36,6 @@ export class Home extends Family {
   /** The window has no room for a chat beside the list: an open one lies over the tabs. */
   isNarrow = false;
   readonly drafts = new Drafts();
-  /** How often the pane was asked for a message. The same one may be asked for again. */
-  jumps = 0;
   /** The relay has a shop, as it said when it last let this device in. */
   shopOn = false;
 
@@ -101,7 +99,6 @@ export class Home extends Family {
   }
 
   openPane({ contact }: Conversation, how: Omit<Pane, "id"> = {}): void {
-    if (how.jumpToId) this.jumps++;
     this.#setPane({ id: contact.id, ...how });
   }
 
