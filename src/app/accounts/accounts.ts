@@ -110,8 +110,9 @@ export class Accounts extends Family {
   }
 
   async leaveSignedIn(): Promise<void> {
-    const { log, notices, onboarding, slot } = this.app;
+    const { log, media, notices, onboarding, slot } = this.app;
     if (slot === signedOut) return;
+    await media.handovers.finished();
     if (onboarding.onboarded) await this.rememberAccount();
     await notices.wake.unregister();
     log("lifecycle", "account_leave");
@@ -121,10 +122,11 @@ export class Accounts extends Family {
    * The account's data stays here, encrypted, until its user signs in again. Returns the reason when it can't log out.
    */
   async logOut(): Promise<string | undefined> {
-    const { devices, log, notices, secureStore } = this.app;
+    const { devices, log, media, notices, secureStore } = this.app;
     if (!(await secureStore.mnemonic.read())) {
       return devices.linkedWithoutWords ? withoutWords : "There is no account to log out of.";
     }
+    await media.handovers.finished();
     await this.rememberAccount();
     await notices.wake.unregister();
     log("lifecycle", "account_logout");
