@@ -72,7 +72,13 @@ export class Handovers extends Family {
       return await work();
     } finally {
       this.#unkept--;
+      this.app.changed();
     }
+  }
+
+  /** Settles once the disk has all that the user has sent. Behind the lock that would take until they are back. */
+  async finished(): Promise<void> {
+    await this.app.until(() => !this.isBusy || !this.app.storeBoot.isOpen);
   }
 
   underWayIn({ contact }: Conversation): readonly Handover[] {

@@ -455,3 +455,17 @@ test.each([
   expect(arrived.map(({ mediaName }) => mediaName).sort()).toEqual(names);
   expect(app.media.handovers.isBusy).toBe(false);
 });
+
+test("what was just sent outlives a change of account", async () => {
+  const { a, app, asked, b, choose, gates } = await user();
+  choose(large("film.bin"));
+  const road = attachFileFromDevice(gates);
+  await asked();
+  app.pages.stack.at(-1)?.close(plain());
+  await vi.waitUntil(() => app.media.handovers.isBusy);
+  await app.accounts.addAccountFromSignedIn();
+  await road;
+  await a.app.accounts.switchToAccount(app.slot);
+  await a.clock.settle();
+  expect(chatOf(a, b).messages.at(-1)?.mediaName).toBe("film.bin");
+});
