@@ -2,7 +2,7 @@ import type { Build } from "#build";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { Clock } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
-import type { Files, HttpRequest, Platform } from "#platform/platform.ts";
+import { type Files, type HttpRequest, type Platform, PlatformError } from "#platform/platform.ts";
 import { ask as exchange, type Reply, type RequestClient, until } from "../exchange.ts";
 import type { CountedBlobs } from "../health/counted-blobs.ts";
 import type { PowSolver } from "../pow-solver.ts";
@@ -120,6 +120,9 @@ export async function requestFor(
 export function resultOf<Result>(reply: Reply, { ok = 200, read, errors }: Reading<Result>): Result {
   const succeeded = typeof ok === "number" ? reply.status === ok : ok(reply);
   if (errors && !succeeded) throw errors.map((reader) => reader(reply)).find((error) => error !== undefined);
+  // The page of a company's filter would else pass for the relay's word that all is done.
+  if (!read && /^\s*</.test(reply.text))
+    throw new PlatformError("answered", `no answer of the relay's (${reply.status})`, reply.status);
   return read?.(reply) as Result;
 }
 

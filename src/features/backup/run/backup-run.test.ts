@@ -329,8 +329,8 @@ test("backups from before a reset of the PIN stay, and open when the relay lets 
   await fresh.restart();
   expect(fresh.app.accountPin.oldBackupsAt).toBeGreaterThan(fresh.clock.now());
   fresh.wire.mend();
-  await fresh.clock.jump(hours(24 * 24));
   fresh.relay.test.answer("/api/pin/previous-share", 404, {}, { times: 1 });
+  await fresh.clock.jump(hours(24 * 24));
   for (let time = 0; time < 2; time++) await fresh.app.accountPin.refreshAccountControl("test");
   await fresh.clock.settle();
   expect(fresh.app.accountPin.oldBackupsAt).toBeUndefined();
