@@ -114,7 +114,7 @@ function useAudioRow(
   const probed = useApp(() => (lengthKey === undefined ? 0 : lengths.lengthOf(lengthKey)));
   const scrub = useScrub(state, duration || knownLength || probed);
   const toggle = useAction(async () => {
-    if (!(await player.toggle()) && !here.gone)
+    if (!(await player.toggle()) && !player.lacksRoom && !here.gone)
       showVelmuraSnack(here, "Could not open this item.", { kind: "error" });
   });
   useImperativeHandle(ref, () => ({ stop: () => player.unload() }), [player]);

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { PlatformError } from "#platform/platform.ts";
 import { phones } from "#test/phone.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import { Player } from "./player.ts";
 
 /** As much of an `<audio>` as a player needs. It is loaded as soon as it has an address. */
@@ -38,4 +40,13 @@ test("what was asked for last sounds, and not what takes longer to load", async 
   loaded("long");
   await long.done;
   expect([long.sound.paused, short.sound.paused]).toEqual([true, false]);
+});
+
+test("a full disk is told of when the user wants to play something, and not when only its length is wanted", async () => {
+  const [{ app }] = await phones(1);
+  const open = () => Promise.reject(new PlatformError("full", "ENOSPC"));
+  const player = new Player(app, { kind: "call", source: { open } });
+  player.attach(new Sound() as unknown as HTMLMediaElement);
+  expect([await player.load(), app.snacks.shown]).toEqual([false, undefined]);
+  expect([await player.play(), app.snacks.shown?.message]).toEqual([false, diskIsFull]);
 });

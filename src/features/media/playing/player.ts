@@ -49,6 +49,8 @@ export class Player {
   /** `over` ends it, also while it is still loading. */
   #load: { done: Promise<boolean>; over: AbortController } | undefined;
   #hasEnded = false;
+  /** The disk is too full to open it, so nothing is wrong with the media itself. */
+  lacksRoom = false;
   readonly #views = new Set<() => void>();
 
   constructor(
@@ -97,6 +99,7 @@ export class Player {
     this.#set({ starting: true });
     const isReady = await prepare();
     this.#set({ starting: false });
+    if (this.lacksRoom) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
     // One that has no known length can't be sought in, and plays on.
     if (!isReady && this.#element?.paused !== false) playback.release(this);
     if (!isReady || playback.owner !== this) return isReady;
@@ -136,12 +139,11 @@ export class Player {
   async #open(element: HTMLMediaElement, signal: AbortSignal): Promise<boolean> {
     const { loop = false, source } = this.options;
     const { position } = this.state;
+    this.lacksRoom = false;
     this.#set({ phase: "loading" });
     const address = await source.open(signal).catch((error) => {
       logError(this.app.log, "player_source_fail", error);
-      // Nothing is wrong with the media itself.
-      if (error instanceof PlatformError && error.code === "full")
-        this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
+      this.lacksRoom = error instanceof PlatformError && error.code === "full";
     });
     if (signal.aborted) {
       if (address) source.release?.(address);

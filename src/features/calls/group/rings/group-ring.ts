@@ -28,8 +28,8 @@ export class GroupRing extends Family {
 
   constructor(app: AppState, engine: GroupCallEngine, between: CallEngine) {
     super(app);
-    // A call between two has had the tone and the notice until now.
-    between.follow({ phase: (phase) => (phase === "ended" || phase === "idle") && this.#ringOn() });
+    // A call between two that rang has had the tone and the notice until now.
+    between.follow({ phase: (_, before) => before === "incoming" && this.#ringOn() });
     engine.follow({
       phase: (phase, { cid, gid }) => {
         if (phase !== "active") return;
