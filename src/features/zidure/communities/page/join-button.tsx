@@ -40,12 +40,14 @@ function Join({ info, invite, codeDays, view }: JoinButtonProps) {
     if (CommunityInfo.isPaid(info) && codeDays === undefined) return payToJoin(here, info, invite);
     const refusal = await here.app.zidure.communities.joining.join(info, { invite, codeDays });
     if (here.gone) return;
+    // Somebody whose time was over is back at once.
+    const waits = !here.app.zidure.communities.memberships.readsAsMember(info.id);
     tellOutcome(
       here,
       refusal,
-      codeDays === undefined
-        ? requestedText(here.app, info.id)
-        : "You are in as soon as a Conductor's device is online.",
+      codeDays !== undefined && waits
+        ? "You are in as soon as a Conductor's device is online."
+        : requestedText(here.app, info.id),
     );
   });
   return <V4CapsuleButton label="Join" filled busy={join.busy} onPressed={join.run} testId="v4-c-join" />;
