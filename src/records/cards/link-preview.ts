@@ -44,5 +44,5 @@ export function linkPreviewFromJson(value: unknown): LinkPreview | undefined {
 /** One line of at most so many characters. */
 export function clip(text: string, length: number): string {
   const line = text.replace(/\s+/g, " ").trim();
-  return line.length > length ? `${line.slice(0, length - 1).replace(/[\ud800-\udbff]$/, "")}…` : line;
+  return line.length > length ? `${line.slice(0, length - 1)}…` : line;
 }

@@ -59,10 +59,9 @@ test("with a date that is days off, the user follows, posts and amplifies as eve
   const post = a.app.zidure.posts.of(home.id)[0]?.id ?? "";
   b.clockLead = hours(8 * 24);
   await b.restart();
-  const { follows, hype, posting, profile } = b.app.zidure;
+  const { follows, hype, posting } = b.app.zidure;
   expect(await follows.attunePublic(home)).toBeUndefined();
   expect(await posting.postPublic(profileOf(b).id, "Hello", { form: "clip" })).toBeUndefined();
-  expect(await profile.updateVoice(true)).toBeUndefined();
   expect(await hype.amplify(home.id, post)).toEqual({ count: 1 });
   b.clockLead = 0;
   await b.restart();

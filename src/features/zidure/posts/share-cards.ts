@@ -136,5 +136,5 @@ export function profileCardImage({ height, width }: Size): ReturnType<Drawing> {
 }
 
 function cut(text: string, most: number): string {
-  return text.length > most ? `${text.slice(0, most - 1).replace(/[\ud800-\udbff]$/, "")}…` : text;
+  return text.length > most ? `${text.slice(0, most - 1)}…` : text;
 }

@@ -222,7 +222,7 @@ export class MyProfile extends Keeper {
 
     const blurb = voiceText(change.blurb ?? myVoice.blurb, longestBlurb);
     const look = { title, blurb, box: voiceBox, pav: change.pav ?? myVoice.pav ?? "" };
-    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
+    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
     const sign = (text: string) => EchoPublicCrypto.sign(voice.pair, text);
     const body = {
       ...{ title, blurb, box: voiceBox },
