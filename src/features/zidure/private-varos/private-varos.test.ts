@@ -100,7 +100,7 @@ test("a group asks again for whom the Conductor has refused, and not for whoever
   const gid = await makeGroup(a, [b, c]);
   const tablet = await c.another();
   await c.clock.skip(seconds(60));
-  for (const { app } of [c, tablet]) await app.zidure.access.acceptEchoConsent();
+  await c.app.zidure.access.acceptEchoConsent();
   const cascade = async () => {
     await a.app.zidure.privateVaros.cascadeEcho(groupChat(a, gid), groupChat(a, varo));
     await a.clock.skip(seconds(60));
@@ -115,12 +115,13 @@ test("a group asks again for whom the Conductor has refused, and not for whoever
   await cascade();
   expect(isIn()).toBe(true);
 
-  expect(await c.app.zidure.privateVaros.fadeEcho(groupChat(c, varo))).toBe(true);
+  // The user agrees there once the other device has brought it.
+  await tablet.app.zidure.access.acceptEchoConsent();
+  expect(await tablet.app.zidure.privateVaros.fadeEcho(groupChat(tablet, varo))).toBe(true);
   await c.clock.skip(seconds(60));
   await cascade();
-  expect((await noticesAt(tablet, gid)).at(-1)).toMatch(
-    /you had unfollowed it, so nothing changed for you\.$/,
-  );
+  for (const phone of [c, tablet])
+    expect((await noticesAt(phone, gid)).at(-1)).toMatch(/you had unfollowed it, so nothing changed for you/);
   expect(isIn()).toBe(false);
 });
 

@@ -132,8 +132,15 @@ export class PrivateVaros extends Family {
     const via = chat.group?.id;
     const told = `${contacts.groupSenderLabel(from)} made this group follow :::${key.hd}`;
     const notice = (rest: string) => outgoing.insertSystemNotice(chat, told + rest);
+    this.#forgetLeft(me);
+    const isKnown = key.c === me || isMember(groups.groupOf(key.g), me);
+    // What was asked before may have been refused, which nobody is told, and the key be another one now.
+    const hasRoom = this.#vias.has(key.g) || this.#vias.all.size < mostAwaited;
+    const isNew = via !== undefined && !isKnown && hasRoom;
     if (!zidure.access.echoConsented) {
       log("echo", "cascade_noconsent");
+      // Another of the user's devices may bring it here. Whoever unfollows it on this one stays out all the same.
+      if (isNew) this.#vias.set(key.g, { via });
       return notice(
         " — you have not agreed to Zidure yet, so nothing changed for you. Open the Zidure tab to read how it works.",
       );
@@ -142,11 +149,7 @@ export class PrivateVaros extends Family {
       log("echo", "cascade_optout");
       return notice(" — you had unfollowed it, so nothing changed for you.");
     }
-    this.#forgetLeft(me);
-    const isKnown = key.c === me || isMember(groups.groupOf(key.g), me);
-    // What was asked before may have been refused, which nobody is told, and the key be another one now.
-    const hasRoom = this.#vias.has(key.g) || this.#vias.all.size < mostAwaited;
-    if (via === undefined || isKnown || !hasRoom) return;
+    if (!isNew) return;
     const { g, ...rest } = key;
     this.#faded.delete(g);
     this.#vias.set(g, { via, key: rest });
