@@ -14,11 +14,11 @@ import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
-import { useInSight } from "#ui/reach.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { VaroAvatar } from "../avatars/varo-avatar.tsx";
 import { EchoPostCard } from "../cards/echo-post-card.tsx";
+import { useTabInFront } from "../front/use-tab-in-front.ts";
 import { openPrivateThread } from "./open-private-thread.ts";
 import { type PrivateNode, privateThreadNodes } from "./private-nodes.ts";
 import styles from "./private-varos.module.css";
@@ -38,7 +38,7 @@ export function EchoScreen({ chat, close }: { chat: string } & PageProps) {
   const unread = varo?.unread ?? 0;
   const { front } = app.program.platform;
   const isInFront = useSelected(front.follow, () => front.inFront);
-  const isSeen = useInSight() && isInFront;
+  const isSeen = useTabInFront() && isInFront;
   useEffect(() => {
     const conversation = app.conversations.byId(chat);
     if (isSeen && unread > 0 && conversation) app.readMarks.markRead(conversation);

@@ -58,7 +58,7 @@ export function ReplyComposer({
     <div className={styles.composer}>
       {target && (
         <div className={styles.target} data-testid="thread-target">
-          <Text slots={[target.voice ? VoiceRef.nameOf(target.voice) : target.tag.slice(0, 4)]}>
+          <Text maxLines={1} slots={[target.voice ? VoiceRef.nameOf(target.voice) : target.tag.slice(0, 4)]}>
             {"Reply to {0}"}
           </Text>
           <IconButton icon="close" size={16} label="Close" onClick={() => change({ answers: undefined })} />
