@@ -64,12 +64,12 @@ interface AttachmentsProps {
 
 /** Each leads to its message. */
 function Attachments({ attachments, close }: AttachmentsProps & PageProps) {
-  const { clock, conversations, navigation } = useAppState();
+  const { clock, conversations, home } = useAppState();
   const lang = useLang();
   const now = clock.now();
   return attachments
     .toSorted((a, b) => b.ts - a.ts)
-    .map(({ convo, id, kind, mine, name, ts, wire }) => (
+    .map(({ convo, id, kind, mine, name, ts }) => (
       <button
         key={`${convo} ${id}`}
         type="button"
@@ -78,7 +78,8 @@ function Attachments({ attachments, close }: AttachmentsProps & PageProps) {
         data-testid={`call-attachment-${id}`}
         onClick={() => {
           close();
-          navigation.openChatAt(convo, { jumpWire: wire });
+          const chat = conversations.byId(convo);
+          if (chat) home.openPane(chat, { jumpToId: id });
         }}
       >
         <Icon name={icons[kind] ?? "insertDriveFile"} size={22} />

@@ -6,7 +6,7 @@ import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useWayBack } from "#ui/use-way-back.ts";
+import { useKeptPage, useWayBack } from "#ui/use-way-back.ts";
 import { useVisit, useVisitState } from "../../visit-scope.tsx";
 import styles from "./recording-bar.module.css";
 
@@ -20,6 +20,7 @@ export function RecordingBar() {
   }));
   const send = useRef<HTMLButtonElement>(null);
   useWayBack(true, () => voice.cancelRecording());
+  useKeptPage(true);
   useEffect(() => send.current?.focus(), []);
   return (
     <div className={styles.bar}>
