@@ -66,7 +66,7 @@ export const V4PublicPost = memo(function V4PublicPost({
   );
 
   const drawn = full ? (
-    <V4FullPost header={header} footer={actions} testId={`v4-post-full-${card.post.id}`}>
+    <V4FullPost header={header} footer={actions}>
       {content}
     </V4FullPost>
   ) : (
