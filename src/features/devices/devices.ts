@@ -343,6 +343,9 @@ export class Devices extends ThisDevice {
     } catch (error) {
       logError(log, "device_revoke_fail", error);
       if (!(error instanceof RelayException)) {
+        // Only the answer may have been lost.
+        const isTold = device !== this.deviceId && (await this.refreshDevices());
+        if (isTold && !this.ownDevices.some(({ device_id }) => device_id === device)) return undefined;
         return "The device was not revoked: the relay could not be reached. Try again when you are online.";
       }
       const sentence = accountPin.accountControlSentence(error);

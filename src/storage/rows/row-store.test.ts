@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { setImmediate as turn } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
@@ -110,12 +110,15 @@ test.for(["velmura.peer_device_kems", "velmura.peer_seal_kems"])(
   },
 );
 
-test("rows whose file is gone don't begin anew in silence", async () => {
+test.each([
+  ["gone", rmSync],
+  ["empty", truncateSync],
+])("rows whose file is %s don't begin anew in silence", async (_, lose) => {
   const { a } = await friends();
   await a.restart();
   expect(a.app.losses.has("missing_keys")).toBe(false);
   await a.stop();
-  rmSync(pathOf(a));
+  lose(pathOf(a));
   await a.start();
   expect([a.app.losses.has("missing_keys"), a.app.rows.isOpen]).toEqual([true, true]);
 });

@@ -164,7 +164,8 @@ export class RowStore extends RowCatalogue {
     const key = await secureStore.rowsKey.read();
     if (key) {
       // Nothing brings a file back that is gone, so they begin anew, and the user has to be told.
-      if (!(await this.app.program.platform.files.stat(this.#path))) {
+      // A power failure can leave an empty one.
+      if (!(await this.app.program.platform.files.stat(this.#path))?.size) {
         this.app.log("security", "rows_lost");
         await this.app.losses.note("missing_keys");
       }

@@ -96,7 +96,11 @@ export class Website extends Family {
     const { log, relay } = this.app;
     if (!(await this.#isSignedIn())) return unreached;
     try {
-      await relay.deleteWebKey();
+      // Only the answer may have been lost, and then it is off already.
+      await relay.deleteWebKey().catch((error) => {
+        if (error instanceof RelayException) throw error;
+        return relay.deleteWebKey();
+      });
     } catch (error) {
       log("security", "web_signin_off_fail", { e: nameOf(error) });
       return unreached;

@@ -31,9 +31,7 @@ interface HttpParts {
 }
 
 export class NodeHttp implements Http, HttpClient {
-  #agents: Agents;
-  /** A WebSocket on a kept connection that has died in silence would wait for its time-out. */
-  #freshAgents: Agents;
+  #agents: { "http:": http.Agent; "https:": https.Agent };
   #clients = new Set<NodeHttp>();
   #sockets = new Set<WebSocket>();
   #exchanges = new Set<(why: PlatformError) => void>();
@@ -46,8 +44,11 @@ export class NodeHttp implements Http, HttpClient {
     dial: Dial = (to) => parts.net.dial(to),
   ) {
     // With a time-out of its own, Node heeds how long the server keeps an idle connection.
-    this.#agents = agentsWith(dial, { keepAlive: true, timeout: 60_000 });
-    this.#freshAgents = agentsWith(dial);
+    const kept = { keepAlive: true, timeout: 60_000 };
+    this.#agents = {
+      "http:": Object.assign(new http.Agent(kept), { createConnection: connector(dial, false) }),
+      "https:": Object.assign(new https.Agent(kept), { createConnection: connector(dial, true) }),
+    };
   }
 
   async client({ dial }: { dial?: Dial }): Promise<HttpClient> {
@@ -158,8 +159,10 @@ export class NodeHttp implements Http, HttpClient {
   async webSocket(request: WebSocketRequest): Promise<OpenSocket> {
     if (this.#closed) throw networkClosed();
     const { host, protocol } = httpUrl(request.url.replace(/^ws/, "http"));
+    // It mostly takes the place of one that has died, and then what was kept is dead too.
+    this.#endIdle();
     const socket = new WebSocket(request.url, {
-      agent: this.#freshAgents[protocol],
+      agent: this.#agents[protocol],
       perMessageDeflate: false,
       ...(request.headers && { headers: request.headers }),
     });
@@ -242,15 +245,6 @@ export class NodeHttp implements Http, HttpClient {
       if (signal?.aborted) abort();
     });
   }
-}
-
-type Agents = { "http:": http.Agent; "https:": https.Agent };
-
-function agentsWith(dial: Dial, options: http.AgentOptions = {}): Agents {
-  return {
-    "http:": Object.assign(new http.Agent(options), { createConnection: connector(dial, false) }),
-    "https:": Object.assign(new https.Agent(options), { createConnection: connector(dial, true) }),
-  };
 }
 
 /** Opens a connection for Node's client with the caller's dialler. */

@@ -32,7 +32,8 @@ export function openHistory(
   report: Report,
 ): { db: Database; opening: Opening } {
   const path = `${databases.folder}/${name}`;
-  const existed = databases.size(name) !== undefined;
+  // A power failure can leave an empty file.
+  const existed = !!databases.size(name);
   const opening = { open: true, path, existed, reset: false };
   try {
     const db = openFile(databases, name, key, report);
