@@ -1,3 +1,5 @@
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { Database, Databases } from "#platform/database.ts";
 import { PlatformError } from "#platform/platform.ts";
 
@@ -34,11 +36,14 @@ export class RowFile {
     this.#db.run(`CREATE TABLE IF NOT EXISTS large_rows (${columns})`);
   }
 
-  /**
-   * A whole table as one JSON object by id, with `true` in the place of large values. As UTF-8, because one block of
-   * bytes crosses to a page many times faster than thousands of texts.
-   */
-  readAll(table: RowTable): Uint8Array {
+  /** A JSON list of whole tables. As UTF-8, because one block of bytes crosses to a page many times faster than thousands of texts. */
+  readAll(tables: readonly RowTable[]): Uint8Array {
+    const parts = tables.flatMap((table, index) => [utf8(index > 0 ? "," : "["), this.#allOf(table)]);
+    return concatBytes(...parts, utf8("]"));
+  }
+
+  /** One object by id, with `true` in the place of large values. */
+  #allOf(table: RowTable): Uint8Array {
     const pair = `json_quote(id) || ':' || ${table.large ? "'true'" : "value"}`;
     const object = `CAST('{' || coalesce(group_concat(${pair}), '') || '}' AS BLOB)`;
     const [[json] = []] = this.#open.lists(

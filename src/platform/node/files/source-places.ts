@@ -1,32 +1,59 @@
 import { readFileSync } from "node:fs";
-import { SourceMap, type SourceMapping } from "node:module";
 import { join } from "node:path";
 import { programFolder } from "../threads/thread.ts";
 
-/** Turns places in the page's minified scripts back into places in the sources, by the maps that the build leaves. */
-export class SourcePlaces {
-  /** Each is read with the first error in its script. */
-  #maps = new Map<string, SourceMap>();
+interface SourceMap {
+  readonly mappings: string;
+  readonly sources: readonly string[];
+}
 
-  /** "assets/index-B1c2.js:9:4071" gives "../../../src/app/program.ts:42". Nothing where there is no map. */
-  readonly sourceOf = (place: string): string | undefined => {
-    const [, script, line, column] = /^assets\/([\w.-]+\.js):(\d+):(\d+)$/.exec(place) ?? [];
+/** Turns a place in the page's minified scripts back into one in the sources, by the maps that the build leaves. */
+export function sourceOf(place: string): string | undefined {
+  // "assets/index-B1c2.js:9:4071" gives "../../../src/app/program.ts:42".
+  const [, script, line, column] = /^assets\/([\w.-]+\.js):(\d+):(\d+)$/.exec(place) ?? [];
+  if (!script) return undefined;
+  try {
+    const path = join(programFolder, "dist/page/assets", `${script}.map`);
     // A stack counts from 1, a map from 0.
-    const found: Partial<SourceMapping> | undefined = script
-      ? this.#mapOf(script)?.findEntry(Number(line) - 1, Number(column) - 1)
-      : undefined;
-    return found?.originalSource && `${found.originalSource}:${(found.originalLine ?? 0) + 1}`;
-  };
+    return placeIn(JSON.parse(readFileSync(path, "utf8")), Number(line) - 1, Number(column) - 1);
+  } catch {
+    // A later build has replaced it. The log then keeps the place in the script.
+    return undefined;
+  }
+}
 
-  #mapOf(script: string): SourceMap | undefined {
-    try {
-      const path = join(programFolder, "dist/page/assets", `${script}.map`);
-      const map = this.#maps.get(script) ?? new SourceMap(JSON.parse(readFileSync(path, "utf8")));
-      this.#maps.set(script, map);
-      return map;
-    } catch {
-      // A later build has replaced it. The log then keeps the place in the script.
-      return undefined;
+const digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+/** Node's own `SourceMap` decodes all places at once, which takes 50 MB that the host never gives back. */
+function placeIn({ mappings, sources }: SourceMap, line: number, column: number): string | undefined {
+  // Each place is told by how far it lies from the one before: column, source, line and column there, and a name.
+  const at = [0, 0, 0, 0, 0];
+  let found: string | undefined;
+  for (const [row, places] of mappings.split(";", line + 1).entries()) {
+    at[0] = 0;
+    for (const place of places.split(",")) {
+      const steps = numbersIn(place);
+      for (const [field, step] of steps.entries()) at[field] = (at[field] ?? 0) + step;
+      const [start = 0, source = 0, sourceLine = 0] = at;
+      if (row !== line || steps.length < 2) continue;
+      if (start > column) return found;
+      found = `${sources[source]}:${sourceLine + 1}`;
     }
   }
+  return found;
+}
+
+/** Six bits in each letter: the highest says whether more follow, and the lowest of the whole is the sign. */
+function numbersIn(letters: string): number[] {
+  const numbers: number[] = [];
+  let [value, shift] = [0, 0];
+  for (const letter of letters) {
+    const digit = digits.indexOf(letter);
+    value += (digit & 31) << shift;
+    shift += 5;
+    if (digit & 32) continue;
+    numbers.push(value & 1 ? -(value >> 1) : value >> 1);
+    [value, shift] = [0, 0];
+  }
+  return numbers;
 }

@@ -11,7 +11,7 @@ interface V4FullPostProps {
   footer: ReactNode;
   /** What was posted: in the middle if it is short. */
   children: ReactNode;
-  testId?: string;
+  testId: string;
 }
 
 /**
