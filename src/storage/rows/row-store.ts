@@ -227,10 +227,8 @@ export class RowStore extends RowCatalogue {
   }
 
   async #read(): Promise<void> {
-    const reads = [...this.tables].map(async ([table, rows]) => {
-      const all: object = JSON.parse(fromUtf8(await this.#file.readAll(table)));
-      for (const [id, json] of Object.entries(all)) rows.restore(id, json);
-    });
-    await Promise.all(reads);
+    const found: object[] = JSON.parse(fromUtf8(await this.#file.readAll([...this.tables.keys()])));
+    for (const [index, rows] of [...this.tables.values()].entries())
+      for (const [id, json] of Object.entries(found[index] ?? {})) rows.restore(id, json);
   }
 }
