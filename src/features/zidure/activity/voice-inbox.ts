@@ -98,9 +98,9 @@ export class VoiceInbox extends Keeper {
 
   async unblockEchoSender(key: string): Promise<void> {
     if (!this.#blocked.value.delete(key)) return;
-    // Whoever is blocked by a menu is muted as well.
-    const { v4 } = this.app.zidure;
-    const voice = this.#idOf(key);
+    // Whoever is blocked by a menu is muted as well. With new words, a profile has another key than the one that its id comes from.
+    const { directory, v4 } = this.app.zidure;
+    const voice = directory.echoDirectory.find(({ conductor }) => conductor === key)?.id ?? this.#idOf(key);
     if (voice && v4.mutedHandles.has(voice)) v4.toggleMuteHandle(voice);
     this.app.log("echo", "request_unblocked");
     await this.#keep();
