@@ -15,6 +15,11 @@ export function voiceOf({ echo, post }: WaveCard): VoiceRef | undefined {
   return { id, handle, title, pav, avatar };
 }
 
+/** Whether it comes from the owner of the profile in which it stands. Anybody may reply there. */
+export function isByOwner({ echo, post }: WaveCard): boolean {
+  return echo.kind === "voice" && (post.parent === undefined || post.voice?.id === echo.id);
+}
+
 /** What a card stands for: a repost for the post that it reposts. */
 export function useCarried(card: WaveCard): WaveCard {
   const { zidure } = useAppState();

@@ -23,7 +23,7 @@ import { cardTap } from "./card-tap.ts";
 import { PostMenuButton } from "./menu/post-menu-button.tsx";
 import { openPublicPost } from "./open-post.ts";
 import { PostActions } from "./post-actions.tsx";
-import { useCarried, voiceOf } from "./post-facts.ts";
+import { isByOwner, useCarried, voiceOf } from "./post-facts.ts";
 import { PostMedia } from "./post-media.tsx";
 import styles from "./public-post.module.css";
 import { EchoQuoteCard } from "./quote-card.tsx";
@@ -116,9 +116,7 @@ function Header({ card, carried }: PartProps) {
   const { echo, post } = carried;
   const author = voiceOf(carried);
   const age = useApp(({ clock }) => v4Ago(post.created, clock.now(), lang));
-  const canFollow = useApp(
-    ({ zidure }) => author !== undefined && echo.kind === "voice" && !zidure.profile.isOwnVoice(echo),
-  );
+  const canFollow = useApp(({ zidure }) => isByOwner(carried) && !zidure.profile.isOwnVoice(echo));
   const verified = useApp(({ zidure }) =>
     zidure.access.verified.of(author?.id ?? (echo.kind === "voice" ? echo.id : undefined)),
   );

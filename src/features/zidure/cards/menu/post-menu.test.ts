@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { VoiceRef } from "#records/zidure/public-post.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { Place } from "#ui/over/place.ts";
 import { like } from "./post-deeds.ts";
@@ -26,11 +27,15 @@ test("a menu's choice never takes back what the user has said before", async () 
 });
 
 test("a menu offers what can be done with one's own post, and with that of another", async () => {
-  const [a, b] = await publicPhones("ana", "ben");
+  const [a, b, c] = await publicPhones("ana", "ben", "");
   await a.app.zidure.posting.postPublic(profileOf(a).id, "Hello", { form: "clip" });
   const [card] = (await b.app.zidure.feeds.wavesFeed("clip")).cards;
   if (!card) throw new Error("there is no post");
   const offered = ({ app }: typeof a) => v4PublicPostItems(app, card).map(({ value }) => value);
   expect(offered(a)).toEqual(["link", "save", "counts", "delete"]);
   expect(offered(b)).toEqual(["link", "save", "not", "mute", "block", "report"]);
+  // Whoever replies there isn't the owner, whom it must not hit.
+  const post = { ...card.post, parent: card.post.id, voice: VoiceRef.of(profileOf(b)) };
+  const reply = v4PublicPostItems(c.app, { ...card, post }).map(({ value }) => value);
+  expect(reply).toEqual(["link", "save", "not", "report"]);
 });
