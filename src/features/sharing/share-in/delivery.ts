@@ -21,6 +21,8 @@ export class ShareInDelivery {
   note: string | undefined;
   /** The ids of the items that have reached a chat, or never can. */
   readonly settled = new Set<string>();
+  /** Told the ids of such items as soon as the chat at hand has had them. */
+  done: ((ids: readonly string[]) => Promise<unknown>) | undefined;
   /** The user is asked once about each item or album, however many chats it goes to. */
   readonly #answers = new Map<object, Promise<boolean>>();
 
@@ -63,6 +65,7 @@ export class ShareInDelivery {
     for (const { id } of [...sent, ...takenBack]) this.settled.add(id);
     this.sent += sent.length;
     this.failed += items.length - sent.length - takenBack.length;
+    await this.done?.(items.map(({ id }) => id).filter((id) => this.settled.has(id)));
   }
 
   async #sendAlbum(target: Conversation, album: readonly SharedItem[], caption: string): Promise<Outcome> {

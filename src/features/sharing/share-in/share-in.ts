@@ -111,7 +111,12 @@ export class ShareIn extends Family {
     const delivery = new ShareInDelivery(this.app, plan(items), onNudge);
     this.#sending = true;
     try {
-      for (const target of targets) await delivery.sendTo(target);
+      for (const target of targets) {
+        // Else an end in the middle would offer all of them again.
+        if (target === targets.at(-1))
+          delivery.done = (ids) => this.app.aside("share_in_fail", this.#remove(ids));
+        await delivery.sendTo(target);
+      }
       await this.#remove([...delivery.settled]);
       this.closeShareIn(items.map(({ id }) => id));
     } finally {
