@@ -9,8 +9,9 @@ function resoundTargetOf({ id, ref }: EchoPost): string {
 }
 
 /** The @handle that posted it, if any did. */
-export function voiceOf({ echo, post }: WaveCard): VoiceRef | undefined {
-  if (post.voice || echo.kind !== "voice") return post.voice;
+export function voiceOf(card: WaveCard): VoiceRef | undefined {
+  const { echo, post } = card;
+  if (post.voice || !isByOwner(card)) return post.voice;
   const { avatar, handle, id, pav, title } = echo;
   return { id, handle, title, pav, avatar };
 }

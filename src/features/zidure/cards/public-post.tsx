@@ -117,9 +117,7 @@ function Header({ card, carried }: PartProps) {
   const author = voiceOf(carried);
   const age = useApp(({ clock }) => v4Ago(post.created, clock.now(), lang));
   const canFollow = useApp(({ zidure }) => isByOwner(carried) && !zidure.profile.isOwnVoice(echo));
-  const verified = useApp(({ zidure }) =>
-    zidure.access.verified.of(author?.id ?? (echo.kind === "voice" ? echo.id : undefined)),
-  );
+  const verified = useApp(({ zidure }) => zidure.access.verified.of(author?.id));
   const tag = EchoPost.tag(post);
   const topic = EchoTopics.byCode(WaveCard.topicOf(carried) ?? "");
   const echoName = `${echo.kind === "voice" ? "@" : ":::"}${echo.handle}`;
