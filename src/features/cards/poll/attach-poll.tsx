@@ -6,6 +6,7 @@ import { velmuraFormSheet } from "#ui/over/dialogs/form-sheet.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
+import { useKeptPage } from "#ui/use-way-back.ts";
 import styles from "./attach-poll.module.css";
 
 interface Typed {
@@ -43,6 +44,7 @@ export async function attachPoll(here: Place, visit: Visit): Promise<void> {
 function PollFields({ typed, change }: { typed: Typed; change: (typed: Typed) => void }) {
   const { anonymous, options } = typed;
   const [added, setAdded] = useState<number>();
+  useKeptPage([typed.question, ...options].some((text) => text.trim() !== ""));
 
   function addOption(): void {
     setAdded(options.length);
