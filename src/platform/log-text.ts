@@ -69,13 +69,16 @@ export function errorPlaces(error: unknown): string[] {
 
 /** The innermost of these places that are our own, each by its folder, file and line in the sources. */
 export function loggablePlaces(places: Json[], sourceOf: (place: string) => string | undefined): string[] {
-  const own = places.slice(0, mostItems).flatMap((place) => {
+  const own: string[] = [];
+  for (const place of places.slice(0, mostItems)) {
+    // Each look takes a while.
+    if (own.length === mostPlaces) break;
     const source = sourceOf(String(place));
-    if (!source) return scrub(String(place));
+    if (!source) own.push(scrub(String(place)));
     // Not scrubbed: it comes from the build, and a long file name would be taken for a key.
-    return source.includes("/node_modules/") ? [] : source.split("/").slice(-2).join("/");
-  });
-  return own.slice(0, mostPlaces);
+    else if (!source.includes("/node_modules/")) own.push(source.split("/").slice(-2).join("/"));
+  }
+  return own;
 }
 
 function scrubValue(value: Json | undefined, depth: number): Json | undefined {

@@ -13,7 +13,8 @@ interface Hit {
  * Many people double-click everything. A later click counts only where it hits what the first one hit, and not what has come into
  * that place meanwhile, nor what a page is about to cover that the first one has opened; nor does its press take the cursor there.
  * For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is enough. What brings
- * the next step or notice into its own place says `data-once`, and takes no second click at all. Nor does an Enter key that is held down press anything again, or go on in a field that the cursor has come to meanwhile.
+ * the next step or notice into its own place says `data-once`, and takes no second click at all. Nor does an Enter key that is held
+ * down press anything again, or go on in a field that the cursor has come to meanwhile.
  */
 export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;
@@ -56,9 +57,9 @@ function hitBy({ target }: MouseEvent): Omit<Hit, "opened"> {
 function isSame(before: Hit, now: Hit): boolean {
   const element = now.element?.deref();
   const [isElement, isName] = [before.element?.deref() === element, before.nameSum === now.nameSum];
-  const manner = element?.closest<HTMLElement>("[data-quick], [data-once]")?.dataset;
-  if (manner?.once !== undefined) return false;
-  if (manner) return isElement || isName;
+  // Also for a way back in there, which is quick elsewhere.
+  if (element?.closest("[data-once]")) return false;
+  if (element?.closest("[data-quick]")) return isElement || isName;
   return isElement && isName && before.opened === now.opened;
 }
 

@@ -32,6 +32,7 @@ export class ContentSearch {
     const found = await this.app.chatHistory.searchAllChats(text).catch((error) => {
       // What was found for the text before would pass for its matches.
       if (asked === this.#searchSeq) this.hits = new Map();
+      this.app.changed();
       throw error;
     });
     if (asked !== this.#searchSeq) return;

@@ -47,7 +47,7 @@ export function SoundPickerSheet({
   async function choose(choice: string): Promise<void> {
     const before = current;
     setCurrent(choice);
-    if (!(await attempt(here, () => onChosen(choice)))) setCurrent(before);
+    if (!(await attempt(here, () => onChosen(choice)))) setCurrent((now) => (now === choice ? before : now));
   }
 
   function refuse(event: string, error: unknown): void {

@@ -14,7 +14,7 @@ import {
   readCodeInfo,
 } from "../records/pending.ts";
 import { isSector } from "../records/sectors.ts";
-import { mayPass, noAnswer, refusalSentence, whyNot } from "./refusals.ts";
+import { mayPass, noAnswer, refusalCode, refusalSentence, whyNot } from "./refusals.ts";
 import { type OrgSigner, orgRequests } from "./requests.ts";
 
 const longestName = 80;
@@ -91,6 +91,8 @@ export class OrgJoining extends Family {
       const { mode } = pending;
       // When the last try was cut off, all may have been done but the note of it.
       const isDone = orgs.membership !== undefined && !pending.isOld;
+      // A full disk may have refused it.
+      if (isDone && orgs.membership) await orgs.keep(orgs.membership);
       const problem = isDone ? undefined : (this.#whyNotThis(pending) ?? (await this.#finish(pending)));
       if (this.app.ended.aborted) return;
       if (mayPass(this.app, problem)) {
@@ -124,6 +126,8 @@ export class OrgJoining extends Family {
       await orgs.service.ask(orgRequests.create(by, { name: called, sector, label, entry }));
       await this.#enter({ id, name: called, sector }, "admin", dirKey);
     } catch (error) {
+      // The account has moved to new words since, and is a stranger there.
+      if (refusalCode(error) === "taken") await this.app.aside("org_begun_kept", this.#begun.remove());
       return whyNot(this.app, error);
     }
     await this.app.aside("org_begun_kept", this.#begun.remove());

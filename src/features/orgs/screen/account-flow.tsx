@@ -1,7 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { maySignOut } from "#features/security/words/nudge/words-first.ts";
-import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
@@ -21,7 +21,7 @@ export async function orgAccountFlow(here: Place): Promise<void> {
   if (!way || here.gone) return;
   const pendingFor = await (way === "join" ? askToJoin(here) : askToCreate(here));
   if (!pendingFor || here.gone || !(await maySignOut(here))) return;
-  await here.app.accounts.startOrgAccount(pendingFor);
+  await showBusy(here, here.app.accounts.startOrgAccount(pendingFor));
 }
 
 function WorkAccountSheet({ close }: PageProps<Way>) {

@@ -43,7 +43,10 @@ export function OrgScreen() {
 function NoOrganisation() {
   const { problem, told } = useApp(({ orgs }) => ({ problem: orgs.joining.finishError, told: orgs.told }));
   const { joining } = usePlace().app.orgs;
-  useEffect(() => joining.noteErrorRead(), [joining]);
+  const isShown = problem !== undefined && !told;
+  useEffect(() => {
+    if (isShown) joining.noteErrorRead();
+  }, [isShown, joining]);
   if (told) return <OrganisationElsewhere {...told} />;
   return (
     <>

@@ -1,5 +1,5 @@
 import type { AccountEntry } from "#storage/account-entry.ts";
-import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { maySignOut } from "../words/nudge/words-first.ts";
 import { accountSignIn } from "./account-sign-in.tsx";
@@ -9,7 +9,7 @@ export async function switchToAccount(here: Place, entry: AccountEntry): Promise
   const { accounts, slot } = here.app;
   if (entry.slot === slot || !(await maySignOut(here))) return false;
   if (!(await accountSignIn.verify(here, entry)) || here.gone) return false;
-  await accounts.switchFromSignedIn(entry.slot);
+  await showBusy(here, accounts.switchFromSignedIn(entry.slot));
   return true;
 }
 
@@ -24,5 +24,5 @@ export async function addAccountFlow(here: Place): Promise<void> {
     body: handles.myHandle ? [`{0} ${follows}`, `:${handles.myHandle}`] : `This account ${follows}`,
     confirmLabel: "Add account",
   });
-  if (sure && !here.gone) await accounts.addAccountFromSignedIn();
+  if (sure && !here.gone) await showBusy(here, accounts.addAccountFromSignedIn());
 }

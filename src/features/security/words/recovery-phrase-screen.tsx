@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
@@ -25,6 +25,8 @@ export function RecoveryPhraseScreen({ close }: PageProps) {
   const phrase = useApp((app) => app.onboarding.recoveryPhrase.join(" "));
   const [revealed, setRevealed] = useState(false);
   const [saved, setSaved] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever has ticked it has written down the words before
+  useEffect(() => setSaved(false), [phrase]);
   const done = useAction(async () => {
     await onboarding.markPhraseConfirmed();
     close();
@@ -40,7 +42,7 @@ export function RecoveryPhraseScreen({ close }: PageProps) {
             : "Because we hold no phone number or email, we can’t reset your account for you. Write these down and keep them somewhere safe and offline. Anyone with them can restore your identity."}
         </Text>
         <RecoveryWords
-          words={phrase.split(" ")}
+          words={phrase ? phrase.split(" ") : []}
           revealed={revealed}
           onReveal={() => setRevealed(true)}
           revealTitle={tr("recovery_reveal")}

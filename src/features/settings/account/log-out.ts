@@ -1,6 +1,6 @@
 import { maySignOut } from "#features/security/words/nudge/words-first.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
-import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 
@@ -18,6 +18,6 @@ export async function confirmLogOut(here: Place): Promise<void> {
     confirmLabel: "Log out",
   });
   if (!sure || here.gone) return;
-  const problem = await accounts.logOut();
+  const problem = await showBusy(here, accounts.logOut());
   if (problem !== undefined && !here.gone) showVelmuraSnack(here, problem, { kind: "error" });
 }

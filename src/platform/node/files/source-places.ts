@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { RecentMap } from "#core/recent-map.ts";
 import { programFolder } from "../threads/thread.ts";
 
 interface SourceMap {
@@ -7,8 +8,19 @@ interface SourceMap {
   readonly sources: readonly string[];
 }
 
-/** Turns a place in the page's minified scripts back into one in the sources, by the maps that the build leaves. */
-export function sourceOf(place: string): string | undefined {
+/** Turns places in the page's minified scripts back into those in the sources, by the maps that the build leaves. */
+export class SourcePlaces {
+  /** Errors come again and again, and each look reads a whole map. */
+  readonly #found = new RecentMap<{ source: string | undefined }>(100);
+
+  readonly sourceOf = (place: string): string | undefined => {
+    const known = this.#found.get(place) ?? { source: sourceOf(place) };
+    this.#found.set(place, known);
+    return known.source;
+  };
+}
+
+function sourceOf(place: string): string | undefined {
   // "assets/index-B1c2.js:9:4071" gives "../../../src/app/program.ts:42".
   const [, script, line, column] = /^assets\/([\w.-]+\.js):(\d+):(\d+)$/.exec(place) ?? [];
   if (!script) return undefined;

@@ -21,6 +21,14 @@ export interface RedriveOptions {
   minAgeSec?: number;
 }
 
+/** Somebody's device that asked for copies while they couldn't go: for all since then, or only for those with these wire ids. */
+interface Owed {
+  readonly peer: string;
+  readonly device: string;
+  readonly since: unknown;
+  readonly wires: ReadonlySet<string> | undefined;
+}
+
 /** A peer may ask for everything again as often as it likes, and gets it so many milliseconds apart at least. */
 const rearmPause = 600_000;
 
@@ -36,7 +44,7 @@ export class Redrive extends Family {
   /** Wire ids of copies for which a repair has asked too early. */
   readonly #askedFor = new RecentMap<true>(1000);
   /** Devices of peers that have asked for copies too early, by both their names. */
-  readonly #owed = new Map<string, { peer: string; device: string; since: unknown }>();
+  readonly #owed = new Map<string, Owed>();
   /** Texts that are just being written anew. */
   readonly #renewed = new Set<string>();
   /** When the relay took a message in this run, by wire id. */
@@ -124,9 +132,9 @@ export class Redrive extends Family {
 
   async #sendOwed(): Promise<void> {
     if (!this.#isInLongEnough) return;
-    for (const [name, { device, peer, since }] of [...this.#owed]) {
+    for (const [name, { device, peer, since, wires }] of [...this.#owed]) {
       this.#owed.delete(name);
-      await this.resendOpenedElsewhere(peer, device, since);
+      await this.resendOpenedElsewhere(peer, device, since, wires);
     }
   }
 
@@ -193,11 +201,17 @@ export class Redrive extends Family {
   }
 
   /** Sends one device of a peer what its others have had since then, the last 50 at most. */
-  async resendOpenedElsewhere(peer: string, device: string, since: unknown): Promise<void> {
+  async resendOpenedElsewhere(
+    peer: string,
+    device: string,
+    since: unknown,
+    wires?: ReadonlySet<string>,
+  ): Promise<void> {
     const { connection, conversations, log, messageStore, peerDevices } = this.app;
     const now = connection.sharedNow;
     const floor = copyResend.floorOf(since, now, retentionWindow);
-    const owe = () => void this.#owed.set(`${peer}|${device}`, { peer, device, since });
+    const left = new Set<string>();
+    const owe = (of = wires) => void this.#owed.set(`${peer}|${device}`, { peer, device, since, wires: of });
     if (!connection.channelJoined) return owe();
     if (!this.#mayGet(peer) || floor === undefined) return;
     const to = shortId(peer);
@@ -212,24 +226,32 @@ export class Redrive extends Family {
     const missed = delivered.filter(
       (message) =>
         // Its reader may have opened it on another device, before this one was there.
-        !message.viewOnce && this.#stands(chat, message) && this.#resentToDevice.isDue(keyOf(message)),
+        !message.viewOnce &&
+        (wires?.has(message.wireId) ?? true) &&
+        this.#stands(chat, message) &&
+        this.#resentToDevice.isDue(keyOf(message)),
     );
     if (missed.length === 0) return;
     const chosen = copyResend.newest(missed, ({ sentAt, ts }) => sentAt ?? ts);
     let n = 0;
     for (const message of chosen) {
       if (!this.#isCurrent(message)) {
-        owe();
+        owe(left.add(message.wireId));
         continue;
       }
       this.#resentToDevice.note(keyOf(message));
       const posted = await this.#resendPending(chat, peer, message, { wake: "none", onlyDev: device });
       if (posted) n++;
-      else if (!connection.channelJoined) owe();
-      void posted?.answer.then((answer) => answer === "later" && owe());
+      else if (!connection.channelJoined) owe(left.add(message.wireId));
+      void posted?.answer.then((answer) => answer === "later" && owe(left.add(message.wireId)));
     }
-    const left = missed.length - chosen.length;
-    log("msg", "resend_dev", { to, n, ...(left > 0 && { left }), from_s: Math.floor((now - floor) / 1000) });
+    const older = missed.length - chosen.length;
+    log("msg", "resend_dev", {
+      to,
+      n,
+      ...(older > 0 && { left: older }),
+      from_s: Math.floor((now - floor) / 1000),
+    });
   }
 
   /** A text that the relay has forgotten before anybody fetched it. */
