@@ -42,7 +42,8 @@ export async function runDeviceApprovalSwitch(here: Place, on: boolean): Promise
   if (on || !accountPin.accountPinSet) return tellOutcome(here, await devices.setDeviceApproval(on), done);
   const switched = await showPinSheet(here, "Your Velmura PIN", {
     message: "To let new devices join without approval, type your Velmura PIN.",
-    onSubmit: (pin) => showBusy(here, devices.setDeviceApproval(false, { pin })),
+    acts: true,
+    onSubmit: (pin) => devices.setDeviceApproval(false, { pin }),
   });
   if (switched) tellOutcome(here, undefined, done);
 }

@@ -5,7 +5,6 @@ import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { webWhen } from "#ui/language/time-labels.ts";
-import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
@@ -33,7 +32,8 @@ export function WebsiteSignIn({ site }: { site: string }) {
     if (!accountPin.accountPinSet) return showVelmuraSnack(here, pinNeeded, { kind: "error" });
     const isOn = await showPinSheet(here, "Your Velmura PIN", {
       message: ["To turn on sign-in for {0}, type your Velmura PIN.", site],
-      onSubmit: (pin) => showBusy(here, website.turnOnWebSignIn(pin)),
+      acts: true,
+      onSubmit: (pin) => website.turnOnWebSignIn(pin),
     });
     if (isOn) tellOutcome(here, undefined, "Website sign-in is on. Your other devices have the key too.");
   }

@@ -1,4 +1,4 @@
-import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { appPin } from "../pin/app-pin.ts";
@@ -43,10 +43,9 @@ export async function runNotMeFlow(here: Place, deviceId: string, label: string)
 
   const blocked = await showPinSheet(here, "Enter it again", {
     message: "Once more, to be sure.",
+    acts: true,
     onSubmit: async (pin) =>
-      pin === newPin
-        ? showBusy(here, accountPin.notMe(deviceId, oldPin, newPin))
-        : "The two didn’t match. Try again.",
+      pin === newPin ? accountPin.notMe(deviceId, oldPin, newPin) : "The two didn’t match. Try again.",
   });
   if (!blocked) return;
   tellOutcome(here, undefined, [

@@ -1,4 +1,3 @@
-import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
@@ -22,6 +21,7 @@ export async function askToCancelLost(here: Place, message: string): Promise<boo
   }
   return showPinSheet(here, "Your Velmura PIN", {
     message,
-    onSubmit: (pin) => showBusy(here, lost.cancelLostReport({ pin })),
+    acts: true,
+    onSubmit: (pin) => lost.cancelLostReport({ pin }),
   });
 }

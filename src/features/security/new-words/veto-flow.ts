@@ -1,4 +1,4 @@
-import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
@@ -15,7 +15,8 @@ export async function runRotationVetoFlow(here: Place): Promise<void> {
   if (!sure || here.gone) return;
   const stopped = await showPinSheet(here, "Your Velmura PIN", {
     message: "To stop the move, type your Velmura PIN.",
-    onSubmit: (pin) => showBusy(here, here.app.newWords.vetoRotation(pin)),
+    acts: true,
+    onSubmit: (pin) => here.app.newWords.vetoRotation(pin),
   });
   if (stopped && !here.gone)
     showVelmuraSnack(here, "The move is stopped. Your 12 words stay as they are.", { kind: "success" });

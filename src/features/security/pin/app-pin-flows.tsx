@@ -1,4 +1,3 @@
-import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { confirmOwner, provePinOwner } from "../owner/confirm-owner.tsx";
@@ -22,10 +21,9 @@ export async function runSetPinFlow(here: Place, { replacing = false } = {}): Pr
   if (!chosen || here.gone) return false;
   const saved = await showPinSheet(here, "Enter it again", {
     message: "Once more, to be sure.",
+    acts: true,
     onSubmit: async (pin) =>
-      pin === first
-        ? (await showBusy(here, accountPin.setVelmuraPin(pin)))?.text
-        : "The two didn’t match. Try again.",
+      pin === first ? (await accountPin.setVelmuraPin(pin))?.text : "The two didn’t match. Try again.",
   });
   if (!saved || here.gone) return false;
   showVelmuraSnack(here, savedNotice(accountPin), { kind: "success" });

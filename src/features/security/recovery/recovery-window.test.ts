@@ -98,7 +98,7 @@ test("only the finger that was enrolled opens the lock or lets the words out, an
   await page.getByTestId("home-screen").waitFor();
 });
 
-test("taking out the piece of an older set lets the others give the words", async () => {
+test("the piece of an older set doesn't keep the others from giving the words", async () => {
   const { page } = await atHome();
   const words = await inWindow(page, async ({ accounts, onboarding }) => {
     const phrase = onboarding.recoveryPhrase.join(" ");
@@ -109,12 +109,15 @@ test("taking out the piece of an older set lets the others give the words", asyn
   await page.getByRole("button", { name: "Restore my account" }).click();
   await button(page, "Trusted contacts").click();
   const [[outdated], [, ...others]] = [sharesOf(words, 3, 2), sharesOf(words, 3, 2)];
-  for (const piece of [outdated, ...others] as RecoveryShare[]) {
-    await page.getByRole("textbox", { name: "Recovery piece" }).fill(encodeShare(piece));
+  const add = async (piece: RecoveryShare | undefined) => {
+    await page.getByRole("textbox", { name: "Recovery piece" }).fill(piece ? encodeShare(piece) : "");
     await button(page, "Add this piece").click();
-    await page.getByText(`Piece ${piece.i} of 3`).waitFor();
+  };
+  for (const piece of [outdated, others[0]]) {
+    await add(piece);
+    await page.getByText(`Piece ${piece?.i} of 3`).waitFor();
   }
   await page.getByText("These pieces do not add up to a key.").waitFor();
-  await button(page, "Remove piece 1").click();
+  await add(others[1]);
   await page.getByText("12 of 12 words").waitFor();
 });

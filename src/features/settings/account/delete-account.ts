@@ -44,6 +44,7 @@ async function deleteEverywhere(here: Place): Promise<void> {
   }
   await showPinSheet(here, "Your Velmura PIN", {
     message: "To delete the account, type your Velmura PIN.",
-    onSubmit: (pin) => showBusy(here, tryToDelete({ pin })),
+    acts: true,
+    onSubmit: (pin) => tryToDelete({ pin }),
   });
 }

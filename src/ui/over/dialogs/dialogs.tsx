@@ -98,10 +98,7 @@ export async function velmuraNotice(
   });
 }
 
-/**
- * Shows a busy dialog that can't be dismissed, until the work has succeeded or failed. Also for what a sheet does with a PIN: whoever
- * closed the sheet meanwhile would never learn what came of it.
- */
+/** Shows a busy dialog that can't be dismissed, until the work has succeeded or failed. */
 export async function showBusy<T>({ app, layer }: Place, work: Promise<T>): Promise<T> {
   const { id } = app.pages.open(Busy, {}, { layer, over: true, holds: true });
   try {
