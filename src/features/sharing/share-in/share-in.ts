@@ -108,11 +108,10 @@ export class ShareIn extends Family {
     const items = this.#queue;
     if (items.length === 0 || targets.length === 0 || this.#sending)
       return { sent: 0, failed: 0, note: undefined };
-    const delivery = new ShareInDelivery(this.app, plan(items), onNudge);
+    const delivery = new ShareInDelivery(this.app, targets, onNudge, (ids) => this.#remove(ids));
     this.#sending = true;
     try {
-      for (const target of targets) await delivery.sendTo(target);
-      await this.#remove([...delivery.settled]);
+      for (const batch of plan(items)) await delivery.send(batch);
       this.closeShareIn(items.map(({ id }) => id));
     } finally {
       this.#sending = false;
