@@ -81,6 +81,11 @@ test("a picture that can't be sent changes nothing, and says so", async () => {
   a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });
   expect(await set(a, b, 20)).toBe(notSent);
   await a.clock.settle();
+  // As it is stored after a move of the data folder.
+  const { chatPictures } = a.app.rows;
+  const [[chat, picture] = expect.fail()] = chatPictures.all;
+  chatPictures.set(chat, { ...picture, path: picture.path.replace(/^.*(?=\/velmura)/, "/elsewhere") });
+  await a.app.rows.saved();
   a.disk.fill();
   const isFull = "The disk is full. Make some room and try again.";
   expect([await set(a, b, 30), await set(a, b)]).toEqual([isFull, isFull]);

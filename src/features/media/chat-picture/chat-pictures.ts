@@ -12,6 +12,7 @@ import { madeAt } from "#records/last-change.ts";
 import { type AwaitedPicture, beatenBy, type ChatPicture } from "#records/media/chat-picture.ts";
 import type { Json } from "#records/message.ts";
 import { shownName } from "#records/shown-name.ts";
+import { resolveMedia } from "#storage/moved-paths.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { isPassing } from "../receiving/fetch-blob.ts";
@@ -203,9 +204,9 @@ export class ChatPictures extends Family implements Retriable {
     await rows.saved();
     const folder = storage.dirFor("profile");
     for (const { name } of await program.platform.files.list(folder)) {
-      const isOld =
-        name.startsWith(prefixOf(chat)) && `${folder}/${name}` !== rows.chatPictures.get(chat)?.path;
-      if (isOld) await storage.deleteSealed(`${folder}/${name}`);
+      const used = resolveMedia(rows.chatPictures.get(chat)?.path ?? "", storage);
+      if (name.startsWith(prefixOf(chat)) && `${folder}/${name}` !== used)
+        await storage.deleteSealed(`${folder}/${name}`);
     }
   }
 }

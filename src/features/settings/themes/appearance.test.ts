@@ -84,6 +84,10 @@ test("a picture stays when what was to replace it can't be stored", async () => 
   const [phone] = await phones(1);
   const { appearance } = phone.app;
   await appearance.setChatPicture(photo("the sea"));
+  // As it is stored after a move of the data folder.
+  const { key = "", path = "" } = appearance.chatSkin.image ?? {};
+  const image = { key, path: path.replace(/^.*(?=\/velmura)/, "/elsewhere") };
+  await appearance.setChatSkin(withChoices(appearance.chatSkin, { image }));
   phone.disk.fill();
   await expect(appearance.setChatPicture(photo("a hill"))).rejects.toMatchObject({ code: "full" });
   await expect(appearance.resetToDefault()).rejects.toMatchObject({ code: "full" });

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { StoredChoice } from "#core/settings/stored-choice.ts";
+import { resolveMedia } from "#storage/moved-paths.ts";
 import {
   type ChatSkin,
   decodeChatSkin,
@@ -119,7 +120,9 @@ export class Appearance extends Family {
     const files = await program.platform.files.list(storage.dirFor("profile")).catch(() => []);
     for (const { name } of files.filter(({ name }) => name.startsWith(picturePrefix))) {
       const path = storage.sealedBlobPath("profile", name);
-      const used = [this.#chats.shown, this.#chats.stored].some(({ image }) => image?.path === path);
+      const used = [this.#chats.shown, this.#chats.stored].some(
+        ({ image }) => image && resolveMedia(image.path, storage) === path,
+      );
       if (!used) await storage.deleteSealed(path);
     }
   }

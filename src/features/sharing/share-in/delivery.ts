@@ -14,58 +14,62 @@ interface Outcome {
   readonly takenBack?: readonly SharedItem[];
 }
 
-/** Sends the shared items to one chat after the other, and keeps count. What fails doesn't stop the rest. */
+/**
+ * Sends one item or album after the other to all chats, and keeps count. What fails doesn't stop the rest. What has reached a chat,
+ * or never can, is removed before the next one goes: the window may close at any time, and would offer it again.
+ */
 export class ShareInDelivery {
   sent = 0;
   failed = 0;
   note: string | undefined;
-  /** The ids of the items that have reached a chat, or never can. */
-  readonly settled = new Set<string>();
-  /** Told the ids of such items as soon as the chat at hand has had them. */
-  done: ((ids: readonly string[]) => Promise<unknown>) | undefined;
+  readonly #settled = new Set<string>();
   /** The user is asked once about each item or album, however many chats it goes to. */
   readonly #answers = new Map<object, Promise<boolean>>();
 
   constructor(
     private readonly app: AppState,
-    private readonly plans: readonly ShareInBatchPlan[],
+    private readonly targets: readonly Conversation[],
     private readonly ask: Attendant["onNudge"],
+    private readonly remove: (ids: readonly string[]) => Promise<void>,
   ) {}
 
-  async sendTo(target: Conversation): Promise<void> {
-    const { blocks, contacts, program } = this.app;
-    if (blocks.isBlocked(target.contact.accountId)) {
-      this.failed += this.plans.flatMap(({ album, singles }) => [...album, ...singles]).length;
-      this.note ??= program.lang.tx("You blocked {0}.", contacts.contactDisplay(target.contact));
-      return;
-    }
-    for (const { album, caption, singles } of this.plans) {
-      if (album.length > 0) await this.#count(target, album, () => this.#sendAlbum(target, album, caption));
-      for (const item of singles) {
-        const send = async () => ({ sent: (await this.#sendSingle(target, item, caption)) ? [item] : [] });
-        if (!item.file && !item.text?.trim()) this.settled.add(item.id);
-        else await this.#count(target, [item], send);
-      }
-    }
+  async send({ album, caption, singles }: ShareInBatchPlan): Promise<void> {
+    if (album.length > 0) await this.#toAll(album, (target) => this.#sendAlbum(target, album, caption));
+    for (const item of singles)
+      if (!item.file && !item.text?.trim()) await this.remove([item.id]);
+      else
+        await this.#toAll([item], async (target) => ({
+          sent: (await this.#sendSingle(target, item, caption)) ? [item] : [],
+        }));
+  }
+
+  async #toAll(
+    items: readonly SharedItem[],
+    send: (target: Conversation) => Promise<Outcome>,
+  ): Promise<void> {
+    for (const target of this.targets) await this.#count(target, items, send);
+    await this.remove(items.flatMap(({ id }) => (this.#settled.has(id) ? id : [])));
   }
 
   async #count(
     target: Conversation,
     items: readonly SharedItem[],
-    send: () => Promise<Outcome>,
+    send: (target: Conversation) => Promise<Outcome>,
   ): Promise<void> {
+    const { blocks, contacts, conversations, log, program } = this.app;
     let outcome: Outcome = { sent: [] };
     try {
+      if (blocks.isBlocked(target.contact.accountId))
+        this.note ??= program.lang.tx("You blocked {0}.", contacts.contactDisplay(target.contact));
       // The chat may have been deleted, or closed by the lock, since the user picked it.
-      if (this.app.conversations.has(target)) outcome = await send();
+      else if (conversations.has(target)) outcome = await send(target);
     } catch (error) {
-      logError(this.app.log, "share_in_send_fail", error);
+      logError(log, "share_in_send_fail", error);
     }
     const { sent, takenBack = [] } = outcome;
-    for (const { id } of [...sent, ...takenBack]) this.settled.add(id);
+    for (const { id } of [...sent, ...takenBack]) this.#settled.add(id);
     this.sent += sent.length;
     this.failed += items.length - sent.length - takenBack.length;
-    await this.done?.(items.map(({ id }) => id).filter((id) => this.settled.has(id)));
   }
 
   async #sendAlbum(target: Conversation, album: readonly SharedItem[], caption: string): Promise<Outcome> {
@@ -116,7 +120,7 @@ export class ShareInDelivery {
         ? media.limits.refusalOf(item.size, labelOf(item.name))
         : "The shared copy is gone — share it again.",
     );
-    if (!isThere || way === undefined) this.settled.add(item.id);
+    if (!isThere || way === undefined) this.#settled.add(item.id);
     return false;
   }
 

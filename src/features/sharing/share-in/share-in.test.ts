@@ -134,6 +134,18 @@ test("a closed share comes back after a pause, the lock takes none and offers no
   expect([namesAt(a), await listed(a, "shared")]).toEqual([[], []]);
 });
 
+test("what has gone isn't offered again when Velmura ends before the rest has", async () => {
+  const { a, atA } = await pair();
+  const { shareIn, waiting } = a.app.sharing;
+  await waiting.keep([{ text: "one" }, file("two.pdf", "application/pdf", noise(10)), { text: "three" }]);
+  void shareIn.sendShareInTo([atA]);
+  await a.app.until(() => atA.messages.some(({ mediaName }) => mediaName === "two.pdf"));
+  await a.kill();
+  await a.start();
+  await a.clock.settle();
+  expect(a.app.sharing.shareIn.pendingShares.map(({ text }) => text)).not.toContain("one");
+});
+
 test("a text that no relay would take is refused when it is dropped, and never called sent", async () => {
   const { a } = await pair();
   await takeText(new Place(a.app), "x".repeat(2_000_000));

@@ -108,16 +108,12 @@ export class ShareIn extends Family {
     const items = this.#queue;
     if (items.length === 0 || targets.length === 0 || this.#sending)
       return { sent: 0, failed: 0, note: undefined };
-    const delivery = new ShareInDelivery(this.app, plan(items), onNudge);
+    // On a full disk they are offered again, and the rest goes all the same.
+    const remove = (ids: readonly string[]) => this.app.aside("share_in_fail", this.#remove(ids));
+    const delivery = new ShareInDelivery(this.app, targets, onNudge, remove);
     this.#sending = true;
     try {
-      for (const target of targets) {
-        // Else an end in the middle would offer all of them again.
-        if (target === targets.at(-1))
-          delivery.done = (ids) => this.app.aside("share_in_fail", this.#remove(ids));
-        await delivery.sendTo(target);
-      }
-      await this.#remove([...delivery.settled]);
+      for (const batch of plan(items)) await delivery.send(batch);
       this.closeShareIn(items.map(({ id }) => id));
     } finally {
       this.#sending = false;
