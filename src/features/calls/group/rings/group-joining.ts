@@ -22,7 +22,8 @@ interface Moved {
 
 /** Joins the calls of groups: from a ring, from the chat, and when a call between two goes on in a group. */
 export class GroupJoining extends Family {
-  #isAnswering = false;
+  /** The group whose ring the user has answered last, until they are in its call. */
+  #answered: string | undefined;
   #moved: Moved | undefined;
   /** The call between two from which the user has hung up last. */
   #hungUp: string | undefined;
@@ -70,18 +71,18 @@ export class GroupJoining extends Family {
   /** The user has answered the group's ring. What prevents the call is told in the chat. */
   async joinAnsweredGroup(gid: string, { camera = true } = {}): Promise<void> {
     const { calls, log } = this.app;
-    if (this.#isAnswering) return log("gcall", "answer_join_dup");
-    this.#isAnswering = true;
+    if (this.#answered === gid) return log("gcall", "answer_join_dup");
+    this.#answered = gid;
     try {
       if (!(await this.#isUnlocked())) return;
       await this.#untilJoined();
-      if (calls.group.gid === gid) return log("gcall", "answer_join_raced");
+      if (this.#answered !== gid || calls.group.gid === gid) return log("gcall", "answer_join_raced");
       const refusal = await this.joinOrExplain(gid, { openCamera: camera });
       log("gcall", refusal ? "answer_join_fail" : "answer_join", { cam: camera });
       if (refusal) calls.group.noteForChat(refusal);
       else calls.groupSurface.request(gid);
     } finally {
-      this.#isAnswering = false;
+      if (this.#answered === gid) this.#answered = undefined;
     }
   }
 
