@@ -25,8 +25,8 @@ export class GroupJoining extends Family {
   /** The group whose ring the user has answered last, until they are in its call. */
   #answered: string | undefined;
   #moved: Moved | undefined;
-  /** The call between two from which the user has hung up last. */
-  #hungUp: string | undefined;
+  /** The call between two that has ended here last: the user has hung up, or has answered it on another device. */
+  #over: string | undefined;
   /** The group in which the other side goes on with it. */
   #leftBehind: string | undefined;
 
@@ -34,17 +34,17 @@ export class GroupJoining extends Family {
     super(app);
     engine.follow({
       moved: (peer, gid) => this.#onCallMoved(peer, gid),
-      phase: (phase, before, { callId }) => {
-        if (phase === "idle" && before === "active") this.#hungUp = callId;
+      phase: (phase, _, { callId }) => {
+        if (phase === "idle") this.#over = callId;
       },
       control: (_, said) => {
-        if (said.kind === "end" && said.callId === this.#hungUp) this.#leftBehind = said.gid;
+        if (said.kind === "end" && said.callId === this.#over) this.#leftBehind = said.gid;
       },
     });
   }
 
-  /** The user has hung up while the peer was taking the call there, and isn't called back for that. Later calls there ring. */
-  takeHungUpOn(gid: string): boolean {
+  /** The peer takes a call there that is over here, and this device doesn't ring for that. Later calls there ring. */
+  takeLeftBehind(gid: string): boolean {
     const isLeft = this.#leftBehind === gid;
     if (isLeft) this.#leftBehind = undefined;
     return isLeft;
