@@ -136,6 +136,19 @@ test("who hangs up while somebody is being added isn't called again", async () =
   expect(b.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
 });
 
+test("the peer's other device doesn't ring when somebody is added to a call that was answered elsewhere", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  await befriendAll(a, b, c);
+  const tablet = await b.another();
+  tablet.screen.allowed = true;
+  await ring(a, b);
+  await pickUp(b);
+  const rung = tablet.screen.all.length;
+  await a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await untilHeard(a);
+  expect([heardBy(a, b), tablet.screen.all.length]).toEqual([["1", "0"], rung]);
+});
+
 test("only one call has the microphone, whichever came first", async () => {
   const [a, b, c] = await talking();
   const gid = await makeGroup(c, [a, b]);

@@ -2,9 +2,11 @@ import { expect, onTestFinished, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import type { Display, Front, Speaker } from "#platform/platform.ts";
 import { callOf, pickUp, ring, untilConnected } from "#test/calls/calls.ts";
+import { groupEngineOf, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { Desktop } from "#test/desktop.ts";
 import { chatOf, friends } from "#test/friends.ts";
+import { makeGroup } from "#test/groups.ts";
 import type { Phone } from "#test/phone.ts";
 
 const [ringtone, ringback] = ["audio/ringtone.wav", "audio/ringback.wav"];
@@ -405,6 +407,22 @@ test("an answer that waited for the computer's lock in vain doesn't take the nex
   await ring(a, b);
   await lockComputer(false);
   expect([phases(b), b.rtc.tracks, b.app.calls.answering.answering]).toEqual([["incoming"], [], false]);
+});
+
+test("an answer that waits for the computer's lock gives way to the one for the next group's call", async () => {
+  const { a, b, lockComputer } = await atOneDesk();
+  const [first, second] = [await makeGroup(a, [b]), await makeGroup(a, [b], "Bakers")];
+  await b.app.settings.set("answerCallsWithoutUnlock", false);
+  await lockComputer(true);
+  for (const gid of [first, second]) {
+    await groupEngineOf(a).leave();
+    await groupEngineOf(a).start(gid);
+    await a.clock.settle();
+    await choose(b, "answer");
+  }
+  await lockComputer(false);
+  await untilHeard(a);
+  expect(groupEngineOf(b).gid).toBe(second);
 });
 
 test("the catching up after a join waits for a ringing call, but not for long", async () => {

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
+import { StoredChoice } from "#core/settings/stored-choice.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, mediaKinds } from "#records/message.ts";
@@ -17,12 +18,18 @@ const pageSize = 80;
 
 /** Brings messages back from the history, in the order that the user has chosen. */
 export class ChatHistory extends Family {
-  messageOrder: MessageOrder = "sent";
+  readonly #order = new StoredChoice<MessageOrder>(this.app, "sent", (order) =>
+    this.app.secureStore.messageOrder.save(order),
+  );
   /** By the ids of the chats. */
   readonly #paging = new SerialByName();
 
+  get messageOrder(): MessageOrder {
+    return this.#order.shown;
+  }
+
   override async load(): Promise<void> {
-    this.messageOrder = await this.app.secureStore.messageOrder.read();
+    this.#order.loaded(await this.app.secureStore.messageOrder.read());
   }
 
   /** Nobody waits for the chats that they don't look at. */
@@ -36,18 +43,26 @@ export class ChatHistory extends Family {
 
   async setMessageOrder(order: MessageOrder): Promise<void> {
     if (order === this.messageOrder) return;
-    const { conversations, log, secureStore } = this.app;
-    await secureStore.messageOrder.save(order);
-    this.messageOrder = order;
-    for (const conversation of conversations.all) {
+    const { conversations, log } = this.app;
+    const stored = this.#order.choose(order);
+    this.#reorder();
+    try {
+      await stored;
+    } finally {
+      if (order !== this.messageOrder) this.#reorder();
+    }
+    log("ui", "message_order", { o: order });
+    const n = await this.#topUp(conversations.all.filter(({ historyComplete }) => !historyComplete));
+    if (n > 0) log("perf", "order_topup", { n });
+  }
+
+  #reorder(): void {
+    for (const conversation of this.app.conversations.all) {
       conversation.pagedTo = undefined;
       this.#sort(conversation);
       this.app.changed(conversation);
     }
     this.app.changed();
-    log("ui", "message_order", { o: order });
-    const n = await this.#topUp(conversations.all.filter(({ historyComplete }) => !historyComplete));
-    if (n > 0) log("perf", "order_topup", { n });
   }
 
   /** In another order, other messages belong among the latest. */

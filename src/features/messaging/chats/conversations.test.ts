@@ -43,6 +43,9 @@ test("in another order the latest messages are others", async () => {
   expect(phone.log.join("\n")).toContain('order_topup  {"n":20}');
   await chatHistory.loadOlderMessages(chat);
   expect(textsOf(chat)).toEqual(texts(100).reverse());
+  // The last choice counts.
+  await Promise.all([chatHistory.setMessageOrder("sent"), chatHistory.setMessageOrder("received")]);
+  expect(textsOf(chat)).toEqual(texts(100).reverse());
   await phone.restart();
   expect(phone.app.chatHistory.messageOrder).toBe("received");
 });

@@ -70,3 +70,16 @@ test("people come with the :Handles by which the user knows them, and take over 
   expect([shown(ann), shown(bea)]).toEqual([":Harbour", ":Bea"]);
   expect(other.conversations.all.filter(({ contact }) => contact.nickname === "Bea")).toHaveLength(2);
 });
+
+test("a lock in the middle holds an import up, and leaves nobody out", async () => {
+  const [{ app, clock }] = await phones(1, { registered: true });
+  await app.appLock.setAppPin("830571");
+  await app.appLock.setAppLockEnabled(true);
+  const people = [ann, bea, cy, dan].map((acct) => ({ name: "", handle: "", acct }));
+  const importing = app.contactsFile.importContactsFromText(encodeContacts(people, 0));
+  await app.until(() => app.contacts.hasContact(bea));
+  await app.appLock.lockNow();
+  await clock.settle();
+  await app.appLock.unlock();
+  expect(await importing).toEqual({ added: 4, skipped: 0 });
+});

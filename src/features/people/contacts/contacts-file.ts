@@ -59,10 +59,12 @@ export class ContactsFile extends Family {
     const { blocks, contacts, handles, relayAccountId, storeBoot } = this.app;
     const id = acct.toLowerCase();
     // Behind the lock no chat is listed, so everybody would look new.
-    if (!storeBoot.isOpen || !isValidAccountId(id) || id === relayAccountId) return "skipped";
+    await storeBoot.whenOpen();
+    if (!isValidAccountId(id) || id === relayAccountId) return "skipped";
     if (contacts.hasContact(id) || contacts.isOfficial(id) || blocks.isBlocked(id)) return "skipped";
     // A chat that has only a name yet may be somebody else's.
     const problem = await contacts.addContact(chosenName(name, id), handle, id, { byUser: false });
+    if (problem === notSaved && !storeBoot.isOpen) return this.#add({ name, handle, acct });
     if (problem === diskIsFull || problem === notSaved) return problem;
     if (problem !== undefined) return "skipped";
     if (validateHandle(handle) === undefined) handles.learnHandle(id, handle);

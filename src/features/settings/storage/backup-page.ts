@@ -5,7 +5,7 @@ import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
-import type { Place } from "#ui/over/place.ts";
+import { Place } from "#ui/over/place.ts";
 import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 
 /** Room for some 100,000 people. A film that was picked by mistake isn't read into memory. */
@@ -89,6 +89,8 @@ function textOf(file: ChosenFile): Promise<string | undefined> {
     .catch(() => undefined);
 }
 
+/** Also to somebody who has left the page meanwhile, since many contacts take their time. */
 function say(here: Place, words: Words, kind: SnackKind): void {
-  if (!here.gone) showVelmuraSnack(here, words, { kind });
+  const place = here.gone ? new Place(here.app) : here;
+  if (!place.gone) showVelmuraSnack(place, words, { kind });
 }

@@ -22,10 +22,11 @@ interface Moved {
 
 /** Joins the calls of groups: from a ring, from the chat, and when a call between two goes on in a group. */
 export class GroupJoining extends Family {
-  #isAnswering = false;
+  /** The group whose ring the user has answered last, until they are in its call. */
+  #answered: string | undefined;
   #moved: Moved | undefined;
-  /** The call between two from which the user has hung up last. */
-  #hungUp: string | undefined;
+  /** The call between two that has ended here last: the user has hung up, or has answered it on another device. */
+  #over: string | undefined;
   /** The group in which the other side goes on with it. */
   #leftBehind: string | undefined;
 
@@ -33,17 +34,17 @@ export class GroupJoining extends Family {
     super(app);
     engine.follow({
       moved: (peer, gid) => this.#onCallMoved(peer, gid),
-      phase: (phase, before, { callId }) => {
-        if (phase === "idle" && before === "active") this.#hungUp = callId;
+      phase: (phase, _, { callId }) => {
+        if (phase === "idle") this.#over = callId;
       },
       control: (_, said) => {
-        if (said.kind === "end" && said.callId === this.#hungUp) this.#leftBehind = said.gid;
+        if (said.kind === "end" && said.callId === this.#over) this.#leftBehind = said.gid;
       },
     });
   }
 
-  /** The user has hung up while the peer was taking the call there, and isn't called back for that. Later calls there ring. */
-  takeHungUpOn(gid: string): boolean {
+  /** The peer takes a call there that is over here, and this device doesn't ring for that. Later calls there ring. */
+  takeLeftBehind(gid: string): boolean {
     const isLeft = this.#leftBehind === gid;
     if (isLeft) this.#leftBehind = undefined;
     return isLeft;
@@ -70,18 +71,18 @@ export class GroupJoining extends Family {
   /** The user has answered the group's ring. What prevents the call is told in the chat. */
   async joinAnsweredGroup(gid: string, { camera = true } = {}): Promise<void> {
     const { calls, log } = this.app;
-    if (this.#isAnswering) return log("gcall", "answer_join_dup");
-    this.#isAnswering = true;
+    if (this.#answered === gid) return log("gcall", "answer_join_dup");
+    this.#answered = gid;
     try {
       if (!(await this.#isUnlocked())) return;
       await this.#untilJoined();
-      if (calls.group.gid === gid) return log("gcall", "answer_join_raced");
+      if (this.#answered !== gid || calls.group.gid === gid) return log("gcall", "answer_join_raced");
       const refusal = await this.joinOrExplain(gid, { openCamera: camera });
       log("gcall", refusal ? "answer_join_fail" : "answer_join", { cam: camera });
       if (refusal) calls.group.noteForChat(refusal);
       else calls.groupSurface.request(gid);
     } finally {
-      this.#isAnswering = false;
+      if (this.#answered === gid) this.#answered = undefined;
     }
   }
 

@@ -178,7 +178,7 @@ export class GroupRing extends Family {
     // Anybody can make a group with the user in it, and name it after their mother. One for a call alone is in no list, so nothing could
     // be blocked there either; but whoever has a chat here may ask the user into it.
     const isFromPeer = isUnlisted(group) && conversations.byAccount(from) !== undefined;
-    const isLeft = !isAgain && calls.joining.takeHungUpOn(gid);
+    const isLeft = !isAgain && calls.joining.takeLeftBehind(gid);
     if (isLeft || (!isFromPeer && !groups.isWelcome(group))) {
       calls.connection.ringDone(callCid(cid));
       return;
