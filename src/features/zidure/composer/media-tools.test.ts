@@ -33,13 +33,12 @@ async function chooser(...files: ChosenFile[]) {
   };
 }
 
-test("a picture that only calls itself a GIF is refused, and the words stay", async () => {
-  const { draft, take } = await chooser(file("moving.gif", png(4, 3)));
-  expect([await take(addGif), draft.media.pictures, draft.text]).toEqual([
-    "That file is not a GIF.",
-    [],
-    "Words",
-  ]);
+test.each([
+  ["only calls itself one", png(4, 3), {}, "That file is not a GIF."],
+  ["is far too large", sample("blink.gif"), { size: 1e8 }, "Could not open that GIF."],
+])("a GIF that %s is refused, and the words stay", async (_, bytes, more, said) => {
+  const { draft, take } = await chooser({ ...file("moving.gif", bytes), ...more });
+  expect([await take(addGif), draft.media.pictures, draft.text]).toEqual([said, [], "Words"]);
 });
 
 test("of a large choice, all pictures that can be read are taken, and a video that can't be opened leaves no copy", async () => {

@@ -97,7 +97,8 @@ async function fromChats(here: Place, { media }: PostDraft, only: Wish["mediaOnl
 
 async function chosenGif({ app }: Place): Promise<Uint8Array | undefined> {
   const [file] = await app.program.platform.desk.chooseFiles({ kinds: [".gif"] });
-  return file && file.size <= largestPicture ? file.read() : undefined;
+  if (file && file.size > largestPicture) throw new Error("it is too large for a picture");
+  return file?.read();
 }
 
 async function gifFromChats(here: Place): Promise<Uint8Array | undefined> {
