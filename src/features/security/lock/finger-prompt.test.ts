@@ -60,6 +60,8 @@ test("only the user's own finger opens the lock, and the reader is free again wh
   await ownerQuestion(page).getByRole("button", { name: "Face ID / fingerprint" }).click();
   await asked.getByRole("heading", { name: "Change your Velmura PIN" }).waitFor();
   await asked.getByRole("button", { name: "Cancel" }).click();
+  // Else "Escape" may still be for the question.
+  await gone(asked);
   await page.keyboard.press("Escape");
   await settingsRow(page, "Security").click();
 
