@@ -43,7 +43,8 @@ export function PollBody({ conversation, message }: BubbleProps) {
             className={styles.choice}
             aria-pressed={index === mine}
             // The second click of a double click would take the vote back.
-            onClick={({ detail }) => detail < 2 && attempt(here, () => vote(index))}
+            data-once
+            onClick={() => attempt(here, () => vote(index))}
           >
             <Icon name={index === mine ? "checkCircle" : "radioButtonUnchecked"} size={16} />
             <Text verbatim dir="auto">
