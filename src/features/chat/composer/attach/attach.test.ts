@@ -462,7 +462,7 @@ test("what was just sent outlives a change of account", async () => {
   const road = attachFileFromDevice(gates);
   await asked();
   app.pages.stack.at(-1)?.close(plain());
-  await vi.waitUntil(() => app.media.handovers.isBusy);
+  await app.until(() => app.media.handovers.isBusy);
   await app.accounts.addAccountFromSignedIn();
   await road;
   await a.app.accounts.switchToAccount(app.slot);
