@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 
-type Counted = Pick<Message, "id" | "mine" | "deleted">;
+type Counted = Pick<Message, "id" | "mine" | "deleted" | "system">;
 
 /** Whether a message that goes is one of those that the chat's count of unread ones stands for: its newest. */
 function isCountedUnread(
@@ -10,7 +10,9 @@ function isCountedUnread(
   message: Counted,
 ): boolean {
   if (unread === 0 || message.mine) return false;
-  const received = messages.filter(({ id, mine, deleted }) => id === message.id || (!mine && !deleted));
+  const received = messages.filter(
+    ({ id, mine, deleted, system }) => id === message.id || !(mine || deleted || system),
+  );
   const place = received.findIndex(({ id }) => id === message.id);
   // One that isn't loaded is older than all that are.
   return place < 0 ? received.length < unread : received.length - place <= unread;
