@@ -108,17 +108,6 @@ export class Messages extends Family {
     await this.#noteKeptBack(conversation, message, wire);
   }
 
-  /** Takes an own message away on all of the user's devices, and from nobody else. */
-  async deleteOnOwnDevices(conversation: Conversation, message: Message): Promise<void> {
-    const { clock, controls, messageStore } = this.app;
-    const { id, wireId: target } = message;
-    await controls.queue(conversation, undefined, {
-      siblings: { op: "unsend", target },
-      keep: (items) => messageStore.deleteAndQueue(items, conversation.contact.id, id, clock.now()),
-    });
-    this.#takeOut(conversation, [message]);
-  }
-
   /** Takes a message away here only. It can be brought back until the next one is deleted, or a little longer. */
   async deleteForMe(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
     const committed = this.commitPendingDelete();

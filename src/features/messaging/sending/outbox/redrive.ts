@@ -265,7 +265,7 @@ export class Redrive extends Family {
     );
   }
 
-  /** Writes it anew. The old one goes only once the new one is kept. */
+  /** Writes it anew. The old one goes only once the new one is kept, and everywhere: a later try of it may still be on the relay. */
   async resendUndelivered(conversation: Conversation, message: Message): Promise<void> {
     const { log, messages, outgoing } = this.app;
     const { id, linkPreview, perms, replyToText, replyToWire, text } = message;
@@ -276,7 +276,7 @@ export class Redrive extends Family {
     try {
       const options = { linkPreview, perms, replyToText, replyToWire };
       if (!(await outgoing.sendMessage(conversation, text, options))) return;
-      await messages.deleteOnOwnDevices(conversation, message);
+      await messages.unsend(conversation, message);
       log("msg", "resend_undelivered", {});
     } finally {
       this.#renewed.delete(name);
