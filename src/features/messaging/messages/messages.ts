@@ -72,7 +72,7 @@ export class Messages extends Family {
         siblings: true,
         keep: (items) => messageStore.deleteAndQueue(items, conversation.contact.id, item.id, clock.now()),
       });
-      this.#takeOut(conversation, [item]);
+      this.app.conversations.takeAway(conversation, [item]);
       await this.app.media.files.erase(item);
     });
   }
@@ -112,7 +112,7 @@ export class Messages extends Family {
   async deleteForMe(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
     const committed = this.commitPendingDelete();
     const items = itemsOf(conversation, message, extent);
-    this.#takeOut(conversation, items);
+    this.app.conversations.takeAway(conversation, items);
     const timer = this.app.clock.after(undoLasts, () => this.commitPendingDelete());
     this.#pending = { conversation: conversation.contact.id, items, timer };
     this.#undecided++;
@@ -293,13 +293,6 @@ export class Messages extends Family {
   /** A message that hasn't left holds up its chat for as long as its deletion can be undone. */
   #wakeOutbox(items: readonly Message[]): void {
     if (items.some(({ mine }) => mine)) this.app.outbox.wake();
-  }
-
-  #takeOut(conversation: Conversation, items: readonly Message[]): void {
-    this.app.conversations.takeOut(conversation, ({ id }) => items.some((item) => item.id === id));
-    // A viewer may hold one that isn't loaded.
-    for (const { id } of items) conversation.removed.add(id);
-    this.app.changed(conversation);
   }
 
   #decide(): void {
