@@ -11,7 +11,7 @@ function countUnread({ messages, unread }: Conversation, going: readonly Message
   );
   const loaded = new Set(messages.map(({ id }) => id));
   // Those that aren't loaded are older than all that are.
-  const older = going.filter(({ id, mine }) => !mine && !loaded.has(id)).length;
+  const older = going.filter(({ id, mine, seenAt }) => !mine && !seenAt && !loaded.has(id)).length;
   return (
     received.slice(-unread).filter(({ id }) => ids.has(id)).length +
     Math.min(older, Math.max(0, unread - received.length))
