@@ -289,10 +289,11 @@ export class MessageStore {
   readonly forgetGoneFiles = this.#writes(forgetGoneFiles);
   readonly loadExpiredMessages = this.#reads(deletions.loadExpiredMessages);
 
-  purgeExpiredMessages(now: number): void {
+  purgeExpiredMessages(now: number): ReadonlyMap<string, number> {
     this.#hasErased = true;
-    this.#db.transaction(() => deletions.purgeExpiredMessages(this.#db, now));
+    const unread = this.#db.transaction(() => deletions.purgeExpiredMessages(this.#db, now));
     this.#copy.follow((copy) => deletions.purgeExpiredMessages(copy, now));
+    return unread;
   }
 
   readonly keepFrank = this.#tries("keep_frank", this.#writes(proofs.keepFrank), () => {});

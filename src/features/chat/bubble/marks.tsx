@@ -1,3 +1,4 @@
+import { longestQuote } from "#features/messaging/kinds/message-kinds.ts";
 import { coveredText } from "#features/safety/texts/shown-words.ts";
 import { isFocus } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -11,8 +12,6 @@ import { quotedMessage, replyQuoteSnippet } from "./quote/reply-quote.ts";
 import { ReplyQuoteThumb } from "./quote/reply-quote-thumb.tsx";
 
 const manyHops = 5;
-/** More characters than two lines can hold in any window. */
-const longestQuote = 1000;
 
 /** What stands above the content of a message: where it comes from, and what it answers. */
 export function Marks({ message, conversation, onJumpTo }: BubbleProps) {

@@ -113,14 +113,14 @@ test("what a full disk keeps from being deleted is shown again at once, with its
   await expect(conversations.clearChat(atA)).rejects.toThrow("full");
   expect([textsOf(atA), atA.unread]).toEqual([["one", "two", "three"], 3]);
   await expect(conversations.deleteMessages(atA, [one, two])).rejects.toThrow("full");
-  expect(textsOf(atA)).toEqual(["one", "two", "three"]);
+  expect([textsOf(atA), atA.unread]).toEqual([["one", "two", "three"], 3]);
   expect(messagePins.pinnedIn(atA).map(({ text }) => text)).toEqual(["one"]);
 
   a.disk.free();
   await conversations.deleteMessages(atA, [one, two]);
   await a.restart();
   const chat = chatOf(a, b);
-  expect([textsOf(chat), chat.unread]).toEqual([["three"], 3]);
+  expect([textsOf(chat), chat.unread]).toEqual([["three"], 1]);
 });
 
 test("whoever is added after a chat was deleted inherits neither its choices nor its texts for later", async () => {

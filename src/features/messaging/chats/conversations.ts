@@ -14,6 +14,7 @@ import { MediaAlbum } from "#records/media/media-album.ts";
 import { attachable, type Message } from "#records/message.ts";
 import { insertIndex } from "#records/message-clock.ts";
 import type { WithMessage } from "#storage/message-store.ts";
+import { lowerUnread } from "./unread-count.ts";
 
 interface Index {
   readonly byId: ReadonlyMap<string, Conversation>;
@@ -189,6 +190,18 @@ export class Conversations extends Family {
     return gone;
   }
 
+  /** The same for messages that the user deletes, loaded or not: nothing tells of them any more. */
+  takeAway(conversation: Conversation, messages: readonly Message[]): Message[] {
+    const ids = new Set(messages.map(({ id }) => id));
+    this.app.aside("unread_fail", lowerUnread(this.app, conversation, messages));
+    const loaded = this.takeOut(conversation, ({ id }) => ids.has(id));
+    // A viewer may hold one that isn't loaded.
+    for (const id of ids) conversation.removed.add(id);
+    for (const message of messages) this.app.notices.retractMsgNotif(conversation, message);
+    this.app.changed(conversation);
+    return loaded;
+  }
+
   /** Takes all messages away; the chat itself stays. What can't be deleted is shown again, with its pins. */
   async clearChat(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
@@ -228,16 +241,17 @@ export class Conversations extends Family {
   async deleteMessages(conversation: Conversation, messages: readonly Message[]): Promise<void> {
     const { clock, log, media, messageStore, outbox } = this.app;
     const chat = conversation.contact.id;
-    const ids = new Set(messages.map(({ id }) => id));
+    const ids = messages.map(({ id }) => id);
     // As after any deletion, the one before it can't be undone any more.
     this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
-    const loaded = this.takeOut(conversation, ({ id }) => ids.has(id));
-    for (const id of ids) conversation.removed.add(id);
-    this.app.changed(conversation);
+    const { unread } = conversation;
+    const loaded = this.takeAway(conversation, messages);
+    const unreadGone = unread - conversation.unread;
     try {
-      await messageStore.deleteMessage(chat, [...ids], clock.now());
+      await messageStore.deleteMessage(chat, ids, clock.now());
     } catch (error) {
       for (const id of ids) conversation.removed.delete(id);
+      conversation.unread += unreadGone;
       // Read anew, since what has changed meanwhile has reached only the history.
       const stored = await Promise.all(loaded.map(({ id }) => messageStore.messageRef(chat, `local:${id}`)));
       for (const message of stored) if (message) this.place(conversation, message);

@@ -134,11 +134,23 @@ export class Disappearing extends Family {
       if (expired.length === 0) return;
       await media.files.eraseAll(unfetched);
       for (const { mediaPath } of expired) await storage.deleteSealed(mediaPath ?? undefined);
-      await messageStore.purgeExpiredMessages(now);
+      await this.#lowerUnread(await messageStore.purgeExpiredMessages(now));
       await media.files.deleteGone();
       this.app.log("msg", "disappear_purge", { n: expired.length });
     } finally {
       this.#pruneExpiredInMemory(now);
+    }
+  }
+
+  /** Or a chat would count messages that nobody can read any more. */
+  async #lowerUnread(gone: ReadonlyMap<string, number>): Promise<void> {
+    const { conversations, messageStore } = this.app;
+    for (const [id, count] of gone) {
+      const conversation = conversations.byId(id);
+      if (!conversation || count === 0) continue;
+      conversation.unread = Math.max(0, conversation.unread - count);
+      this.app.changed(conversation);
+      await messageStore.setUnread(id, conversation.unread);
     }
   }
 

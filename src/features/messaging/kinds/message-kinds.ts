@@ -36,10 +36,14 @@ export function preview(message: Message): string {
   return message.viewOnce ? "View once" : kindOf(message).preview(message);
 }
 
-/** What a reply carries of it. */
+/** More characters than the two lines of a quote can hold in any window. */
+export const longestQuote = 1000;
+
+/** What a reply carries of it. All of a long text would leave no room for the answer. */
 export function quoteOf(message: Message): string {
   if (message.deleted) return "message";
-  return message.viewOnce ? "View once message" : kindOf(message).quote(message);
+  const quote = message.viewOnce ? "View once message" : kindOf(message).quote(message);
+  return quote.slice(0, longestQuote).replace(/[\ud800-\udbff]$/, "");
 }
 
 /** True when the preview is the application's word, which is translated, and not the author's. */

@@ -72,7 +72,7 @@ export class Messages extends Family {
         siblings: true,
         keep: (items) => messageStore.deleteAndQueue(items, conversation.contact.id, item.id, clock.now()),
       });
-      this.#takeOut(conversation, [item]);
+      this.app.conversations.takeAway(conversation, [item]);
       await this.app.media.files.erase(item);
     });
   }
@@ -108,22 +108,11 @@ export class Messages extends Family {
     await this.#noteKeptBack(conversation, message, wire);
   }
 
-  /** Takes an own message away on all of the user's devices, and from nobody else. */
-  async deleteOnOwnDevices(conversation: Conversation, message: Message): Promise<void> {
-    const { clock, controls, messageStore } = this.app;
-    const { id, wireId: target } = message;
-    await controls.queue(conversation, undefined, {
-      siblings: { op: "unsend", target },
-      keep: (items) => messageStore.deleteAndQueue(items, conversation.contact.id, id, clock.now()),
-    });
-    this.#takeOut(conversation, [message]);
-  }
-
   /** Takes a message away here only. It can be brought back until the next one is deleted, or a little longer. */
   async deleteForMe(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
     const committed = this.commitPendingDelete();
     const items = itemsOf(conversation, message, extent);
-    this.#takeOut(conversation, items);
+    this.app.conversations.takeAway(conversation, items);
     const timer = this.app.clock.after(undoLasts, () => this.commitPendingDelete());
     this.#pending = { conversation: conversation.contact.id, items, timer };
     this.#undecided++;
@@ -304,13 +293,6 @@ export class Messages extends Family {
   /** A message that hasn't left holds up its chat for as long as its deletion can be undone. */
   #wakeOutbox(items: readonly Message[]): void {
     if (items.some(({ mine }) => mine)) this.app.outbox.wake();
-  }
-
-  #takeOut(conversation: Conversation, items: readonly Message[]): void {
-    this.app.conversations.takeOut(conversation, ({ id }) => items.some((item) => item.id === id));
-    // A viewer may hold one that isn't loaded.
-    for (const { id } of items) conversation.removed.add(id);
-    this.app.changed(conversation);
   }
 
   #decide(): void {

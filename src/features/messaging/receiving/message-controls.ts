@@ -7,7 +7,7 @@ import { castVote } from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Change, noteChange } from "#records/last-change.ts";
 import { byUser, changeable, isBy, type MediaKind, type Message, putReaction } from "#records/message.ts";
-import { retractUnread } from "../chats/unread-count.ts";
+import { lowerUnread } from "../chats/unread-count.ts";
 import { isWritten } from "../kinds/message-kinds.ts";
 import { linkCard, maybe, position, time, upTo, wireId } from "../kinds/wire-fields.ts";
 import {
@@ -278,9 +278,10 @@ async function takeBack(
   message: Message,
   { conversation, fields }: ChatControl<{ mode?: string | undefined }>,
 ): Promise<void> {
-  const { clock, conversations, media, messageStore } = app;
+  const { clock, conversations, media, messageStore, notices } = app;
   const chat = conversation.contact.id;
-  await retractUnread(app, conversation, message);
+  notices.retractMsgNotif(conversation, message);
+  await lowerUnread(app, conversation, [message]);
   const leavesMark = fields.mode === "stone";
   if (leavesMark) Object.assign(message, { deleted: true, text: "", reaction: undefined });
   else {

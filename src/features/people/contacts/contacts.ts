@@ -301,8 +301,8 @@ export class Contacts extends Family {
     if (stranded.length === 0) return;
     for (const message of stranded) {
       // The old one goes only once the new one is kept.
-      const { linkPreview, perms, replyToText, replyToWire, text, viewOnce } = message;
-      const options = { linkPreview, perms, replyToText, replyToWire, viewOnce };
+      const { forwardHops: fwdHops, linkPreview, perms, replyToText, replyToWire, text, viewOnce } = message;
+      const options = { fwdHops, linkPreview, perms, replyToText, replyToWire, viewOnce };
       await this.app.outgoing.sendMessage(conversation, text, options);
       this.app.conversations.takeOut(conversation, (one) => one === message);
       this.app.changed(conversation);

@@ -21,7 +21,7 @@ test("a deleted message is still known, so that a repeat doesn't bring it back",
   expect(store.loadConversations(false)).toMatchObject([{ contact: { id: "c1" }, messages: [] }]);
 });
 
-test("messages whose time is up go, with their files named before", async () => {
+test("messages whose time is up go, with their files named before, and don't count as unread", async () => {
   const { store } = await history();
   const messages = [0, 99, 100, 101].map((expiresAt) =>
     heard(`${expiresAt}`, 1, { expiresAt, mediaPath: "p" }),
@@ -29,7 +29,8 @@ test("messages whose time is up go, with their files named before", async () => 
   store.seedAll([{ ...chat(person("c1")), messages }]);
   const named = ["99", "100"].map((id) => ({ conversation: "c1", id, mediaPath: "p" }));
   expect(store.loadExpiredMessages(100)).toEqual(named);
-  store.purgeExpiredMessages(100);
+  store.setUnread("c1", 3);
+  expect(store.purgeExpiredMessages(100)).toEqual(new Map([["c1", 2]]));
   expect(store.loadAllMessages("c1").map(({ id }) => id)).toEqual(["0", "101"]);
 });
 

@@ -99,7 +99,9 @@ export function loadExpiredMessages(db: Database, now: number): Expired[] {
 /** Of so many it is remembered that they were here: their sender may not know, and send them again. */
 const mostDisappeared = 1000;
 
-export function purgeExpiredMessages(db: Database, now: number): void {
+/** Gives how many unread messages each chat has lost by that. */
+export function purgeExpiredMessages(db: Database, now: number): ReadonlyMap<string, number> {
+  const unread = expiredUnread(db, now);
   db.run(
     `INSERT INTO disappeared (wire, author) SELECT wire_id, ${authorOfMessage} FROM messages
       WHERE ${expired} AND wire_id <> ''`,
@@ -108,6 +110,24 @@ export function purgeExpiredMessages(db: Database, now: number): void {
   db.run("DELETE FROM disappeared WHERE seq <= (SELECT MAX(seq) FROM disappeared) - ?", mostDisappeared);
   noteInAlbums(db, expired, now);
   erase(db, expired, now);
+  return unread;
+}
+
+/** A chat's count stands for the last messages that came there. */
+function expiredUnread(db: Database, now: number): ReadonlyMap<string, number> {
+  const chats = db.all<{ id: string; unread: number }>(
+    `SELECT id, unread FROM contacts
+      WHERE unread > 0 AND id IN (SELECT contact_id FROM messages WHERE ${expired})`,
+    now,
+  );
+  const countIn = ({ id, unread }: { id: string; unread: number }) =>
+    db.get<{ n: number }>(
+      `SELECT COUNT(*) AS n FROM (SELECT expires_at FROM messages
+        WHERE contact_id = ? AND mine = 0 AND system = 0 AND deleted = 0 ORDER BY ts DESC LIMIT ?)
+        WHERE ${expired}`,
+      ...[id, unread, now],
+    )?.n ?? 0;
+  return new Map(chats.map((chat) => [chat.id, countIn(chat)]));
 }
 
 /**

@@ -96,7 +96,7 @@ test("what was taken back from the others stays away from their new device, also
 });
 
 test("a text that the relay has forgotten is written anew", async () => {
-  const { a, atA } = await friends();
+  const { a, b, atA } = await friends();
   const { messageStore, outgoing, redrive } = a.app;
   await outgoing.sendMessage(atA, "old news");
   await a.clock.settle();
@@ -108,6 +108,8 @@ test("a text that the relay has forgotten is written anew", async () => {
   await a.clock.settle();
   for (const messages of [atA.messages, await messageStore.loadAllMessages(atA.contact.id)])
     expect(messages).toMatchObject([{ text: "old news", id: "m1001", status: "sent" }]);
+  // Its reader may have had it all the same.
+  expect(await storedAt(b, a)).toMatchObject([{ text: "old news" }]);
 });
 
 test("a friend who never stops asking for what was missed gets it a few times", async () => {

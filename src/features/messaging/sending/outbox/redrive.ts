@@ -7,7 +7,7 @@ import { isExpired, retentionWindow } from "#net/channel/relay-retention.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { byUser, type Message } from "#records/message.ts";
 import type { SendOptions } from "../fan-out.ts";
 import type { Posted } from "../roads.ts";
 import { bodyBytes } from "../wire-body.ts";
@@ -265,18 +265,20 @@ export class Redrive extends Family {
     );
   }
 
-  /** Writes it anew. The old one goes only once the new one is kept. */
+  /** Writes it anew. The old one goes only once the new one is kept, and everywhere: a later try of it may still be on the relay. */
   async resendUndelivered(conversation: Conversation, message: Message): Promise<void> {
-    const { log, messages, outgoing } = this.app;
-    const { id, linkPreview, perms, replyToText, replyToWire, text } = message;
-    const name = `${conversation.contact.id} ${id}`;
+    const { log, messages, messageStore, outgoing } = this.app;
+    const { forwardHops: fwdHops, id, linkPreview, perms, replyToText, replyToWire, text, wireId } = message;
+    const chat = conversation.contact.id;
+    const name = `${chat} ${id}`;
     const isThere = !conversation.removed.has(id) && !this.#renewed.has(name);
     if (!isThere || !this.canResendUndelivered(conversation, message)) return;
     this.#renewed.add(name);
     try {
-      const options = { linkPreview, perms, replyToText, replyToWire };
+      const origin = wireId === undefined ? undefined : await messageStore.originOf(chat, wireId, byUser);
+      const options = { fwdHops, linkPreview, origin, perms, replyToText, replyToWire };
       if (!(await outgoing.sendMessage(conversation, text, options))) return;
-      await messages.deleteOnOwnDevices(conversation, message);
+      await messages.unsend(conversation, message);
       log("msg", "resend_undelivered", {});
     } finally {
       this.#renewed.delete(name);
