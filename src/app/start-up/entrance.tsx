@@ -91,7 +91,7 @@ export function Entrance() {
       {here instanceof Program ? (
         <Open program={here} />
       ) : (
-        <AppTheme spec={appThemes[0]} mode="system">
+        <AppTheme spec={appThemes[0]} mode={undefined}>
           {here ? <Cover why={here} takeOver={() => enter(true)} /> : <Splash />}
         </AppTheme>
       )}
@@ -144,9 +144,9 @@ function hangUpOnClosing(app: AppState): () => void {
 
 /** Applies the theme that the user has chosen; the public side has its own. */
 function Look({ children }: { children: ReactNode }) {
-  const look = useApp(({ appearance: { appTheme, chatSkin, surfaceSkin }, settings, zidure }) => ({
+  const look = useApp(({ appearance: { appTheme, chatSkin, surfaceSkin }, settings, start, zidure }) => ({
     ...(zidure.front.echoesFront ? { spec: publicTheme } : { spec: appTheme, chatSkin, surfaceSkin }),
-    mode: settings.themeMode,
+    mode: start.bootstrapped ? settings.themeMode : undefined,
   }));
   return <AppTheme {...look}>{children}</AppTheme>;
 }

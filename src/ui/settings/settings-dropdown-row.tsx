@@ -52,8 +52,9 @@ export function SettingsDropdownRow<Value extends string | number>({
         data-testid="settings-dropdown-box"
         aria-haspopup="menu"
         aria-label={said}
-        disabled={!onChanged}
-        onClick={({ currentTarget }) => open(currentTarget)}
+        // Not disabled, since the focus would be lost while a choice is carried out.
+        aria-disabled={!onChanged}
+        onClick={({ currentTarget }) => onChanged && open(currentTarget)}
       >
         <Text verbatim={verbatim} maxLines={1}>
           {label}

@@ -35,7 +35,8 @@ export function useTheme(): VelmuraTheme {
 
 interface AppThemeProps {
   spec: AppThemeSpec;
-  mode: ThemeMode;
+  /** While nobody knows it yet, it is the last one: a start in the dark shouldn't dazzle. */
+  mode: ThemeMode | undefined;
   /** Without one, the theme has its own. */
   surfaceSkin?: SurfaceSkin | undefined;
   chatSkin?: ChatSkin | undefined;
@@ -45,7 +46,11 @@ interface AppThemeProps {
 /** Gives the whole window the look that the user has chosen. */
 export function AppTheme({ spec, mode, surfaceSkin, chatSkin = plainChats, children }: AppThemeProps) {
   const systemIsDark = useMedia("(prefers-color-scheme: dark)");
-  const dark = mode === "system" ? systemIsDark : mode === "dark";
+  const wanted = mode ?? lastMode();
+  const dark = wanted === "dark" || (wanted !== "light" && systemIsDark);
+  useEffect(() => {
+    if (mode) rememberMode(mode);
+  }, [mode]);
   const theme = useFaded(
     useMemo(() => {
       const palette = dark ? spec.dark : spec.light;
@@ -66,6 +71,21 @@ export function AppTheme({ spec, mode, surfaceSkin, chatSkin = plainChats, child
       <Tips />
     </ThemeContext>
   );
+}
+
+// The browser keeps it, since it is wanted before the account is open. It may be set to keep nothing.
+function lastMode(): string | null {
+  try {
+    return localStorage.getItem("mode");
+  } catch {
+    return null;
+  }
+}
+
+function rememberMode(mode: ThemeMode): void {
+  try {
+    localStorage.setItem("mode", mode);
+  } catch {}
 }
 
 /** The theme that is seen. Another one fades in over the whole window, since a sudden change dazzles. */

@@ -69,19 +69,21 @@ function Sender({ account }: { account: string }) {
 
 function FiledFrom({ account, label }: NameProps) {
   const own = useApp(({ relayAccountId }) => relayAccountId);
-  return <Name account={account ?? (label === "You" ? own : undefined)} label={label} />;
+  const isUser = account === undefined && label === "You";
+  return <Name account={isUser ? own : account} label={label} isUser={isUser} />;
 }
 
 interface NameProps {
   account: string | undefined;
   label: string;
+  isUser?: boolean;
 }
 
-function Name({ account, label }: NameProps) {
+function Name({ account, label, isUser = false }: NameProps) {
   return (
     <span className={styles.name}>
       <HandleAvatar account={account} label={label} size={16} />
-      <Text verbatim maxLines={1}>
+      <Text verbatim={!isUser} maxLines={1}>
         {label}
       </Text>
     </span>

@@ -88,15 +88,16 @@ function MemberLine(member: Member) {
   const here = usePlace();
   const lang = useLang();
   const labelId = useId();
-  const { hasActions, label, runs } = useApp((app) => ({
+  const { hasActions, isUser, label, runs } = useApp((app) => ({
     label: app.contacts.groupSenderLabel(member.account),
+    isUser: member.account === app.relayAccountId,
     runs: memberRuns(member),
     hasActions: actionsFor(app, member).length > 0,
   }));
   return (
     <li className={styles.member}>
       <Avatar of={member.account} size={38} />
-      <Text verbatim maxLines={1} id={labelId} className={styles.label}>
+      <Text verbatim={!isUser} maxLines={1} id={labelId} className={styles.label}>
         {label}
       </Text>
       {runs && <Text className={styles.chip}>Admin</Text>}

@@ -136,5 +136,7 @@ test("the window shows itself as the user wants it, also after a reload", { time
     });
   await expect.poll(seen, { timeout: 20_000 }).toEqual(["dark", "#2f6fa3"]);
   await page.reload();
+  const first = await page.waitForFunction(() => document.documentElement.style.colorScheme);
+  expect(await first.jsonValue(), "a light start would dazzle").toBe("dark");
   await expect.poll(seen, { timeout: 20_000 }).toEqual(["dark", "#2f6fa3"]);
 });
