@@ -140,8 +140,14 @@ function onSkinned(
   const inks = { ink: title, ink2: text, muted: mix(text, fill, 0.28) };
   if (!fillChosen) return changeTokens(tokens, inks);
   const on = inkOn(fill);
+  // The palette's accent was made for its own page: a fill that was chosen by day may swallow it at night.
+  const accent = readable(tokens.green, fill, on, markContrast);
   return changeTokens(tokens, {
     ...inks,
+    green: accent,
+    magenta: accent,
+    cyan: accent,
+    violet: accent,
     danger: dangerOn(fill, tokens.danger),
     page: fill,
     surface: mix(fill, on, 0.06),
