@@ -78,8 +78,8 @@ test("what stands on a popup, a menu or a card that was painted follows its grou
     for (const code of [0, 5, 19, 23]) {
       const fill = withSurface(withSurface(plainSurfaces, "popupFill", code), "menuFill", code);
       const { tokens, chrome } = themeOf(withSurfaces(palette, fill));
-      for (const { green, page } of [tokensOnPopup(tokens, chrome), tokensOnMenu(tokens, chrome)])
-        expect(contrast(green, page)).toBeGreaterThanOrEqual(markContrast);
+      for (const { edge, green, page } of [tokensOnPopup(tokens, chrome), tokensOnMenu(tokens, chrome)])
+        for (const mark of [edge, green]) expect(contrast(mark, page)).toBeGreaterThanOrEqual(markContrast);
     }
   }
 

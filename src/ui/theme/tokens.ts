@@ -14,7 +14,6 @@ interface Fixed {
   readonly palette: ThemePalette;
   /** The palette's border, also where a card has tokens of its own. */
   readonly divider: Colour;
-  readonly edge: Colour;
   readonly menuInk: Colour;
   readonly menuInk2: Colour;
   readonly shadow: Colour;
@@ -30,6 +29,8 @@ interface Given {
   readonly ink2: Colour;
   readonly muted: Colour;
   readonly border: Colour;
+  /** Around what has the cursor. */
+  readonly edge: Colour;
   /** These four are one accent, until a card or a bubble replaces some of them. */
   readonly green: Colour;
   readonly magenta: Colour;
@@ -148,6 +149,7 @@ function onSkinned(
     magenta: accent,
     cyan: accent,
     violet: accent,
+    edge: readable(tokens.edge, fill, on, markContrast),
     danger: dangerOn(fill, tokens.danger),
     page: fill,
     surface: mix(fill, on, 0.06),
