@@ -73,6 +73,16 @@ test("what stands on a popup, a menu or a card that was painted follows its grou
   expect([onBlack.ink, onBlack.page].map(css)).toEqual(["#ffffff", "#000000"]);
   expect(contrast(onBlack.danger, onBlack.page)).toBeGreaterThanOrEqual(textContrast);
 
+  // One skin is worn by day and by night, and with every theme.
+  for (const palette of appThemes.flatMap((theme) => [theme.light, theme.dark])) {
+    for (const code of [0, 5, 19, 23]) {
+      const fill = withSurface(withSurface(plainSurfaces, "popupFill", code), "menuFill", code);
+      const { tokens, chrome } = themeOf(withSurfaces(palette, fill));
+      for (const { edge, green, page } of [tokensOnPopup(tokens, chrome), tokensOnMenu(tokens, chrome)])
+        for (const mark of [edge, green]) expect(contrast(mark, page)).toBeGreaterThanOrEqual(markContrast);
+    }
+  }
+
   const red = skinned({ menuText: 12 });
   expect(tokensOnMenu(red.tokens, red.chrome)).toMatchObject({ ink: 0xff6b2a1c, page: light.page });
 

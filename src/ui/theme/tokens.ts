@@ -14,7 +14,6 @@ interface Fixed {
   readonly palette: ThemePalette;
   /** The palette's border, also where a card has tokens of its own. */
   readonly divider: Colour;
-  readonly edge: Colour;
   readonly menuInk: Colour;
   readonly menuInk2: Colour;
   readonly shadow: Colour;
@@ -30,6 +29,8 @@ interface Given {
   readonly ink2: Colour;
   readonly muted: Colour;
   readonly border: Colour;
+  /** Around what has the cursor. */
+  readonly edge: Colour;
   /** These four are one accent, until a card or a bubble replaces some of them. */
   readonly green: Colour;
   readonly magenta: Colour;
@@ -140,8 +141,15 @@ function onSkinned(
   const inks = { ink: title, ink2: text, muted: mix(text, fill, 0.28) };
   if (!fillChosen) return changeTokens(tokens, inks);
   const on = inkOn(fill);
+  // The palette's accent was made for its own page: a fill that was chosen by day may swallow it at night.
+  const accent = readable(tokens.green, fill, on, markContrast);
   return changeTokens(tokens, {
     ...inks,
+    green: accent,
+    magenta: accent,
+    cyan: accent,
+    violet: accent,
+    edge: readable(tokens.edge, fill, on, markContrast),
     danger: dangerOn(fill, tokens.danger),
     page: fill,
     surface: mix(fill, on, 0.06),

@@ -38,7 +38,8 @@ export function FlashAudienceScreen() {
   const chats = useApp(() => picks.flatMap((pick) => audience.chatOf(pick) ?? []));
 
   const setMode = useAction(async (next: FlashAudienceMode) => {
-    if (!isListMode(next)) return audience.setFlashAudience({ ...current, mode: next, picks: [] });
+    if (!isListMode(next))
+      return audience.setFlashAudience({ ...audience.flashAudience, mode: next, picks: [] });
     const chosen = await pickFlashAudience(here, next, picks);
     if (chosen?.length)
       await audience.setFlashAudience({ ...audience.flashAudience, mode: next, picks: chosen });

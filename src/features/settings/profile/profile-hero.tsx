@@ -15,10 +15,10 @@ import { editStatus } from "./veze-sheet.tsx";
 /** The user as others see them, at the top of the settings. */
 export function ProfileHero() {
   const here = usePlace();
-  const { handle, status, id } = useApp(({ handles, onboarding }) => ({
+  const { handle, status, id } = useApp(({ handles, relayAccountId }) => ({
     handle: handles.myHandle,
     status: handles.myStatus,
-    id: onboarding.anonId,
+    id: relayAccountId,
   }));
   const edit = useAction(() => editStatus(here));
   const editPicture = useAction(() => showSetAvatarSheet(here));
@@ -46,11 +46,7 @@ export function ProfileHero() {
         <Text as="strong">Veze</Text> <Icon name="edit" size={15} />{" "}
         {status ? <Text verbatim>{status}</Text> : <Text className={styles.none}>Say something…</Text>}
       </button>
-      <AccountIdCard
-        value={id ?? "velmura:—"}
-        caption="Your Account ID · tap to copy"
-        copiedText="Account ID copied"
-      />
+      <AccountIdCard value={id} caption="Your Account ID · tap to copy" copiedText="Account ID copied" />
     </div>
   );
 }

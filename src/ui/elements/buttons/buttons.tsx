@@ -245,7 +245,7 @@ export function Button({
     <button
       type="button"
       className={`${styles.button} ${className}`}
-      style={{ height }}
+      style={{ minHeight: height }}
       tabIndex={tabIndex}
       disabled={!onTap}
       aria-disabled={busy}

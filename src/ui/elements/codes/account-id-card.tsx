@@ -6,7 +6,8 @@ import { Icon } from "../icons/icon.tsx";
 import styles from "./account-id-card.module.css";
 
 interface AccountIdCardProps {
-  value: string;
+  /** The relay gives it, so somebody who has just begun may have none yet. */
+  value: string | undefined;
   caption: string;
   /** Said once the value is on the clipboard. */
   copiedText: string;
@@ -17,6 +18,7 @@ export function AccountIdCard({ value, caption, copiedText }: AccountIdCardProps
   const here = usePlace();
 
   async function copy(): Promise<void> {
+    if (value === undefined) return;
     await here.app.program.platform.desk.copy(value);
     showVelmuraSnack(here, copiedText, { kind: "success", duration: 1600 });
   }
@@ -25,13 +27,14 @@ export function AccountIdCard({ value, caption, copiedText }: AccountIdCardProps
     <button
       type="button"
       className={styles.card}
+      disabled={value === undefined}
       data-testid="account-id-card"
       onClick={() => attempt(here, copy)}
     >
       <span className={styles.texts}>
         <Text className={styles.caption}>{caption}</Text>
         <Text verbatim maxLines={1}>
-          {value}
+          {value ?? "velmura:—"}
         </Text>
       </span>
       <Icon name="contentCopy" size={16} />

@@ -6,7 +6,7 @@ import { Icon, type IconName } from "../../elements/icons/icon.tsx";
 import type { Words } from "../../language/lang.ts";
 import { Text, worded } from "../../text/text.tsx";
 import { surfaceColour } from "../../theme/surface-skin.ts";
-import { useTheme } from "../../theme/themed.tsx";
+import { PopupScope, useTheme } from "../../theme/themed.tsx";
 import { ChromePanel } from "../chrome-surfaces.tsx";
 import { usePlace } from "../place-scope.tsx";
 import styles from "./snack-place.module.css";
@@ -70,12 +70,14 @@ interface NoticePanelProps {
 export function NoticePanel({ kind, message, children }: NoticePanelProps) {
   const fill = surfaceColour(useTheme().tokens.palette.surfaceSkin, `${kind}Fill`);
   return (
-    <div className={styles.panel} data-kind={kind} data-painted={fill !== undefined}>
-      <ChromePanel fill={fill}>
-        <Icon name={icons[kind]} size={20} />
-        <Text {...worded(message)} className={styles.message} />
-        {children}
-      </ChromePanel>
-    </div>
+    <PopupScope>
+      <div className={styles.panel} data-kind={kind} data-painted={fill !== undefined}>
+        <ChromePanel fill={fill}>
+          <Icon name={icons[kind]} size={20} />
+          <Text {...worded(message)} className={styles.message} />
+          {children}
+        </ChromePanel>
+      </div>
+    </PopupScope>
   );
 }

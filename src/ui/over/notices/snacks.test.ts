@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { ring } from "#test/calls/calls.ts";
 import { seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
 import { phones } from "#test/phone.ts";
 
 test("a notice stays its time, unless a newer one comes or somebody sends it away", async () => {
@@ -35,4 +37,16 @@ test("what is told while the window is hidden is there for whoever comes back", 
   expect(app.snacks.shown).toBeDefined();
   await clock.skip(seconds(2));
   expect(app.snacks.shown).toBeUndefined();
+});
+
+test("what is told behind the screen of a call is there when that has gone", async () => {
+  const { a, b } = await friends();
+  await ring(a, b);
+  b.app.snacks.showVelmuraSnack("Could not post that Vazad");
+  await b.clock.skip(seconds(10));
+  await b.app.calls.engine.hangUp();
+  await b.clock.skip(seconds(3));
+  expect(b.app.snacks.shown).toBeDefined();
+  await b.clock.skip(seconds(10));
+  expect(b.app.snacks.shown).toBeUndefined();
 });

@@ -57,10 +57,10 @@ export class Snacks extends Family {
 
   /** One that comes while nobody can see it has its time once somebody can. */
   #showFor(snack: Snack, duration: number): void {
-    const { appLock, clock, lifecycle } = this.app;
+    const { appLock, calls, clock, lifecycle } = this.app;
     const isOver = () => this.shown !== snack || this.leaving;
-    const isCovered = () => appLock.appLockEnabled && appLock.locked && snack.layer === "main";
-    const isSeen = () => !lifecycle.inBackground && !isCovered();
+    const isCovered = () => (appLock.appLockEnabled && appLock.locked) || calls.screen.isOnScreen;
+    const isSeen = () => !lifecycle.inBackground && !(snack.layer === "main" && isCovered());
     const begin = () => {
       if (!isOver()) this.#timer = clock.after(duration, () => this.dismiss(snack));
     };

@@ -65,7 +65,8 @@ function TextPopup({
     const problem = await onSaveText?.(edited);
     if (problem) return showVelmuraSnack(here, problem, { kind: "error" });
     setText(edited);
-    setEdited(undefined);
+    // What was typed meanwhile is still to be saved.
+    setEdited((now) => (now === edited ? undefined : now));
     showDone("Saved");
   });
 
