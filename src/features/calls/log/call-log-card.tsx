@@ -37,7 +37,8 @@ export function CallLogCard({ conversation, message }: BubbleProps) {
         </Text>{" "}
         <Text
           verbatim
-          maxLines={1}
+          // "Answered on another device" would say the opposite when it is cut.
+          maxLines={2}
           className={styles.outcome}
           data-missed={missed(call)}
           data-testid={`call-card-outcome-${callId}`}
