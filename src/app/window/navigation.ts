@@ -106,6 +106,7 @@ export class Navigation extends Family {
   openVidovArs(): void {
     this.#toCalls = true;
     this.#toVidovArs = true;
+    this.#backToChat = undefined;
     this.app.changed();
   }
 

@@ -26,7 +26,7 @@ export function LinkCard({ preview, url = "", compact = false, onClose, onTap, t
   return (
     <Card
       className={onTap ? styles.opens : styles.card}
-      {...(onTap && { type: "button", onClick: onTap })}
+      {...(onTap && { type: "button", onClick: onTap, "data-once": true })}
       data-compact={compact}
       data-testid={testId}
     >

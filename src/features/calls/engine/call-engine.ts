@@ -256,7 +256,8 @@ export class CallEngine extends Family {
     const { connection, log } = this.app;
     const { callId, show, ts, video } = offer;
     const age = ageOfOffer(connection.relayNow, relayAt, ts);
-    const offerTs = ts ?? (relayAt === undefined ? undefined : Math.trunc(relayAt / 1000));
+    // A caller whose clock is minutes behind would have the user told of no missed call.
+    const offerTs = relayAt === undefined ? ts : Math.trunc(relayAt / 1000);
     const offered = new CallState({ peer, callId, incoming: true, show, video, offerTs });
     const own = this.live?.scope;
     const call = shortCallId(callId);

@@ -26,7 +26,7 @@ export function CallLogCard({ conversation, message }: BubbleProps) {
       className={styles.card}
       aria-label={[title, outcome, attached].filter(Boolean).join(", ")}
       data-testid={`call-card-${callId}`}
-      onClick={() => calls.log.openCallCard(conversation, callId)}
+      onClick={() => calls.log.openCallCard(conversation, callId, message.filedFromChat)}
     >
       <span className={styles.disc} data-testid="call-card-glyph-disc">
         <Icon name={glyphOf(video, missed(call))} size={22} />
@@ -37,7 +37,8 @@ export function CallLogCard({ conversation, message }: BubbleProps) {
         </Text>{" "}
         <Text
           verbatim
-          maxLines={1}
+          // "Answered on another device" would say the opposite when it is cut.
+          maxLines={2}
           className={styles.outcome}
           data-missed={missed(call)}
           data-testid={`call-card-outcome-${callId}`}

@@ -72,6 +72,17 @@ test("a missed call is told by name only where both sides allow that, and marks 
   expect(b.app.calls.log.hasUnseenMissedCall).toBe(false);
 });
 
+test("a missed call is told of and dated rightly when its caller's clock is behind", async () => {
+  const { a, b } = await friends();
+  b.screen.allowed = true;
+  a.clockLead = -hours(3);
+  await a.restart();
+  const called = b.clock.now();
+  await miss(a, b);
+  expect(missedNotices(b)).toHaveLength(1);
+  expect(Math.abs((b.app.calls.log.entries[0]?.ts ?? 0) - called)).toBeLessThan(minutes(1));
+});
+
 test.each([
   ["two minutes ahead", minutes(2), minutes(2)],
   ["two minutes behind", -minutes(2), -minutes(2)],

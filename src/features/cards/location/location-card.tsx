@@ -24,6 +24,8 @@ export function LocationBody({ conversation, message }: BubbleProps) {
         type="button"
         className={styles.place}
         disabled={!at}
+        // A double click opens one tab.
+        data-once
         onClick={() => at && openExternalLink(here, mapsAddress(at, program.build))}
       >
         <Icon name={liveNow ? "shareLocation" : "place"} size={30} />

@@ -15,7 +15,8 @@ export function PayBody({ conversation, message }: BubbleProps) {
   const request = decodePayRequest(message.text);
   const { amount, note, paid } = request;
   const isOwn = !isFromOthers(message);
-  const pay = async () => (await import("./upi-pay-sheet.tsx")).showUpiPaySheet(here, request);
+  const pay = async () =>
+    (await import("./upi-pay-sheet.tsx")).showUpiPaySheet(here, { conversation, message });
   return (
     <div className={card.card}>
       <div className={card.head}>

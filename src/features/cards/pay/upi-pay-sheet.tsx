@@ -1,6 +1,10 @@
 import type { PageProps } from "#core/pages.ts";
+import { showGone } from "#features/chat/bubble/actions/show-gone.ts";
+import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
+import { useCloseWhenGone } from "#features/media/pictures/use-closing.ts";
 import { upiLink } from "#platform/upi-link.ts";
-import type { PayRequest } from "#records/cards/pay-request.ts";
+import { decodePayRequest, type PayRequest } from "#records/cards/pay-request.ts";
+import { isGone } from "#records/conversation.ts";
 import { attempt } from "#ui/attempt.ts";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
@@ -15,10 +19,15 @@ import styles from "./upi-pay-sheet.module.css";
 /** No camera reads a longer link from a code of this size, and no real UPI id makes one. */
 const longestInCode = 1500;
 
-/** Shows the ways in which a request can be paid. */
-export async function showUpiPaySheet(here: Place, request: PayRequest): Promise<void> {
-  const opensApp = await showVelmuraModal<{ request: PayRequest }, true>(here, UpiPaySheet, { request });
-  if (opensApp) await openUpi(here, request);
+type Asked = Pick<BubbleProps, "conversation" | "message">;
+
+/** Shows the ways in which a request can be paid, for as long as it stands. */
+export async function showUpiPaySheet(here: Place, { conversation, message }: Asked): Promise<void> {
+  const request = decodePayRequest(message.text);
+  const opensApp = await showVelmuraModal<Asked, true>(here, UpiPaySheet, { conversation, message });
+  if (here.gone) return;
+  if (isGone(conversation, message)) showGone(here);
+  else if (opensApp) await openUpi(here, request);
 }
 
 async function openUpi(here: Place, { amount, note, vpa }: PayRequest): Promise<void> {
@@ -26,8 +35,10 @@ async function openUpi(here: Place, { amount, note, vpa }: PayRequest): Promise<
   if (!opened && !here.gone) showVelmuraSnack(here, "No UPI app found on this device", { kind: "error" });
 }
 
-function UpiPaySheet({ request, close }: { request: PayRequest } & PageProps<true>) {
+function UpiPaySheet({ conversation, message, close }: Asked & PageProps<true>) {
   const here = usePlace();
+  const request = decodePayRequest(message.text);
+  useCloseWhenGone(conversation, message, close);
   const link = upiLink(request);
   return (
     <div className={styles.sheet}>

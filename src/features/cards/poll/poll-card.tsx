@@ -55,13 +55,17 @@ export function PollBody({ conversation, message }: BubbleProps) {
             type="button"
             className={styles.count}
             aria-label={lang.tx("{0} for {1}", votesLabel(count, lang), option)}
-            onClick={() => showPollVoters(here, message, { focus: index })}
+            onClick={() => showPollVoters(here, { conversation, message }, { focus: index })}
           >
             <Text verbatim>{`${count}`}</Text>
           </button>
         </div>
       ))}
-      <button type="button" className={styles.footer} onClick={() => showPollVoters(here, message)}>
+      <button
+        type="button"
+        className={styles.footer}
+        onClick={() => showPollVoters(here, { conversation, message })}
+      >
         <Text slots={[total]}>{total === 1 ? "1 vote · View votes" : "{0} votes · View votes"}</Text>{" "}
         {anonymous && (
           <span className={styles.anonymous}>

@@ -1,4 +1,7 @@
+import type { PageProps } from "#core/pages.ts";
+import { useCloseWhenGone } from "#features/media/pictures/use-closing.ts";
 import { decodePoll, pollVoters } from "#records/cards/poll.ts";
+import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -10,6 +13,7 @@ import { Text } from "#ui/text/text.tsx";
 import styles from "./poll-voters-sheet.module.css";
 
 interface PollVotersProps {
+  conversation: Conversation;
   message: Message;
   /** The option that comes first. */
   focus?: number | undefined;
@@ -17,19 +21,21 @@ interface PollVotersProps {
 
 export async function showPollVoters(
   here: Place,
-  message: Message,
+  { conversation, message }: Pick<PollVotersProps, "conversation" | "message">,
   { focus }: { focus?: number } = {},
 ): Promise<void> {
-  await showVelmuraSheet<PollVotersProps>(here, PollVotersBody, { message, focus }, { title: "Votes" });
+  const poll = { conversation, message, focus };
+  await showVelmuraSheet<PollVotersProps>(here, PollVotersBody, poll, { title: "Votes" });
 }
 
 export function votesLabel(count: number, lang: Lang): string {
   return count === 1 ? lang.tx("1 vote") : lang.tx("{0} votes", count);
 }
 
-function PollVotersBody({ message, focus }: PollVotersProps) {
+function PollVotersBody({ conversation, message, focus, close }: PollVotersProps & PageProps<void>) {
   const { contacts, relayAccountId } = useAppState();
   const lang = useLang();
+  useCloseWhenGone(conversation, message, close);
   const poll = decodePoll(useApp(() => message.text));
   const rows = pollVoters(poll)
     .map((row, index) => ({ ...row, index }))

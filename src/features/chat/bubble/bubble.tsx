@@ -52,12 +52,12 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
       stuck: items.some((one) => outbox.outboxStuck(one)),
     };
   });
-  const { deleted, id, mine, reaction, reactionsBy, system, text } = message;
+  const { deleted, id, mine, system, text } = message;
   const host = here.app.program.build.hosts.web;
   const sid4 = webSigninSid4(message);
   if (sid4) return <WebSigninCard here={here} message={message} sid4={sid4} />;
   if (system) return <SystemPill text={text} />;
-  const reacted = !deleted && (reaction !== undefined || reactionsBy.size > 0);
+  const reactions = deleted ? "" : reactionLabel(items);
   return (
     <NoSaveHold
       active={!deleted && !items.every(isSavable)}
@@ -70,7 +70,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
             <div
               className={styles.host}
               data-menu-place
-              data-reacted={reacted}
+              data-reacted={reactions !== ""}
               data-inline={showsText(message, host)}
             >
               <BubbleScope side={mine ? "sent" : "received"}>
@@ -91,9 +91,9 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
             </div>
             {!deleted && <QuickIcons target={row} />}
           </div>
-          {reacted && (
+          {reactions && (
             <Text verbatim maxLines={1} className={styles.reactions}>
-              {reactionLabel(message)}
+              {reactions}
             </Text>
           )}
           {stuck && (

@@ -9,6 +9,7 @@ import { Text } from "#ui/text/text.tsx";
 import { openReactionPacks } from "../add-ons/open-reaction-packs.ts";
 import type { MmPack, MmTemplate } from "../packs/mm-pack.ts";
 import styles from "./expressions.module.css";
+import { faceOwner } from "./expressions.ts";
 import { MmComposite } from "./mm-composite.tsx";
 import type { MmIdentity } from "./mm-identity.ts";
 
@@ -20,10 +21,8 @@ export function DorideZedeBubble({ conversation, message }: BubbleProps) {
     pack: ref && packs.mmPack(ref.packId),
   }));
   const template = pack?.templates.find(({ id }) => id === ref?.templateId);
-  if (ref && pack && template) {
-    const sender = message.senderId ?? conversation.contact.accountId;
-    return <Composite {...{ pack, template, reaction: ref, sender: message.mine ? undefined : sender }} />;
-  }
+  if (ref && pack && template)
+    return <Composite {...{ pack, template, reaction: ref, sender: faceOwner(conversation, message) }} />;
   return ref && !loaded ? <div className={styles.missing} /> : <Missing packId={ref?.packId} />;
 }
 
@@ -31,7 +30,7 @@ interface CompositeProps {
   pack: MmPack;
   template: MmTemplate;
   reaction: MmRef;
-  /** Of a message that isn't the user's own. */
+  /** Nobody for the user's own. */
   sender: string | undefined;
 }
 

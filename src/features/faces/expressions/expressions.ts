@@ -12,6 +12,14 @@ import { expressionPng } from "./paint-expression.ts";
 /** In pixels, of a reaction that leaves Velmura. */
 const pngSide = 512;
 
+/** Whose own face a reaction may show; nothing for the user's. */
+export function faceOwner(
+  { contact }: Conversation,
+  { filedFromAccount, mine, senderId }: Message,
+): string | undefined {
+  return mine ? filedFromAccount : (senderId ?? contact.accountId);
+}
+
 /** Reactions as messages. */
 export class Expressions extends Family {
   /**
@@ -53,13 +61,13 @@ export class Expressions extends Family {
   }
 
   /** A picture for other programs. Nothing when its pack isn't here. */
-  async reactionPng({ contact }: Conversation, message: Message): Promise<Uint8Array | undefined> {
+  async reactionPng(conversation: Conversation, message: Message): Promise<Uint8Array | undefined> {
     const { assets, packs } = this.app.faces;
     const ref = decodeMmRef(message.text);
     const pack = ref && packs.mmPack(ref.packId);
     const template = pack?.templates.find(({ id }) => id === ref?.templateId);
     if (!ref || !pack || !template) return undefined;
-    const sender = message.mine ? undefined : (message.senderId ?? contact.accountId);
+    const sender = faceOwner(conversation, message);
     const held = assets.firstFrame(pack, template, pngSide);
     try {
       const [frame] = await held.frames;

@@ -101,7 +101,9 @@ test("nothing is offered in a group that reaches nobody there any more", async (
 
 test("the reactions of a group are counted in the order in which they came", () => {
   const reactionsBy = new Map(Object.entries({ a: "❤️", b: "👍", c: "❤️" }));
-  expect(reactionLabel(heard("hi", 1, { reactionsBy, reaction: "😂" }))).toBe("❤️2 👍");
+  expect(reactionLabel([heard("hi", 1, { reactionsBy, reaction: "😂" })])).toBe("❤️2 👍");
+  // Of an album, whichever item each has reacted to.
+  expect(reactionLabel([heard("a", 1), heard("b", 2, { reactionsBy })])).toBe("❤️2 👍");
 });
 
 test("the times of a message tell what is yet to come from what nobody noted", () => {

@@ -134,6 +134,8 @@ function Link({ url, written }: { url: string; written: string }) {
       target="_blank"
       rel="noopener noreferrer"
       draggable={false}
+      // A double click opens one tab.
+      data-once
       onClick={open}
       onAuxClick={(click) => click.button === middleButton && open(click)}
     >

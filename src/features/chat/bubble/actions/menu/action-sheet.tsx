@@ -20,6 +20,7 @@ type Choice = MenuRow | Reaction;
 interface Offer {
   rows: readonly MenuRow[];
   reactions: boolean;
+  /** The user has switched off all that it could offer. */
   allOff: boolean;
 }
 
@@ -28,11 +29,11 @@ export async function showActions(here: Place, target: Target): Promise<void> {
   const { settings } = here.app;
   const { conversation, message } = target;
   if (message.deleted) return;
-  const offer = {
-    rows: menuRowsFor(here.app, target),
-    reactions: settings.menuShows("react") && canTell(here.app, conversation),
-    allOff: !messageMenuItems.some(({ key }) => settings.menuShows(key)),
-  };
+  const rows = menuRowsFor(here.app, target);
+  const reactions = settings.menuShows("react") && canTell(here.app, conversation);
+  const isEmpty = rows.length === 0 && !reactions;
+  const allOff = isEmpty || !messageMenuItems.some(({ key }) => settings.menuShows(key));
+  const offer = { rows, reactions, allOff };
   const choice = await showVelmuraModal<Offer, Choice>(here, ActionSheet, offer, {
     menu: true,
     name: "Message menu",

@@ -1,5 +1,8 @@
+import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
-import { isGone } from "#records/conversation.ts";
+import { type Conversation, isGone } from "#records/conversation.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
+import type { Message } from "#records/message.ts";
 import { quickReactions } from "#records/reactions.ts";
 import { EmojiGlyph } from "#ui/emoji/emoji-glyph.tsx";
 import { showFullEmojiPicker } from "#ui/emoji/emoji-sheet.ts";
@@ -49,6 +52,16 @@ function ReactionPicker({ close }: PageProps<Reaction>) {
   );
 }
 
+/** Of an album, what has a reaction already: its first item may have been another then. */
+function reactedIn(
+  { relayAccountId: me = "" }: AppState,
+  { group, messages }: Conversation,
+  message: Message,
+): Message {
+  const album = MediaAlbum.membersOf(messages, message);
+  return album.find((one) => (group ? one.reactionsBy.has(me) : one.reaction)) ?? message;
+}
+
 export async function react(
   here: Place,
   { conversation, message }: Target,
@@ -57,5 +70,5 @@ export async function react(
   const emoji = typeof reaction === "string" ? reaction : await showFullEmojiPicker(here);
   if (!emoji || here.gone) return;
   if (isGone(conversation, message)) return showGone(here);
-  await here.app.messages.react(conversation, message, emoji);
+  await here.app.messages.react(conversation, reactedIn(here.app, conversation, message), emoji);
 }
