@@ -48,6 +48,8 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
   const [problem, setProblem] = useState<string>();
   const change = (changes: Partial<CallPlan>) => setPlan((plan) => ({ ...plan, ...changes }));
   const { agenda, at, name, repeat, video } = plan;
+  // As long as its time isn't changed, one that repeats is held next where its card says.
+  const next = (at === existing?.at && calls.catchUps.nextOf({ ...existing, repeat }, now)) || at;
 
   function finish(failure: string | undefined, done: Words): void {
     if (sheet.gone) return;
@@ -57,7 +59,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
   }
 
   const save = useAction(async () => {
-    const wrong = planProblem(plan, clock.now());
+    const wrong = planProblem(plan, clock.now(), existing);
     setProblem(wrong);
     if (wrong) return;
     if (existing)
@@ -75,7 +77,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
   });
 
   async function pickWhen(): Promise<void> {
-    const picked = await pickVidovArWhen(here, at);
+    const picked = await pickVidovArWhen(here, next);
     if (picked === undefined) return;
     change({ at: picked });
     setProblem(undefined);
@@ -125,7 +127,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
       >
         <GradientIcon name="event" size={20} />
         <Text verbatim data-testid="vidovar-when-text">
-          {`${pingWhen(at, now, lang)} · ${pingDistance(at, now, lang)}`}
+          {`${pingWhen(next, now, lang)} · ${pingDistance(next, now, lang)}`}
         </Text>
         <Icon name="expandMore" size={20} />
       </button>
