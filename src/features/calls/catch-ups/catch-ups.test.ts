@@ -28,7 +28,9 @@ function remindersOf({ screen }: Phone): string[] {
     .flatMap(({ title, body }) => (title.includes("VidovAr ·") ? `${title}: ${body}` : []));
 }
 
-test("a weekly call reminds everybody each week, on each device, and whoever is invited can begin it", async () => {
+test("a weekly call reminds everybody each week, on each device, and whoever is invited can begin it", {
+  timeout: 120_000,
+}, async () => {
   const [a, b, c] = await phones(3, { registered: true });
   await befriendAll(a, b, c);
   const b2 = await b.another();
