@@ -8,6 +8,7 @@ import { ValueBox } from "#ui/over/sheets/value-box.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useKeptPage } from "#ui/use-way-back.ts";
 import { boxesOf, defaultAt, quickChoices } from "./moments.ts";
 import { pingPreview } from "./pings.ts";
 import styles from "./sheets.module.css";
@@ -25,6 +26,7 @@ export function PingEditor({ here, subject, close }: PingEditorProps & PageProps
   const [action, setAction] = useState(existing?.action ?? "");
   const [at, setAt] = useState(existing?.at ?? defaultAt(now));
   const [problem, setProblem] = useState<string>();
+  useKeptPage(name !== (existing?.name ?? "") || action !== (existing?.action ?? ""));
   const save = useAction(async () => {
     if (!name.trim() && !action.trim()) return setProblem("Give the Ping a name or an action.");
     if (at <= clock.now()) return setProblem("Pick a moment in the future.");

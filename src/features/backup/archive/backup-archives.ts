@@ -183,10 +183,16 @@ export class BackupArchives extends Family {
       ["recordings", recording_index],
       ["transcripts", transcript_index],
     ] as const)
-      for (const [name, record] of Object.entries((index ?? {}) as Record<string, { thumb?: unknown }>))
-        for (const one of [name, record.thumb])
+      for (const [name, { k, thumb }] of Object.entries(
+        (index ?? {}) as Record<string, Record<string, Json>>,
+      ))
+        for (const one of [name, thumb])
           if (typeof one === "string" && one && one === safeName(one))
-            files.push({ cat, path: `${storage.dirFor(cat)}/${one}` });
+            files.push({
+              ...{ cat, path: `${storage.dirFor(cat)}/${one}` },
+              // An edited one has the same name, and may be as long as before.
+              ...(cat === "transcripts" && typeof k === "string" && { k }),
+            });
     return files;
   }
 }

@@ -1,5 +1,6 @@
 import { copyFile, rm, truncate, writeFile } from "node:fs/promises";
 import { expect, onTestFinished, test } from "vitest";
+import { utf8 } from "#crypto/primitives/encoding.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { backsUpToFolder, importFile, shareDownloads } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
@@ -251,6 +252,24 @@ test("older backups stay as long as a photo can't be read, also once backups lea
   expect(await backUp(false)).toEqual([true, 3]);
   a.disk.mend();
   expect(await backUp(true)).toEqual([false, 1]);
+});
+
+test("a transcript can be read after a restore when it was edited between two backups, and is as long as before", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToFolder(a);
+  const { backups, calls, rows, storage } = a.app;
+  const { key } = await storage.sealAndWrite("transcripts", "t", utf8("On Friday"));
+  rows.transcripts.set("t", { k: key, rec: "r" });
+  await backups.run.backupNow();
+  await a.clock.skip(minutes(1));
+  await calls.transcripts.updateTranscriptText("t", "On Sunday");
+  await backups.run.backupNow();
+  const fresh = await a.another();
+  const destination = await backsUpToFolder(fresh, a);
+  const { restore } = fresh.app.backups;
+  const [newest] = await restore.backupsIn(destination);
+  if (newest) await restore.restoreFrom(destination, newest);
+  expect(await fresh.app.calls.transcripts.transcriptText("t")).toBe("On Sunday");
 });
 
 test("backup files that are made at the same time are whole, each of them", async () => {

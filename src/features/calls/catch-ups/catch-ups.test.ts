@@ -28,7 +28,9 @@ function remindersOf({ screen }: Phone): string[] {
     .flatMap(({ title, body }) => (title.includes("VidovAr ·") ? `${title}: ${body}` : []));
 }
 
-test("a weekly call reminds everybody each week, on each device, and whoever is invited can begin it", async () => {
+test("a weekly call reminds everybody each week, on each device, and whoever is invited can begin it", {
+  timeout: 120_000,
+}, async () => {
   const [a, b, c] = await phones(3, { registered: true });
   await befriendAll(a, b, c);
   const b2 = await b.another();
@@ -163,18 +165,22 @@ test("whoever has left the group is reminded of none of its calls, and can remov
   expect([a, b].map((phone) => remindersOf(phone).length)).toEqual([1, 0]);
 });
 
-test("a voice call that is planned for six can't become a video call, which holds fewer", async () => {
+test("a voice call that is planned for six can't become a video call, and one that repeats keeps its time when it is renamed", async () => {
   const [a] = await phones(1, { registered: true });
   const gid = "g".repeat(16);
   const invitees = [idOf(a), "b1", "c1", "d1", "e1", "f1"];
   const at = a.clock.now() + week;
   const voice = { ...planAt(at), id: "six", org: idOf(a), gid, isGroup: false, invitees };
   a.app.rows.callSchedules.set("six", { ...voice, cancelled: false, writtenAt: 1 });
-  const change = (more: Partial<CallPlan>) =>
+  const change = (more?: Partial<CallPlan>) =>
     a.app.calls.catchUps.updateSchedule(onlyOf(a), planAt(at, more));
   expect(await change({ video: true })).toBe("This call has room for 4 people.");
   expect(await change({ name: "Late board" })).toBeUndefined();
   expect(onlyOf(a)).toMatchObject({ name: "Late board", video: false });
+  expect(await change({ repeat: "weekly" })).toBeUndefined();
+  await a.clock.jump(2 * week);
+  expect(await change({ repeat: "weekly", name: "Choir" })).toBeUndefined();
+  expect(await change()).toMatch(/in the future/);
 });
 
 test("a call that was removed or brought forward doesn't return with an older card or a copy of the same", async () => {

@@ -137,7 +137,8 @@ export class CatchUps extends Family {
     if (schedule?.org !== relayAccountId) return "Only the person who made this VidovAr can change it.";
     if (schedule?.cancelled) return "This VidovAr was cancelled.";
     if (schedule && this.#isOut(schedule)) return notAMember;
-    const problem = planProblem(plan, clock.now()) ?? (schedule && this.#crowdProblem(schedule, plan));
+    const problem =
+      planProblem(plan, clock.now(), schedule) ?? (schedule && this.#crowdProblem(schedule, plan));
     if (problem || !schedule) return problem;
     const changed = { ...schedule, ...tidied(plan), writtenAt: this.#timeAfter(schedule) };
     await this.#keep({ ...changed, owed: toldOf(changed) });
@@ -479,10 +480,15 @@ function nextToRemindOf(schedule: CallSchedule, now: number): number | undefined
   return hasBegun ? occurrence(schedule, next + runsFor + 60_000) : next;
 }
 
-/** What is wrong with a plan, for whoever makes it. */
-export function planProblem({ at, name }: Pick<CallPlan, "at" | "name">, now: number): string | undefined {
+/** What is wrong with a plan, for whoever makes it. A call that repeats has begun long ago, and may keep its time. */
+export function planProblem(
+  { at, name, repeat }: Pick<CallPlan, "at" | "name" | "repeat">,
+  now: number,
+  before?: CallSchedule,
+): string | undefined {
   if (!name.trim()) return "Give the VidovAr a short name.";
-  return at > now + soonest ? undefined : "Pick a date and time in the future.";
+  const goesOn = at === before?.at && repeat !== "none";
+  return goesOn || at > now + soonest ? undefined : "Pick a date and time in the future.";
 }
 
 function tidied({ agenda, at, name, repeat, video }: CallPlan): CallPlan {

@@ -27,6 +27,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useKeptPage } from "#ui/use-way-back.ts";
 import { type CallPlan, planProblem } from "./catch-ups.ts";
 import type { VidovArSheetProps } from "./show-vidovar-sheet.ts";
 import styles from "./vidovar-sheet.module.css";
@@ -48,6 +49,9 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
   const [problem, setProblem] = useState<string>();
   const change = (changes: Partial<CallPlan>) => setPlan((plan) => ({ ...plan, ...changes }));
   const { agenda, at, name, repeat, video } = plan;
+  useKeptPage(name !== (existing?.name ?? "") || agenda !== (existing?.agenda ?? ""));
+  // As long as its time isn't changed, one that repeats is held next where its card says.
+  const next = (at === existing?.at && calls.catchUps.nextOf({ ...existing, repeat }, now)) || at;
 
   function finish(failure: string | undefined, done: Words): void {
     if (sheet.gone) return;
@@ -57,7 +61,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
   }
 
   const save = useAction(async () => {
-    const wrong = planProblem(plan, clock.now());
+    const wrong = planProblem(plan, clock.now(), existing);
     setProblem(wrong);
     if (wrong) return;
     if (existing)
@@ -75,7 +79,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
   });
 
   async function pickWhen(): Promise<void> {
-    const picked = await pickVidovArWhen(here, at);
+    const picked = await pickVidovArWhen(here, next);
     if (picked === undefined) return;
     change({ at: picked });
     setProblem(undefined);
@@ -125,7 +129,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
       >
         <GradientIcon name="event" size={20} />
         <Text verbatim data-testid="vidovar-when-text">
-          {`${pingWhen(at, now, lang)} · ${pingDistance(at, now, lang)}`}
+          {`${pingWhen(next, now, lang)} · ${pingDistance(next, now, lang)}`}
         </Text>
         <Icon name="expandMore" size={20} />
       </button>

@@ -8,6 +8,7 @@ import { lastPress } from "#ui/over/popups/last-press.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import type { AudioRoute, AudioRouteOption, AudioRoutes } from "../audio-routes.ts";
+import { useCallEnd } from "./use-call-end.ts";
 
 export const routeIcons: Record<AudioRoute, IconName> = {
   earpiece: "volumeDown",
@@ -39,6 +40,7 @@ interface AudioOutputsProps extends PageProps<AudioRouteOption> {
 }
 
 function AudioOutputs({ options, inUse, close }: AudioOutputsProps) {
+  useCallEnd(close);
   const lang = useLang();
   return options.map((option) => (
     <SheetLine

@@ -10,6 +10,7 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useKeptPage } from "#ui/use-way-back.ts";
 import { openStoryHistory } from "../history/open-history.ts";
 import { pickAudio, pickPhotosAndVideos } from "./picks.ts";
 import type { Post } from "./post-all.ts";
@@ -22,6 +23,7 @@ export function StoryComposer({ close, opener }: { opener: Place } & PageProps<r
   const here = usePlace();
   const { app } = here;
   const [text, setText] = useState("");
+  useKeptPage(text.trim() !== "");
 
   const pick = useAction(async (choose: typeof pickAudio) => {
     const posts = await choose(here);

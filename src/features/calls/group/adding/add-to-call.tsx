@@ -13,7 +13,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";
 import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
-import { useGroupCallEnd } from "../screen/use-group-call-end.ts";
+import { useCallEnd } from "../../screen/use-call-end.ts";
 import styles from "./add-to-call.module.css";
 
 interface Adding {
@@ -88,6 +88,7 @@ function HandlePicker({
   seats,
   close,
 }: { targets: Conversation[]; seats: number } & PageProps<Conversation[]>) {
+  useCallEnd(close);
   return (
     <VelmuraTargetPicker
       targets={targets}
@@ -141,7 +142,7 @@ async function showRingGroupMembers(here: Place, group: Group, video: boolean): 
 }
 
 function RingSheet({ close, members, seats }: { members: readonly string[]; seats: number } & PageProps) {
-  useGroupCallEnd(close);
+  useCallEnd(close);
   const { calls } = useAppState();
   const [rung, setRung] = useState<readonly string[]>([]);
   const labels = useAppData(({ contacts }) => members.map((member) => contacts.groupSenderLabel(member)));

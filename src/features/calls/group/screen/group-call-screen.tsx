@@ -7,6 +7,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import { CallFrame } from "../../screen/call-frame.tsx";
 import { RecordingQuestion } from "../../screen/recording-question.tsx";
+import { useCallEnd } from "../../screen/use-call-end.ts";
 import type { ShownGroupCall } from "../call/shown-group-call.ts";
 import { GroupCallControls } from "./group-call-controls.tsx";
 import { GroupCallChips, GroupCallHeader } from "./group-call-header.tsx";
@@ -14,7 +15,6 @@ import styles from "./group-call-screen.module.css";
 import { Stage } from "./stage.tsx";
 import { pictureOfStage } from "./stage-picture.tsx";
 import { reconciled, wholeStage } from "./stage-view.ts";
-import { useGroupCallEnd } from "./use-group-call-end.ts";
 
 /** For how long a tap brings the controls over a full stage. */
 const chromeLasts = 4000;
@@ -27,7 +27,7 @@ export function GroupCallScreen({ close }: PageProps) {
     calls.groupSurface.groupCallScreenMounted(true);
     return () => calls.groupSurface.groupCallScreenMounted(false);
   }, [calls]);
-  useGroupCallEnd(close);
+  useCallEnd(close);
   return call && <RunningCall key={call.cid} call={call} close={close} />;
 }
 

@@ -6,8 +6,8 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useCallEnd } from "../../screen/use-call-end.ts";
 import styles from "./people-sheet.module.css";
-import { useGroupCallEnd } from "./use-group-call-end.ts";
 
 export function showPeopleSheet(here: Place): Promise<void> {
   return showVelmuraSheet(here, PeopleSheet, {}, { title: "On this call" });
@@ -20,7 +20,7 @@ interface Badges {
 }
 
 function PeopleSheet({ close }: PageProps) {
-  useGroupCallEnd(close);
+  useCallEnd(close);
   const lang = useLang();
   const call = useAppData(({ calls }) => calls.group.shown);
   if (!call) return null;
