@@ -1,7 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { useCloseWhenGone, useRevealTime } from "#features/media/pictures/use-closing.ts";
 import { Player } from "#features/media/playing/player.ts";
-import { messageSource } from "#features/media/playing/sources.ts";
 import { isGone } from "#records/conversation.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import type { MediaKind, Message } from "#records/message.ts";
@@ -91,11 +90,15 @@ async function revealVideo(here: Place, { conversation, message }: Item): Promis
 
 /** The browser may not know how it is encoded, and would then play its sound alone or nothing. */
 async function canPlay(app: AppState, message: Message): Promise<boolean> {
+  const { stream } = app.media;
+  const address = await stream.mediaPlayable(message);
   const video = document.createElement("video");
-  const player = new Player(app, { kind: "video", source: messageSource(app, message) });
+  const player = new Player(app, { kind: "video", source: { open: async () => address } });
   const detach = player.attach(video);
   const plays = (await player.load()) && video.videoWidth > 0;
   detach();
+  // Its file is about to be moved, which some systems refuse while it is open.
+  await stream.releasePlayable(address);
   return plays;
 }
 
