@@ -46,7 +46,8 @@ export const shareItems: BulkAction = async (here, section, items) => {
 };
 
 export const forwardItems: BulkAction = async (here, _, items) => {
-  const { picks: allowed } = await allowedOf(here, items, canForward, "forwarded");
+  // The tab has the newest first, and they are to arrive as they were sent.
+  const { picks: allowed } = await allowedOf(here, items.toReversed(), canForward, "forwarded");
   if (allowed.length === 0 || here.gone) return false;
   const sources = [...new Set(allowed.map(({ convo }) => convo))].flatMap((chat) =>
     sourcesOf(

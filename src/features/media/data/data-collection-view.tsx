@@ -130,7 +130,8 @@ function Heading({ group: { entries, groupId }, hub, picksOne, tabIndex }: Headi
           aria-pressed={isAll}
           aria-label={lang.tx("Select all: {0}", label)}
           tabIndex={tabIndex}
-          onClick={() => hub.setPicked(entries, !isAll)}
+          // A picker gives them in the order of picking, and the newest stands first here.
+          onClick={() => hub.setPicked(entries.toReversed(), !isAll)}
         >
           <Icon name={isAll ? "checkBox" : "checkBoxOutlineBlank"} size={20} />
         </button>

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from "react";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { useInSight } from "#ui/reach.tsx";
 
 /** Closes what shows a message, when that is unsent, deleted with its chat, or expires. */
 export function useCloseWhenGone(conversation: Conversation, message: Message, close: () => void): void {
@@ -18,13 +19,17 @@ export function useCloseWhenGone(conversation: Conversation, message: Message, c
   }, [clock, expiresAt, gone]);
 }
 
-/** Says when a view-once message has been open for as long as the user allows. Never, if they have set no time. */
+/**
+ * Says when a view-once message has been open for as long as the user allows. Never, if they have set no time, nor while a call
+ * covers it: there is no second chance to see it.
+ */
 export function useRevealTime({ viewOnce }: Message, onOver: () => void): void {
   const { clock, settings } = useAppState();
   const over = useEffectEvent(onOver);
+  const inSight = useInSight();
   useEffect(() => {
-    const seconds = viewOnce ? settings.viewOnceRevealSec : 0;
+    const seconds = viewOnce && inSight ? settings.viewOnceRevealSec : 0;
     const timer = seconds > 0 ? clock.after(seconds * 1000, () => over()) : undefined;
     return () => timer?.stop();
-  }, [clock, settings, viewOnce]);
+  }, [clock, inSight, settings, viewOnce]);
 }

@@ -42,6 +42,24 @@ test("what was asked for last sounds, and not what takes longer to load", async 
   expect([long.sound.paused, short.sound.paused]).toEqual([true, false]);
 });
 
+test("a looping video has ended when it starts over, and not when the user goes back", async () => {
+  const [{ app }] = await phones(1);
+  let ends = 0;
+  const source = { open: async () => "clip" };
+  const player = new Player(app, { kind: "video", loop: true, onEnded: () => void ends++, source });
+  const video = new Sound();
+  player.attach(video as unknown as HTMLMediaElement);
+  await player.play();
+  const goTo = (seconds: number) => {
+    video.currentTime = seconds;
+    video.dispatchEvent(new Event("timeupdate"));
+    return ends;
+  };
+  goTo(7);
+  await player.seekTo(0.1);
+  expect([goTo(2), goTo(7), goTo(0)]).toEqual([0, 0, 1]);
+});
+
 test("a full disk is told of when the user wants to play something, and not when only its length is wanted", async () => {
   const [{ app }] = await phones(1);
   const open = () => Promise.reject(new PlatformError("full", "ENOSPC"));

@@ -128,6 +128,8 @@ export class Player {
     if (!total || !this.#element) return false;
     // Stays just short of the end, from where playing would start over.
     this.#element.currentTime = total * Math.min(Math.max(fraction, 0), 0.999);
+    // Who goes back hasn't reached the end.
+    this.#set({ position: this.#element.currentTime });
     this.#read();
     return true;
   }

@@ -55,9 +55,8 @@ test("what sounds goes on while the user reads elsewhere in its list, and ends w
   await page.getByRole("menuitem", { name: "Data" }).click();
   await expect.poll(() => sounding(page), patiently).toBe(0);
   await page.getByRole("button", { name: /^Voice, / }).click();
-  // One that arrives later would come above the one that plays.
-  await page.locator("[aria-setsize='25']").first().waitFor();
-  await page.getByTestId("audio-play").first().click();
+  // One that arrives later would come above the one that plays, and the newest is drawn after those below it.
+  await page.locator("[aria-posinset='1'][aria-setsize='25']").getByTestId("audio-play").click();
   await page.getByTestId("audio-pause").press("End");
   await page.locator("[aria-posinset='25'] :focus").waitFor();
   await page.locator("[aria-posinset='2'][aria-setsize='25']").waitFor({ state: "detached" });

@@ -63,7 +63,7 @@ export function mediaInfoRows(
         pins !== "" && ["Pinned", pins],
         ["Sender allows", allowedLabel(message, lang)],
       ];
-  return lines.flatMap((line) => (line ? [[lang.tx(line[0]), line[1]]] : []));
+  return lines.flatMap((line) => (line ? [[lang.tx(line[0]), oneLine(line[1])]] : []));
 }
 
 export function mediaInfoText(rows: readonly InfoRow[], lang: Lang): string {
@@ -172,7 +172,7 @@ function joined(parts: (string | false | undefined)[], lang: Lang): string {
   return parts.flatMap((part) => (part ? lang.tx(part) : [])).join(" · ");
 }
 
-/** What the sender wrote must not pass for further rows of the copied text, nor turn the writing round. */
+/** What others wrote must not pass for further rows of the copied text, nor turn the writing round. */
 function oneLine(text = ""): string {
   return shortName(text.replace(/[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu, " ").trim(), 255);
 }

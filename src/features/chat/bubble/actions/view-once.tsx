@@ -1,6 +1,9 @@
+import type { AppState } from "#core/hall.ts";
 import { useCloseWhenGone, useRevealTime } from "#features/media/pictures/use-closing.ts";
+import { Player } from "#features/media/playing/player.ts";
 import { isGone } from "#records/conversation.ts";
-import type { MediaKind } from "#records/message.ts";
+import { admitPicture } from "#records/media/picture.ts";
+import type { MediaKind, Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
 import { tr } from "#ui/language/tr.ts";
 import { showBusy, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
@@ -27,7 +30,11 @@ export async function revealAndBurn(here: Place, item: Item): Promise<void> {
   if (!viewOnce || viewed) return;
   const reveal = reveals[mediaKind];
   if (reveal) await attempt(here, () => reveal(here, item));
-  else showVelmuraSnack(here, "This kind of view-once message can’t be shown. It stays unopened.");
+  else refuse(here);
+}
+
+function refuse(here: Place): void {
+  showVelmuraSnack(here, "This kind of view-once message can’t be shown. It stays unopened.");
 }
 
 async function revealText(here: Place, item: Item): Promise<void> {
@@ -50,6 +57,7 @@ async function revealPhoto(here: Place, { conversation, message }: Item): Promis
     return showVelmuraSnack(here, "Could not load the photo — check your connection and try again.", {
       kind: "error",
     });
+  if (!admitPicture(bytes, "message")) return refuse(here);
   const caption = message.text;
   await messages.burnViewOnce(conversation, message);
   if (storeBoot.isOpen)
@@ -60,11 +68,13 @@ async function revealPhoto(here: Place, { conversation, message }: Item): Promis
 async function revealVideo(here: Place, { conversation, message }: Item): Promise<void> {
   const { messages, pages, storage, storeBoot } = here.app;
   const isHere = await fetched(here, { conversation, message });
+  const plays = isHere && (await canPlay(here.app, message));
   if (isTooLate(here, { conversation, message })) return;
   if (!isHere)
     return showVelmuraSnack(here, "Could not load the video — check your connection and try again.", {
       kind: "error",
     });
+  if (!plays) return refuse(here);
   const mediaPath = await storage.newScratchFile("once.enc");
   try {
     if (isTooLate(here, { conversation, message })) return;
@@ -76,6 +86,20 @@ async function revealVideo(here: Place, { conversation, message }: Item): Promis
     await storage.disposeTmp(mediaPath);
     storage.evict(mediaPath);
   }
+}
+
+/** The browser may not know how it is encoded, and would then play its sound alone or nothing. */
+async function canPlay(app: AppState, message: Message): Promise<boolean> {
+  const { stream } = app.media;
+  const address = await stream.mediaPlayable(message);
+  const video = document.createElement("video");
+  const player = new Player(app, { kind: "video", source: { open: async () => address } });
+  const detach = player.attach(video);
+  const plays = (await player.load()) && video.videoWidth > 0;
+  detach();
+  // Its file is about to be moved, which some systems refuse while it is open.
+  await stream.releasePlayable(address);
+  return plays;
 }
 
 async function fetched(here: Place, { conversation, message }: Item): Promise<boolean> {
