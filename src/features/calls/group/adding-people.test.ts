@@ -116,6 +116,17 @@ test("a call moves to the group after all when a slow line brings the word of it
   expect([heardBy(a, b, c), groupEngineOf(a).current?.muted]).toEqual([["1", "0", "-"], true]);
 });
 
+test("a call goes on in one group when both sides add somebody in the same instant", async () => {
+  const [a, b, c] = await talking();
+  const d = await a.beside();
+  await d.register();
+  await befriendAll(b, d);
+  await Promise.all([a, b].map(({ app }, at) => app.calls.people.addToOneToOneCall([idOf(at ? d : c)])));
+  await untilHeard(a);
+  await untilHeard(a);
+  expect(heardBy(a, b)).toEqual(["1", "0"]);
+});
+
 test("who hangs up while somebody is being added isn't called again", async () => {
   const [a, b, c] = await talking();
   const release = a.relay.test.hold(idOf(b));
