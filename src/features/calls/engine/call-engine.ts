@@ -252,7 +252,19 @@ export class CallEngine extends Family {
     return true;
   }
 
-  #takeOffer(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): void {
+  /** An offer only seems late when the clock here was set just before. */
+  async #checkClockFor(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): Promise<void> {
+    const { connection, storeBoot } = this.app;
+    await this.app.aside("clock_fail", connection.checkClock());
+    if (storeBoot.isOpen) this.#takeOffer(peer, offer, relayAt, { isClockChecked: true });
+  }
+
+  #takeOffer(
+    peer: string,
+    offer: MessageOf<"offer">,
+    relayAt: number | undefined,
+    { isClockChecked = false } = {},
+  ): void {
     const { connection, log } = this.app;
     const { callId, show, ts, video } = offer;
     const age = ageOfOffer(connection.relayNow, relayAt, ts);
@@ -271,7 +283,9 @@ export class CallEngine extends Family {
       own?.state,
     );
 
-    if (verdict === "over" || verdict === "stale" || verdict === "busy") {
+    if (verdict === "stale" && connection.isClockDoubtful && !isClockChecked) {
+      void this.#checkClockFor(peer, offer, relayAt);
+    } else if (verdict === "over" || verdict === "stale" || verdict === "busy") {
       if (verdict === "busy") this.#signals.send(peer, callId, { kind: "busy" });
       log("call", refusals[verdict], verdict === "stale" ? { age: age?.seconds, by: age?.by } : { call });
       this.#events.emit("ringOver", verdict, offered);
