@@ -99,6 +99,14 @@ export class CallEngine extends Family {
     if (scope && scope.state.peer === contact.accountId) scope.end("hangup", { mine: true, unlogged: true });
   }
 
+  /** Whoever is blocked isn't talked to any longer, as in a group's call. */
+  blocksChanged(): void {
+    const { live } = this;
+    if (!live || !this.app.blocks.isBlocked(live.state.peer)) return;
+    if (live.isTaken) void live.end();
+    else this.endRing();
+  }
+
   get #callee(): Callee | undefined {
     const side = this.live?.side;
     return side instanceof Callee ? side : undefined;
