@@ -60,8 +60,10 @@ test("each TURN server gives one STUN server, unless it speaks TLS on port 443",
     " turn:a:99?transport=tcp",
     "turns:a:443",
     "turn:b",
+    "turn:[2001:db8::7]:99",
     "TURN:c",
     "stun:d",
   ];
-  expect(stunFromTurnUris(uris)).toEqual([{ urls: "stun:a:99" }, { urls: "stun:b:3478" }]);
+  const found = ["stun:a:99", "stun:b:3478", "stun:[2001:db8::7]:99"];
+  expect(stunFromTurnUris(uris)).toEqual(found.map((urls) => ({ urls })));
 });

@@ -69,7 +69,7 @@ export function turnServersFrom(answer: Record<string, unknown>): TurnServer[] {
 /** A TURN server answers STUN too, except on port 443, where it speaks TLS. */
 export function stunFromTurnUris(uris: readonly string[]): IceServer[] {
   const found = uris.flatMap((uri) => {
-    const [, host, port = "3478"] = /^turns?:([^:?/]+)(?::(\d+))?/.exec(uri.trim()) ?? [];
+    const [, host, port = "3478"] = /^turns?:(\[[^\]]+\]|[^:?/]+)(?::(\d+))?/.exec(uri.trim()) ?? [];
     return host && port !== "443" ? [`stun:${host}:${port}`] : [];
   });
   return [...new Set(found)].map((urls) => ({ urls }));

@@ -99,6 +99,14 @@ export class CallEngine extends Family {
     if (scope && scope.state.peer === contact.accountId) scope.end("hangup", { mine: true, unlogged: true });
   }
 
+  /** Whoever is blocked isn't talked to any longer, as in a group's call. */
+  blocksChanged(): void {
+    const { live } = this;
+    if (!live || !this.app.blocks.isBlocked(live.state.peer)) return;
+    if (live.isTaken) void live.end();
+    else this.endRing();
+  }
+
   get #callee(): Callee | undefined {
     const side = this.live?.side;
     return side instanceof Callee ? side : undefined;
@@ -252,7 +260,19 @@ export class CallEngine extends Family {
     return true;
   }
 
-  #takeOffer(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): void {
+  /** An offer only seems late when the clock here was set just before. */
+  async #checkClockFor(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): Promise<void> {
+    const { connection, storeBoot } = this.app;
+    await this.app.aside("clock_fail", connection.checkClock());
+    if (storeBoot.isOpen) this.#takeOffer(peer, offer, relayAt, { isClockChecked: true });
+  }
+
+  #takeOffer(
+    peer: string,
+    offer: MessageOf<"offer">,
+    relayAt: number | undefined,
+    { isClockChecked = false } = {},
+  ): void {
     const { connection, log } = this.app;
     const { callId, show, ts, video } = offer;
     const age = ageOfOffer(connection.relayNow, relayAt, ts);
@@ -272,7 +292,9 @@ export class CallEngine extends Family {
       own?.state,
     );
 
-    if (verdict === "over" || verdict === "stale" || verdict === "busy") {
+    if (verdict === "stale" && connection.isClockDoubtful && !isClockChecked) {
+      void this.#checkClockFor(peer, offer, relayAt);
+    } else if (verdict === "over" || verdict === "stale" || verdict === "busy") {
       if (verdict === "busy") this.#signals.send(peer, callId, { kind: "busy" });
       log("call", refusals[verdict], verdict === "stale" ? { age: age?.seconds, by: age?.by } : { call });
       this.#events.emit("ringOver", verdict, offered);

@@ -30,6 +30,14 @@ test.for(["cut", "swallow"] as const)(
   },
 );
 
+test("a call rings also right after the clock here was set ahead", async () => {
+  const { a, b } = await friends();
+  b.clockLead = minutes(60);
+  await engineOf(a).startCall(idOf(b));
+  await a.clock.skip(seconds(1));
+  expect(phasesOf(b)).toEqual(["incoming"]);
+});
+
 test("a call that was given up before its caller's program ended never rings, and the next word arrives", async () => {
   const { a, b } = await friends();
   // Without a session, the call is the first thing that is said.

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { pickUp, ring } from "#test/calls/calls.ts";
 import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { makeGroup } from "#test/groups.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
@@ -35,13 +35,17 @@ test("somebody who is added to a muted call is rung, and the peer moves without 
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
   expect(a.app.calls.live?.shown.title).toMatch(/^\S+, \S+$/);
 
-  // It is known by its call alone, and its members can bring more people in.
+  // It is known by its call alone, and its members can send something there and bring more people in.
   const gid = groupEngineOf(a).gid ?? "";
+  await a.app.outgoing.sendMessage(groupChat(a, gid), "Take the train at nine");
+  await a.clock.settle();
+  for (const { app } of [b, c])
+    expect((await app.messageStore.loadAllMessages(`g:${gid}`)).at(-1)?.text).toBe("Take the train at nine");
   await groupEngineOf(c).leave();
   await untilHeard(a);
   expect(await b.app.calls.people.addToCallOnlyCall(gid, [idOf(c)])).toBeUndefined();
   await a.clock.settle();
-  expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+  expect(c.screen.texts.at(-1)).toContain("Incoming call");
   expect(await b.app.calls.people.addToCallOnlyCall(gid, [idOf(a)])).toBe("Could not add them.");
 });
 
@@ -114,6 +118,17 @@ test("a call moves to the group after all when a slow line brings the word of it
   goOn();
   await untilHeard(a);
   expect([heardBy(a, b, c), groupEngineOf(a).current?.muted]).toEqual([["1", "0", "-"], true]);
+});
+
+test("a call goes on in one group when both sides add somebody in the same instant", async () => {
+  const [a, b, c] = await talking();
+  const d = await a.beside();
+  await d.register();
+  await befriendAll(b, d);
+  await Promise.all([a, b].map(({ app }, at) => app.calls.people.addToOneToOneCall([idOf(at ? d : c)])));
+  await untilHeard(a);
+  await untilHeard(a);
+  expect(heardBy(a, b)).toEqual(["1", "0"]);
 });
 
 test("who hangs up while somebody is being added isn't called again", async () => {

@@ -51,8 +51,9 @@ export class AddingPeople extends Family {
       logError(log, "gcall_moved_start_failed", error);
     }
     log("gcall", "moved_start", { ok, n: added });
-    if (!ok) return "Could not start the call with them. Try calling again.";
-    calls.groupSurface.request(gid);
+    // Whoever has given way to the group of the other side is in that call by now.
+    if (!ok && !calls.group.live) return "Could not start the call with them. Try calling again.";
+    if (ok) calls.groupSurface.request(gid);
     return undefined;
   }
 

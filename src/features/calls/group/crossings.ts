@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { isMember } from "#records/group.ts";
 import type { CallEvents } from "../engine/call-events.ts";
 import { shortCallId } from "../engine/signalling/call-id.ts";
 import type { GroupCall } from "./call/group-call.ts";
@@ -30,9 +31,11 @@ export class Crossings {
     const heardAt = relayAt === undefined ? this.known.now : Math.trunc(relayAt / 1000);
     const startedAt = Math.min(at ?? heardAt, heardAt);
     const theirs = { gid, cid, video, of: [from], startedAt, starter: to === undefined ? from : by };
-    const own = this.own.entered;
+    const { entered: own, live } = this.own;
     const known = this.known.get(gid);
-    if (own?.state.gid === gid && own.state.cid !== cid) this.#crossed(own, theirs, to !== undefined);
+    if (live && this.app.calls.joining.givesWayTo(gid, from))
+      this.app.aside("gcall_glare_fail", this.#giveWay(live, theirs));
+    else if (own?.state.gid === gid && own.state.cid !== cid) this.#crossed(own, theirs, to !== undefined);
     else if (known && known.cid !== cid && this.#keeps(known, theirs)) this.events.emit("otherRing", cid);
     else {
       const call = known?.cid === cid ? known : this.known.add(theirs);
@@ -76,12 +79,15 @@ export class Crossings {
   async #giveWay({ scope, state }: GroupCall, theirs: CallNews): Promise<void> {
     const { cameraOn, muted } = state;
     const { gid } = theirs;
+    const { calls, groups } = this.app;
     scope.log("glare_yield");
     void this.own.leave({ unlogged: true });
     this.known.add(theirs);
-    const { group, joining } = this.app.calls;
-    const refusal = await joining.joinOrExplain(gid, { muted, openCamera: cameraOn });
-    if (refusal) group.noteForChat(refusal);
-    else this.events.emit("moved", gid);
+    const refusal = await calls.joining.joinOrExplain(gid, { muted, openCamera: cameraOn });
+    if (refusal) return calls.group.noteForChat(refusal);
+    this.events.emit("moved", gid);
+    // Whom the user has brought into the other one comes along.
+    const added = groups.groupOf(state.gid)?.members.filter((one) => !isMember(groups.groupOf(gid), one));
+    if (added?.length) await calls.people.addToCallOnlyCall(gid, added);
   }
 }

@@ -76,7 +76,9 @@ export class Hearing {
   }
 
   #declined(from: string, { cid, gid }: GroupMessageOf<"decline">): void {
-    this.known.get(gid, cid)?.responded.add(from);
+    const call = this.known.get(gid, cid);
+    call?.responded.add(from);
+    if (!call?.participants.has(from)) call?.declined.add(from);
     this.app.log("gcall", "decline_in");
   }
 
@@ -87,6 +89,7 @@ export class Hearing {
     const call = known ?? this.known.add({ gid, cid, video, of: [] });
     call.participants.add(from);
     call.responded.add(from);
+    call.declined.delete(from);
     call.isDoubtful = false;
     return true;
   }

@@ -13,6 +13,8 @@ export interface GroupCallInfo {
   readonly starter: string | undefined;
   /** Who has answered its ring, with yes or no. */
   readonly responded: Set<string>;
+  /** Those of them who said no, and haven't come since. */
+  readonly declined: Set<string>;
   /** In seconds, by the relay's time. */
   readonly startedAt: number;
   /** The latest session of each member that was heard of. */
@@ -69,6 +71,7 @@ export class KnownCalls {
       startedAt,
       participants: new Set(of),
       responded: new Set(of),
+      declined: new Set<string>(),
       nonces: new Map<string, string>(),
       isDoubtful: false,
     };

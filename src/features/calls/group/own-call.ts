@@ -168,7 +168,9 @@ export class OwnCall implements GroupCallHost {
     const { scope, state } = call;
     const { cid, clock, gid, video } = state;
     const { isEntering, me } = scope;
-    const answered = [...(info?.responded ?? [])].some((member) => member !== me);
+    const answered = [...(info?.responded ?? [])].some(
+      (member) => member !== me && !info?.declined.has(member),
+    );
     this.#call = undefined;
     scope.end();
     const durationSec = clock.elapsedSeconds(this.app.clock.now());

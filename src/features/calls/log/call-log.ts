@@ -139,6 +139,12 @@ export class CallLog extends Family {
     return isGroupPeer(peer) ? conversations.byId(peer) : conversations.byAccount(peer);
   }
 
+  /** The user is in a call of this group, or has been. */
+  hasTalkedIn(groupId: string): boolean {
+    const isOfGroup = ({ connected, peer }: CallLogEntry) => connected && peer === `g:${groupId}`;
+    return this.app.calls.group.gid === groupId || this.#entries.some(isOfGroup);
+  }
+
   /** Empty for a peer without a chat. */
   nameOf(peer: string): string {
     const chat = this.callConvo(peer);

@@ -10,15 +10,16 @@ import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
-import { Text } from "#ui/text/text.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./call-video-player.module.css";
 
 interface CallVideoPlayerProps extends PageProps {
-  title: string;
+  title: Words;
   source: Source;
   /** Without it, the recording must not leave Velmura. */
   onShare: (() => unknown) | undefined;
@@ -38,7 +39,7 @@ export function CallVideoPlayerScreen({ title, source, onShare }: CallVideoPlaye
   const isReady = phase === "ready";
   const noMenu = (asked: MouseEvent) => asked.preventDefault();
   return (
-    <div className={styles.page} role="dialog" aria-label={lang.tx(title)} onContextMenu={noMenu}>
+    <div className={styles.page} role="dialog" aria-label={lang.say(title)} onContextMenu={noMenu}>
       {/* The second half of a double click would take the first one back. */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the button below does the same by keyboard */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
@@ -49,9 +50,7 @@ export function CallVideoPlayerScreen({ title, source, onShare }: CallVideoPlaye
         <video ref={player.attach} playsInline disablePictureInPicture disableRemotePlayback />
       </div>
       <div className={styles.top}>
-        <Text maxLines={1} className={styles.title}>
-          {title}
-        </Text>
+        <Text {...worded(title)} maxLines={1} className={styles.title} />
         {onShare && (
           <TipButton
             label="Share recording"

@@ -187,7 +187,8 @@ function Still({ shown, tabIndex }: { shown: ShownRecording; tabIndex: number })
   const still = useStill(name, recording);
   const length = recording.ms > 0 && lengthOf(recording.ms);
   function play(): void {
-    const title = recording.label?.trim() || "Video call recording";
+    const label = recording.label?.trim();
+    const title = label ? (["{0}", label] as const) : "Video call recording";
     const onShare = recording.noExport ? undefined : () => shareRecording(here, shown);
     const source = recordingSource(app, name);
     app.pages.open(CallVideoPlayerScreen, { title, source, onShare }, { layer: here.layer });

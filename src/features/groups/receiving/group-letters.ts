@@ -129,15 +129,15 @@ export class GroupLetters extends Family {
   }
 
   async #takeIn(group: Group, letter: Letter): Promise<Lack | undefined> {
-    const { groups, relayAccountId } = this.app;
+    const { calls, groups, relayAccountId } = this.app;
     const { body, from, wireId } = letter;
     const isOwnCopy = from === relayAccountId;
     const isMessage = !["gsk", "gskq", "ctl"].some((key) => Object.hasOwn(body, key));
     // A group that no state has told of yet takes messages from anybody.
     if (!isOwnCopy && !isMember(group, from) && !(isMessage && group.epoch === 0)) return { lacks: "state" };
     if (Object.hasOwn(body, "ctl")) return this.#applyGroupControl(group, letter);
-    // No list shows it, so nobody could read them or delete them.
-    if (isMessage && (group.flags & callOnly) !== 0) return undefined;
+    // No list shows it: only those who have talked there have a way to what is sent.
+    if (isMessage && (group.flags & callOnly) !== 0 && !calls.log.hasTalkedIn(group.id)) return undefined;
     if (isMessage) {
       await receiveGroupMessage(this.app, group, letter);
       await this.#judge(

@@ -116,6 +116,7 @@ export class Blocks extends Family {
     this.app.outbox.wake();
     this.app.media.downloads.drainHeldMedia();
     this.app.calls.catchUps.remind();
+    this.app.calls.engine.blocksChanged();
     this.app.calls.group.blocksChanged();
   }
 

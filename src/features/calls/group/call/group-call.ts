@@ -148,9 +148,7 @@ export class GroupCall implements LiveCall {
 
   /** The ring is over by now. */
   endUnanswered(): void {
-    const { scope } = this;
-    const isAnswered = [...(scope.info?.responded ?? [])].some((member) => member !== scope.me);
-    if (!isAnswered && this.state.legs.size === 0) scope.leaveIfAlone("no_answer", "No one joined the call");
+    this.scope.leaveIfAlone("no_answer", "No one joined the call");
   }
 
   /** For this device, whoever is blocked has left the call, and so has the user for them, until the block is taken back. */

@@ -50,6 +50,12 @@ export class GroupJoining extends Family {
     return isLeft;
   }
 
+  /** Both sides of a call have added somebody at once, and are in a group each. That whose id sorts first stands. */
+  givesWayTo(gid: string, peer: string): boolean {
+    const own = this.app.groups.groupOf(this.app.calls.group.live?.state.gid ?? "");
+    return this.#leftBehind === gid && own !== undefined && gid < own.id && isCallBetween(own, peer);
+  }
+
   /** Joins, or gives a text for the user that says why not. */
   async joinOrExplain(
     gid: string,

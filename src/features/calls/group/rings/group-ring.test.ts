@@ -187,11 +187,13 @@ test("whoever has declined behind the lock, and is asked again to join, is rung 
 });
 
 test("a call that nobody joins ends after a minute, and says so", async () => {
-  const { a, gid } = await calling();
+  const { a, b, gid } = await calling();
+  await choose(b, "decline");
   await a.clock.skip(seconds(61));
-  expect([groupEngineOf(a).phase, groupEngineOf(a).takeEndNotice()]).toEqual([
+  expect([groupEngineOf(a).phase, groupEngineOf(a).takeEndNotice(), missed(a)]).toEqual([
     "idle",
     "No one joined the call",
+    [["noAnswer", false]],
   ]);
   expect(groupEngineOf(a).infoFor(gid)).toBeUndefined();
 });
