@@ -104,7 +104,7 @@ export class Attachments {
   /** Takes a video of the user's own. */
   async addClip(file: ChosenFile): Promise<void> {
     const { program, storage } = this.here.app;
-    if (this.clip || !this.admits()) return;
+    if (!this.#admitsClip()) return;
     await this.#checkClip(async () => {
       const path = await storage.newScratchFile(file.name);
       try {
@@ -119,7 +119,7 @@ export class Attachments {
 
   /** Takes a plain copy, which is this draft's from now on. */
   async addClipCopy(copy: () => Promise<string | undefined>): Promise<void> {
-    if (this.clip || !this.admits()) return;
+    if (!this.#admitsClip()) return;
     await this.#checkClip(copy);
   }
 
@@ -171,6 +171,12 @@ export class Attachments {
 
   get #count(): number {
     return this.pictures.length + (this.clip ? 1 : 0) + (this.note || this.recording || this.#ending ? 1 : 0);
+  }
+
+  #admitsClip(): boolean {
+    if (!this.clip) return this.admits();
+    this.#tell("A post holds one clip. Remove it first.");
+    return false;
   }
 
   async #prepared(read: ReadPicture): Promise<Picture | undefined> {
