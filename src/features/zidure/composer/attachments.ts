@@ -132,7 +132,7 @@ export class Attachments {
     const wasInCall = isInCall(app);
     this.#starting = true;
     try {
-      const recording = await program.platform.microphone.record(voiceNoteConfig);
+      const recording = await program.platform.microphone.record(voiceNoteConfig, () => this.#endVoice());
       if (!recording) this.#tell("Microphone permission is needed for voice notes");
       // The browser's question may have stood for any time, and the user may have turned to a call.
       else if (this.here.gone || (isInCall(app) && !wasInCall)) recording.cancel();
@@ -234,10 +234,7 @@ export class Attachments {
     const look = () => app.storeBoot.isOpen || this.end();
     const timer = app.clock.every(1000, () => this.#tick());
     const unlisten = app.listen(look);
-    const unfollow = pauseForCalls(app, () => {
-      recording.pause();
-      timer.stop();
-    });
+    const unfollow = pauseForCalls(app, () => this.#endVoice());
     const letGo = () => {
       timer.stop();
       unlisten();
@@ -259,6 +256,8 @@ export class Attachments {
     const seconds = this.recorded ?? 0;
     const recording = this.#letGo();
     if (!recording) return;
+    // Nothing more is heard, also while something else is still being attached.
+    recording.pause();
     this.#ending = true;
     await this.draft.during("Preparing the voice note…", async () => {
       try {

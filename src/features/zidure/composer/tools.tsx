@@ -2,8 +2,8 @@ import { type ReactNode, type RefObject, useEffect } from "react";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { useInSight } from "#ui/reach.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useTabInFront } from "../front/use-tab-in-front.ts";
 import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";
@@ -50,11 +50,11 @@ export function VoiceTool({ draft, testId }: { draft: PostDraft; testId: string 
     disabled: busy || media.note !== undefined,
     recording: media.recording,
   }));
-  const inSight = useInSight();
-  // The microphone listens only while the user can see that it does.
+  const inFront = useTabInFront();
+  // Whoever turns to their chats doesn't see any more that the microphone listens.
   useEffect(() => {
-    if (recording && !inSight) void draft.media.toggleVoice();
-  }, [draft, inSight, recording]);
+    if (recording && !inFront) void draft.media.toggleVoice();
+  }, [draft, inFront, recording]);
   return (
     <Tool
       label={recording ? "Stop" : "Voice note"}
