@@ -1098,8 +1098,11 @@ type Sound =
   | { readonly own: string; readonly use: SoundUse };
 
 export interface Microphone {
-  /** Records into memory, without gain control or any filter. Nothing when the user doesn't allow it. */
-  record(format: SoundFormat): Promise<Recording | undefined>;
+  /**
+   * Records into memory, without gain control or any filter. Nothing when the user doesn't allow it. `onLost` is told when the
+   * microphone is gone, as one that was unplugged: nothing more is heard then.
+   */
+  record(format: SoundFormat, onLost: () => void): Promise<Recording | undefined>;
 }
 
 /** Of AAC-LC in an MP4. */

@@ -104,7 +104,7 @@ export class Attachments {
   /** Takes a video of the user's own. */
   async addClip(file: ChosenFile): Promise<void> {
     const { program, storage } = this.here.app;
-    if (this.clip || !this.admits()) return;
+    if (!this.#admitsClip()) return;
     await this.#checkClip(async () => {
       const path = await storage.newScratchFile(file.name);
       try {
@@ -119,7 +119,7 @@ export class Attachments {
 
   /** Takes a plain copy, which is this draft's from now on. */
   async addClipCopy(copy: () => Promise<string | undefined>): Promise<void> {
-    if (this.clip || !this.admits()) return;
+    if (!this.#admitsClip()) return;
     await this.#checkClip(copy);
   }
 
@@ -132,7 +132,7 @@ export class Attachments {
     const wasInCall = isInCall(app);
     this.#starting = true;
     try {
-      const recording = await program.platform.microphone.record(voiceNoteConfig);
+      const recording = await program.platform.microphone.record(voiceNoteConfig, () => this.#endVoice());
       if (!recording) this.#tell("Microphone permission is needed for voice notes");
       // The browser's question may have stood for any time, and the user may have turned to a call.
       else if (this.here.gone || (isInCall(app) && !wasInCall)) recording.cancel();
@@ -171,6 +171,12 @@ export class Attachments {
 
   get #count(): number {
     return this.pictures.length + (this.clip ? 1 : 0) + (this.note || this.recording || this.#ending ? 1 : 0);
+  }
+
+  #admitsClip(): boolean {
+    if (!this.clip) return this.admits();
+    this.#tell("A post holds one clip. Remove it first.");
+    return false;
   }
 
   async #prepared(read: ReadPicture): Promise<Picture | undefined> {
@@ -228,10 +234,7 @@ export class Attachments {
     const look = () => app.storeBoot.isOpen || this.end();
     const timer = app.clock.every(1000, () => this.#tick());
     const unlisten = app.listen(look);
-    const unfollow = pauseForCalls(app, () => {
-      recording.pause();
-      timer.stop();
-    });
+    const unfollow = pauseForCalls(app, () => this.#endVoice());
     const letGo = () => {
       timer.stop();
       unlisten();
@@ -253,6 +256,8 @@ export class Attachments {
     const seconds = this.recorded ?? 0;
     const recording = this.#letGo();
     if (!recording) return;
+    // Nothing more is heard, also while something else is still being attached.
+    recording.pause();
     this.#ending = true;
     await this.draft.during("Preparing the voice note…", async () => {
       try {

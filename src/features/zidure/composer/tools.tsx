@@ -1,8 +1,9 @@
-import type { ReactNode, RefObject } from "react";
+import { type ReactNode, type RefObject, useEffect } from "react";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useTabInFront } from "../front/use-tab-in-front.ts";
 import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";
@@ -49,6 +50,11 @@ export function VoiceTool({ draft, testId }: { draft: PostDraft; testId: string 
     disabled: busy || media.note !== undefined,
     recording: media.recording,
   }));
+  const inFront = useTabInFront();
+  // Whoever turns to their chats doesn't see any more that the microphone listens.
+  useEffect(() => {
+    if (recording && !inFront) void draft.media.toggleVoice();
+  }, [draft, inFront, recording]);
   return (
     <Tool
       label={recording ? "Stop" : "Voice note"}

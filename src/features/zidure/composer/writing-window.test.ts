@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { inWindow } from "#test/at-home.ts";
 import { samplePath } from "#test/samples.ts";
+import { gone } from "#test/window.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -24,12 +26,19 @@ test("a Chapter is written with sections and a photo; another is found by a word
   ]);
   await chooser.setFiles(samplePath("from-camera.jpg"));
   await page.getByTestId("v4-post-pictures").locator("img").waitFor();
+  await page.getByTestId("v4-post-voice").click();
+  const recorded = page.getByTestId("v4-post-voice-time");
+  await recorded.filter({ hasNotText: /^0:00/ }).waitFor();
+  // Their chats aren't heard.
+  await inWindow(page, ({ home }) => home.show(0));
+  await gone(recorded);
+  await inWindow(page, ({ home }) => home.show(2));
   await page.getByTestId("v4-post-send").click();
   await page.getByText("Posted").waitFor();
 
   const { search } = friend.app.zidure;
   await search.searchAs("lighthouse", undefined);
-  expect(search.cards.map(({ post }) => [post.form, post.media.length])).toEqual([["chapter", 1]]);
+  expect(search.cards.map(({ post }) => [post.form, post.media.length])).toEqual([["chapter", 2]]);
 
   // The other way round, with what a stranger may write to freeze or mislead whoever reads it.
   const { moderation, posting, posts, profile } = friend.app.zidure;

@@ -103,7 +103,7 @@ test("the microphone gives the AAC that other devices play, whatever the browser
   const { page } = await openWindow();
   const bytes = await inWindow(page, async ({ program }) => {
     const format = { bitRate: 32_000, sampleRate: 24_000, channels: 1 };
-    const recording = await program.platform.microphone.record(format);
+    const recording = await program.platform.microphone.record(format, () => {});
     const until = performance.now() + 1000;
     let heard = false;
     // The browser's fake microphone beeps now and then.

@@ -2,8 +2,10 @@ import { type Microphone, PlatformError, type Recording, type SoundFormat } from
 import { videoJob } from "./videos.ts";
 
 export const pageMicrophone: Microphone = {
-  async record(format) {
+  async record(format, onLost) {
     const stream = await openMicrophone(format);
+    // Not when it is closed here.
+    stream?.getTracks()[0]?.addEventListener("ended", onLost);
     try {
       return stream && recordingOf(stream, format);
     } catch (error) {

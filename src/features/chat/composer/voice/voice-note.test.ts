@@ -10,8 +10,9 @@ import { sample } from "#test/samples.ts";
 import { Visit } from "../../visit.ts";
 
 async function user() {
-  const mic = { open: 0, converted: Promise.resolve() };
-  const record = vi.fn<Microphone["record"]>(async () => {
+  const mic = { open: 0, converted: Promise.resolve(), unplug() {} };
+  const record = vi.fn<Microphone["record"]>(async (_, onLost) => {
+    mic.unplug = onLost;
     mic.open++;
     let isOpen = true;
     const pause = () => {
@@ -79,6 +80,17 @@ test("an accepted call pauses the note for good, and what was said before it goe
   expect([mic.open, voice.recording, voice.recSeconds, (await notes()).length]).toEqual([0, true, 3, 0]);
   await voice.stopAndSendRecording();
   expect((await notes()).length).toBe(1);
+});
+
+test("a note whose microphone was unplugged doesn't seem to go on, and what was said before can be sent", async () => {
+  const { a, mic, notes, voice } = await user();
+  await voice.startRecording();
+  await a.clock.skip(seconds(2));
+  mic.unplug();
+  await a.clock.skip(seconds(9));
+  expect([voice.isPaused, voice.recSeconds]).toEqual([true, 2]);
+  await voice.stopAndSendRecording();
+  expect(await notes()).toHaveLength(1);
 });
 
 test("a microphone that opens only after a call was accepted records nothing of it", async () => {

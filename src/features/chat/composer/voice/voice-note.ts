@@ -15,11 +15,11 @@ export class VoiceNote {
   recSeconds = 0;
   /** Smoothed, from 0 to 1. */
   recLevel = 0;
-  /** For good, since the user has turned to a call. What was recorded before waits for Send or Cancel. */
+  /** For good, since the user has turned to a call, or the microphone was unplugged. What was recorded before waits for Send or Cancel. */
   isPaused = false;
   #starting = false;
   /** `letGo` ends its timers and listeners. */
-  #running: { recording: Recording; letGo(): void } | undefined;
+  #running: { recording: Recording; pause(): void; letGo(): void } | undefined;
 
   constructor(private readonly visit: Visit) {}
 
@@ -34,7 +34,9 @@ export class VoiceNote {
     const wasInCall = isInCall(visit.app);
     this.#starting = true;
     try {
-      const recording = await program.platform.microphone.record(voiceNoteConfig);
+      const recording = await program.platform.microphone.record(voiceNoteConfig, () =>
+        this.#running?.pause(),
+      );
       log("voice", recording ? "rec_start" : "rec_no_mic");
       if (!recording) visit.snack("Microphone permission is needed for voice notes", { kind: "error" });
       // The browser's question may have stood for any time, and the user may have turned to a call.
@@ -84,19 +86,21 @@ export class VoiceNote {
     const stopTimers = () => {
       for (const timer of timers) timer.stop();
     };
-    const unfollow = pauseForCalls(app, () => {
+    const pause = () => {
       recording.pause();
       stopTimers();
       [this.isPaused, this.recLevel] = [true, 0];
       this.visit.changed();
-    });
+    };
+    const unfollow = pauseForCalls(app, pause);
     const letGo = () => {
       stopTimers();
       unfollow();
       unlisten();
       over.abort();
     };
-    [this.#running, this.recSeconds, this.recLevel, this.isPaused] = [{ recording, letGo }, 0, 0, false];
+    this.#running = { recording, pause, letGo };
+    [this.recSeconds, this.recLevel, this.isPaused] = [0, 0, false];
     this.visit.changed();
   }
 
