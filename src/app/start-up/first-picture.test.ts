@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { launched } from "#test/window.ts";
 
-test("the picture before any script is the launch picture, in the user's colours", { timeout: 120_000 }, async () => {
+test("the picture before any script is the launch picture, in the user's colours", {
+  timeout: 120_000,
+}, async () => {
   const { page } = await atHome({ width: 400, height: 700 });
   await inWindow(page, async ({ appearance, settings }) => {
     await settings.set("themeMode", "dark");
