@@ -79,6 +79,7 @@ const page: UserConfig = {
 /** All elements on one page, as window tests want them. */
 const kit: UserConfig = {
   ...page,
+  publicDir: false,
   build: {
     ...page.build,
     outDir: "dist/kit",
@@ -115,6 +116,7 @@ const relayPages: InlineConfig = {
 /** What runs in Node.js: the programs, and the threads that they start by name. */
 const node: UserConfig = {
   define,
+  publicDir: false,
   plugins: [
     { name: "relay-pages", closeBundle: async () => void (await build(relayPages)) },
     // An installed build has nothing but `dist`.

@@ -97,6 +97,7 @@ function outdated(modes) {
     "test/running/preloads.ts",
     "test/plain/plain-device.ts",
     "index.html",
+    "public",
     "kit.html",
     "vite.config.ts",
     "scripts/licences.ts",

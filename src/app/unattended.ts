@@ -31,7 +31,6 @@ export async function listenForWakes(
   stop: AbortSignal,
   callBack?: () => boolean,
 ): Promise<void> {
-  if (!callBack && !(await platform.background.status()).allowed) return;
   const account = await signedInAccount(platform, build);
   if (!account) return;
   const { http, secureStore } = account;

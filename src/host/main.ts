@@ -1,6 +1,4 @@
 import { join } from "node:path";
-import { runAlone } from "#app/program.ts";
-import { listenForWakes } from "#app/unattended.ts";
 import { type Build, build } from "#build";
 import { logError } from "#platform/log-error.ts";
 import { mayKeepRunning } from "#platform/node/background.ts";
@@ -80,8 +78,14 @@ async function main(): Promise<void> {
     installer: hasLauncher ? new HostInstaller({ folder, build: thisBuild, log, onInstalled }) : undefined,
     build: thisBuild,
     earlierSecret: before?.secret,
-    runTask: (platform, task, stop) => runAlone(platform, thisBuild, task, stop),
-    listen: (platform, stop, callBack) => listenForWakes(platform, thisBuild, stop, callBack),
+    // The application itself is loaded only where no window has it.
+    runTask: async (platform, task, stop) =>
+      (await import("#app/program.ts")).runAlone(platform, thisBuild, task, stop),
+    listen: async (platform, stop, callBack) => {
+      if (!callBack && !(await platform.background.status()).allowed) return;
+      const { listenForWakes } = await import("#app/unattended.ts");
+      if (!stop.aborted) await listenForWakes(platform, thisBuild, stop, callBack);
+    },
     desktop,
     loginItem: entries,
     opensLinks: entries?.hasLinks,
@@ -92,8 +96,6 @@ async function main(): Promise<void> {
   const { port, secret } = host.door;
   const lasting = { usualPort: before?.usualPort ?? port, relay: isOwnRelay ? undefined : relay };
   await writeRunning(folder, { ...lasting, port, secret });
-  // Scheduled backups need it long after this. By then another `npm start` may have put a new build in the place of this one.
-  void import("#features/backup/places/destination-for.ts");
 
   let stopping: Promise<void> | undefined;
   const stop = ({ restart = false } = {}) => {

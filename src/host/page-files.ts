@@ -24,7 +24,7 @@ const types: Record<string, string> = {
 
 export type ServePage = (request: IncomingMessage, response: ServerResponse) => void;
 
-/** The built page, held in memory: only what was there at the start can be asked for. Tests find the kit beside it. */
+/** The built page. Only what was there at the start can be asked for. Tests find the kit beside it. */
 export function builtPage(port: number, testing: boolean): ServePage {
   const kit = join(programFolder, "dist/kit");
   const files = new Map([
@@ -34,7 +34,8 @@ export function builtPage(port: number, testing: boolean): ServePage {
   return (request, response) => {
     const asked = new URL(request.url ?? "/", "http://localhost").pathname;
     const name = { "/": "/index.html", "/kit": "/kit.html" }[asked] ?? asked;
-    const body = files.get(name);
+    const path = files.get(name);
+    const body = path && readFileSync(path);
     const named = name.startsWith("/assets/") ? "max-age=31536000, immutable" : "no-cache";
     response.writeHead(body ? 200 : 404, {
       ...pageHeaders(port, false),
@@ -46,12 +47,12 @@ export function builtPage(port: number, testing: boolean): ServePage {
   };
 }
 
-function filesIn(folder: string): Map<string, Buffer> {
-  const files = new Map<string, Buffer>();
+function filesIn(folder: string): Map<string, string> {
+  const files = new Map<string, string>();
   for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name);
     if (entry.isFile() && extname(path) !== ".map")
-      files.set(path.slice(folder.length).split(sep).join("/"), readFileSync(path));
+      files.set(path.slice(folder.length).split(sep).join("/"), path);
   }
   return files;
 }

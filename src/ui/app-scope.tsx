@@ -54,36 +54,68 @@ function useScope(): Scope {
   return scope;
 }
 
-/** Joins the changes of one frame into one drawing; a hidden page gets no frames and draws ten times a second. */
+/** While changes keep coming, so many milliseconds lie between two drawings. The frames between them are for the user. */
+const pause = 100;
+
+const touches = ["pointerdown", "pointermove", "click", "keydown", "input"] as const;
+
+/**
+ * Joins changes into one drawing. The first one is drawn with the next frame, and so is what follows a key, a click or a drag. A hidden
+ * page gets no frames.
+ */
 function inFrames(app: AppState): Scope["subscribe"] {
   const views = new Set<() => void>();
   const { clock } = app.program.platform;
   let ending: (() => void) | undefined;
-  let drop: (() => void) | undefined;
+  let drawnAt = Number.NEGATIVE_INFINITY;
+  let isTouched = false;
+  let planned: { atOnce: boolean; drop: () => void } | undefined;
+  const touch = (event: Event) => {
+    if (event.type === "pointermove" && (event as PointerEvent).buttons === 0) return;
+    isTouched = true;
+    // What is waiting may be what the user looks for.
+    if (planned) schedule();
+  };
   const draw = () => {
-    drop?.();
+    planned?.drop();
+    planned = undefined;
+    drawnAt = clock.steady();
+    isTouched = false;
     for (const view of views) view();
   };
   const schedule = () => {
-    if (drop) return;
-    const frame = requestAnimationFrame(draw);
-    const late = clock.after(100, draw);
-    drop = () => {
+    if (planned?.atOnce) return;
+    const rest = isTouched ? 0 : drawnAt + pause - clock.steady();
+    if (planned && rest > 0) return;
+    planned?.drop();
+    const atOnce = rest <= 0;
+    const frame = atOnce ? requestAnimationFrame(draw) : 0;
+    const late = clock.after(atOnce ? pause : rest, draw);
+    const drop = () => {
       cancelAnimationFrame(frame);
       late.stop();
-      drop = undefined;
+    };
+    planned = { atOnce, drop };
+  };
+  const begin = () => {
+    for (const name of touches) window.addEventListener(name, touch, { capture: true, passive: true });
+    const endListening = app.listen(schedule);
+    return () => {
+      for (const name of touches) window.removeEventListener(name, touch, { capture: true });
+      endListening();
     };
   };
   return (view) => {
     // Listens from the first subscriber on, so that no change is missed between a view's drawing and its subscribing.
-    ending ??= app.listen(schedule);
+    ending ??= begin();
     views.add(view);
     return () => {
       views.delete(view);
       if (views.size > 0) return;
       ending?.();
       ending = undefined;
-      drop?.();
+      planned?.drop();
+      planned = undefined;
     };
   };
 }

@@ -88,11 +88,11 @@ export function Entrance() {
 
   return (
     <LangScope lang={lang}>
-      {here instanceof Program ? (
-        <Open program={here} />
-      ) : (
-        <AppTheme spec={appThemes[0]} mode={undefined}>
-          {here ? <Cover why={here} takeOver={() => enter(true)} /> : <Splash />}
+      {here instanceof Program && <Open program={here} />}
+      {here === undefined && <Splash />}
+      {(here instanceof Error || typeof here === "string") && (
+        <AppTheme spec={appThemes[0]} mode="system" isGuess>
+          <Cover why={here} takeOver={() => enter(true)} />
         </AppTheme>
       )}
     </LangScope>
@@ -110,6 +110,7 @@ function Open({ program }: { program: Program }) {
   useEffect(() => app.lifecycle.follow(), [app]);
   useEffect(() => hangUpOnClosing(app), [app]);
   useEffect(() => askBeforeClosing(app), [app]);
+  useEffect(rememberLook, []);
   useEffect(() => void app.aside("links_fail", app.deepLinks.initDeepLinks()), [app]);
   return (
     <AppScope key={program.openings} app={app}>
@@ -142,11 +143,19 @@ function hangUpOnClosing(app: AppState): () => void {
   return () => window.removeEventListener("pagehide", hangUp);
 }
 
+/** For the launch picture of the next start, which has no theme yet. */
+function rememberLook(): () => void {
+  const remember = () => localStorage.setItem("look", document.documentElement.style.cssText);
+  window.addEventListener("pagehide", remember);
+  return () => window.removeEventListener("pagehide", remember);
+}
+
 /** Applies the theme that the user has chosen; the public side has its own. */
 function Look({ children }: { children: ReactNode }) {
   const look = useApp(({ appearance: { appTheme, chatSkin, surfaceSkin }, settings, start, zidure }) => ({
     ...(zidure.front.echoesFront ? { spec: publicTheme } : { spec: appTheme, chatSkin, surfaceSkin }),
-    mode: start.bootstrapped ? settings.themeMode : undefined,
+    mode: settings.themeMode,
+    isGuess: !start.bootstrapped,
   }));
   return <AppTheme {...look}>{children}</AppTheme>;
 }

@@ -7,10 +7,10 @@ import styles from "./launch-overlay.module.css";
 export function LaunchOverlay() {
   const { launch } = useAppState();
   const phase = useApp((app) => app.launch.phase);
-  useEffect(() => launch.begin(), [launch]);
+  useEffect(() => launch.begin(seenFor()), [launch]);
   return (
     <div
-      className={styles.picture}
+      className={`launch ${styles.picture}`}
       data-leaving={phase !== "shown"}
       data-testid="launch"
       onPointerDown={() => launch.tap()}
@@ -25,8 +25,17 @@ export function LaunchOverlay() {
 /** The same picture for as long as nobody knows what comes after it. */
 export function Splash() {
   return (
-    <main className={styles.picture}>
+    <main className="launch">
       <LaunchArt />
     </main>
   );
+}
+
+let isFirst = true;
+
+/** The page has had the picture since before there was any script. Later ones, as after a change of account, begin anew. */
+function seenFor(): number {
+  const [first] = isFirst ? performance.getEntriesByName("first-contentful-paint") : [];
+  isFirst = false;
+  return first ? performance.now() - first.startTime : 0;
 }

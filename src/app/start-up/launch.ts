@@ -14,10 +14,10 @@ export class Launch extends Family {
   #tapped = false;
   #look = () => {};
 
-  /** Called when the picture is first drawn. Returns a function that stops watching. */
-  begin(): () => void {
+  /** Called once it can end. The user has seen the picture for so many milliseconds. Returns a function that stops watching. */
+  begin(seenFor = 0): () => void {
     const { clock } = this.app;
-    const since = clock.steady();
+    const since = clock.steady() - seenFor;
     this.#look = () => this.#mayGo(clock.steady() - since);
     const endListening = this.app.listen(this.#look);
     const timer = clock.every(50, this.#look);

@@ -39,17 +39,19 @@ export interface PqVectors {
 
 /** Proves that the post-quantum algorithms work here, before any key of theirs is made or used. */
 export class PqKat {
+  /** Where the tests run, if not here. They take longer than a window has at its start. */
+  elsewhere: (() => Promise<PqKatResult>) | undefined;
   #result: Promise<PqKatResult> | undefined;
 
   constructor(private readonly load: () => Promise<PqVectors>) {}
 
   /** Runs once; whoever asks later gets the same result. */
   run(): Promise<PqKatResult> {
-    this.#result ??= this.test();
+    this.#result ??= this.elsewhere?.().catch(() => this.#test()) ?? this.#test();
     return this.#result;
   }
 
-  private async test(): Promise<PqKatResult> {
+  async #test(): Promise<PqKatResult> {
     try {
       for (const kem of [mlKem768, mlKem1024]) {
         await step(`ML-KEM-${kem.params.level} self-test`, () => tryKem(kem));

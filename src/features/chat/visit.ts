@@ -60,5 +60,6 @@ export class Visit extends VisitBase {
 
   leave(): void {
     this.end.abort();
+    this.app.chatHistory.closed(this.conversation);
   }
 }

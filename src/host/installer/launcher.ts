@@ -5,6 +5,7 @@ import { build } from "#build";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { readOptions } from "../options.ts";
 import { InstalledBuilds } from "./installed-builds.ts";
+import { keptBuild } from "./kept-build.ts";
 import { provideModules } from "./modules.ts";
 import type { RestartRequest } from "./restart.ts";
 
@@ -36,7 +37,7 @@ async function launch(args: string[], { skipTrial = false } = {}): Promise<numbe
   const { folder, help } = readOptions(args);
   const builds = new InstalledBuilds(folder);
   const installed = help ? undefined : builds.newerThan(build.number, { skipTrial });
-  const program = installed === undefined ? programFolder : builds.folderOf(installed);
+  const program = installed === undefined ? keptBuild(programFolder) : builds.folderOf(installed);
   if (installed !== undefined) await provideModules(program, programFolder);
   if (stopped) return 0;
 

@@ -1,15 +1,15 @@
 import { Text } from "../text/text.tsx";
-import styles from "./launch-art.module.css";
+import "./launch.css";
 import { VelmuraLogo } from "./velmura-logo.tsx";
 
 /** What one sees while Velmura starts. */
 export function LaunchArt() {
   return (
-    <div className={styles.art}>
-      <div className={styles.mark}>
+    <div className="launch-art">
+      <div className="launch-mark">
         <VelmuraLogo size={136} />
       </div>
-      <Text verbatim className={styles.name ?? ""}>
+      <Text verbatim className="launch-name">
         Velmura
       </Text>
     </div>

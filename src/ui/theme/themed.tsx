@@ -35,8 +35,9 @@ export function useTheme(): VelmuraTheme {
 
 interface AppThemeProps {
   spec: AppThemeSpec;
-  /** While nobody knows it yet, it is the last one: a start in the dark shouldn't dazzle. */
-  mode: ThemeMode | undefined;
+  mode: ThemeMode;
+  /** Nobody knows yet what the user has chosen. A look that the window has stays, or a start in the dark would dazzle. */
+  isGuess?: boolean;
   /** Without one, the theme has its own. */
   surfaceSkin?: SurfaceSkin | undefined;
   chatSkin?: ChatSkin | undefined;
@@ -44,24 +45,23 @@ interface AppThemeProps {
 }
 
 /** Gives the whole window the look that the user has chosen. */
-export function AppTheme({ spec, mode, surfaceSkin, chatSkin = plainChats, children }: AppThemeProps) {
+export function AppTheme(props: AppThemeProps) {
+  const { spec, mode, isGuess = false, surfaceSkin, chatSkin = plainChats, children } = props;
   const systemIsDark = useMedia("(prefers-color-scheme: dark)");
-  const wanted = mode ?? lastMode();
-  const dark = wanted === "dark" || (wanted !== "light" && systemIsDark);
-  useEffect(() => {
-    if (mode) rememberMode(mode);
-  }, [mode]);
+  const dark = mode === "system" ? systemIsDark : mode === "dark";
   const theme = useFaded(
     useMemo(() => {
       const palette = dark ? spec.dark : spec.light;
       return themeOf(surfaceSkin ? withSurfaces(palette, surfaceSkin) : palette, chatSkin);
     }, [spec, dark, surfaceSkin, chatSkin]),
+    isGuess,
   );
   useLayoutEffect(() => {
     const { style } = document.documentElement;
+    if (isGuess && style.length > 0) return;
     for (const [name, value] of Object.entries(themeVariables(theme))) style.setProperty(name, value);
     style.colorScheme = theme.tokens.palette.brightness;
-  }, [theme]);
+  }, [theme, isGuess]);
   useEffect(followPresses, []);
   return (
     <ThemeContext value={theme}>
@@ -73,24 +73,13 @@ export function AppTheme({ spec, mode, surfaceSkin, chatSkin = plainChats, child
   );
 }
 
-// The browser keeps it, since it is wanted before the account is open. It may be set to keep nothing.
-function lastMode(): string | null {
-  try {
-    return localStorage.getItem("mode");
-  } catch {
-    return null;
-  }
-}
-
-function rememberMode(mode: ThemeMode): void {
-  try {
-    localStorage.setItem("mode", mode);
-  } catch {}
-}
-
 /** The theme that is seen. Another one fades in over the whole window, since a sudden change dazzles. */
-function useFaded(wanted: VelmuraTheme): VelmuraTheme {
+function useFaded(wanted: VelmuraTheme, isGuess: boolean): VelmuraTheme {
   const [seen, show] = useState(wanted);
+  const [wasGuess, note] = useState(isGuess);
+  // Nobody has seen what a guess gives way to.
+  if (wasGuess && seen !== wanted) show(wanted);
+  if (wasGuess !== isGuess) note(isGuess);
   const still = useMedia("(prefers-reduced-motion: reduce)");
   useEffect(() => {
     if (wanted === seen) return;

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Message } from "#records/message.ts";
+import { minutes } from "#test/clock.ts";
 import { heard } from "#test/history.ts";
 import { phoneWith } from "#test/one-chat.ts";
 import { Visit } from "../visit.ts";
@@ -108,4 +109,16 @@ test.each([
   vi.stubEnv("TZ", "Europe/Berlin");
   onTestFinished(() => void vi.unstubAllEnvs());
   expect(floatingDateLabelFor(Date.parse(time), Date.parse("2026-03-30T09:00"))).toBe(label);
+});
+
+test("a chat that was read far back keeps its last page once it is closed, and is read anew", async () => {
+  const { app, conversation: chat, clock, visit } = await visiting(many(1200));
+  const read = () => chat.messages.map(({ id }) => id);
+  await visit.list.loadUntil(() => false);
+  const all = read();
+  visit.leave();
+  await clock.skip(minutes(1));
+  expect(read()).toEqual(all.slice(-80));
+  await new Visit(app, chat).list.loadUntil(() => false);
+  expect(read()).toEqual(all);
 });

@@ -3,6 +3,7 @@ import { SerialByName } from "#core/serial.ts";
 import { StoredChoice } from "#core/settings/stored-choice.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import { type Message, mediaKinds } from "#records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
 import type { ChatPage } from "#storage/history/chats.ts";
@@ -15,6 +16,12 @@ const cards = mediaKinds.filter((kind) => messageKinds[kind].text === "data");
 
 /** How many messages a page of a chat has at most. */
 const pageSize = 80;
+
+/** A chat that was read further back than this gives up all but a page. */
+const mostKept = 1000;
+
+/** The user may come right back. */
+const closedFor = 60_000;
 
 /** Brings messages back from the history, in the order that the user has chosen. */
 export class ChatHistory extends Family {
@@ -148,6 +155,30 @@ export class ChatHistory extends Family {
     conversation.historyComplete = complete;
     conversation.glimpse = undefined;
     return fresh.length;
+  }
+
+  /** Whoever leaves a chat in which they have read far back leaves megabytes of messages. They are read anew when they are wanted. */
+  closed(conversation: Conversation): void {
+    if (conversation.messages.length <= mostKept) return;
+    const { id } = conversation.contact;
+    this.app.clock.after(closedFor, () => this.#paging.run(id, async () => this.#letGo(conversation)));
+  }
+
+  #letGo(conversation: Conversation): void {
+    const { conversations, navigation, quiet } = this.app;
+    const { contact, messages } = conversation;
+    // In the quiet session, some chats are nowhere else.
+    if (!conversations.has(conversation) || navigation.openChatId === contact.id || quiet.decoyActive) return;
+    const latest = messages.at(-pageSize);
+    if (!latest || messages.length <= mostKept) return;
+    // The whole of an album, or its first row would show a part of it.
+    const album = MediaAlbum.membersOf(messages, latest);
+    const from = messages.findIndex((message) => album.includes(message));
+    conversation.messages = messages.slice(from);
+    const oldest = messages[from] ?? latest;
+    conversation.pagedTo = { at: this.orderTime(oldest), id: oldest.id };
+    conversation.historyComplete = false;
+    this.app.changed(conversation);
   }
 
   #sort({ messages }: Conversation): void {

@@ -98,12 +98,12 @@ async function sendKeys(
 
 async function tellContacts(app: AppState, seq: number): Promise<void> {
   const { blocks, contacts, controls, conversations, groups, log, relayAccountId } = app;
-  for (const chat of [...conversations.all]) {
-    const { accountId } = chat.contact;
-    if (chat.group || !accountId || accountId === relayAccountId) continue;
-    if (contacts.isOfficial(accountId) || blocks.isBlocked(accountId)) continue;
-    await controls.queue(chat, { op: "rot", seq });
-  }
+  const people = conversations.all.flatMap(({ contact: { accountId: to }, group }) => {
+    const isContact =
+      !group && to && to !== relayAccountId && !contacts.isOfficial(to) && !blocks.isBlocked(to);
+    return isContact ? { to, ctl: { op: "rot", seq } } : [];
+  });
+  await controls.queueAll(people);
   await groups.ownChains.gkRekeyGroups(() => true);
   log("security", "rotation_told", { seq });
 }

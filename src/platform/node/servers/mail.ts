@@ -1,5 +1,4 @@
 import { Readable } from "node:stream";
-import nodemailer from "nodemailer";
 import { type MailLetter, PlatformError } from "../../platform.ts";
 import { platformError } from "../errors.ts";
 import type { NodeSocket } from "../net/net.ts";
@@ -9,6 +8,7 @@ export async function sendMail(
   { clock, net }: ServerParts,
   { host, port, ssl, user, password, from, to, subject, text, attachment, limit, until }: MailLetter,
 ): Promise<void> {
+  const { default: nodemailer } = await import("nodemailer");
   let socket: NodeSocket | undefined;
   let isLate = false;
   const timer = clock.after(limit, () => {

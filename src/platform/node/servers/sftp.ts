@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import ssh2, { type Client, type FileEntryWithStats, type SFTPWrapper } from "ssh2";
+import type { Client, FileEntryWithStats, SFTPWrapper } from "ssh2";
 import { type FileTransfer, PlatformError, type SftpLogin, type SftpSession } from "../../platform.ts";
 import { platformError } from "../errors.ts";
 import type { NodeSocket } from "../net/net.ts";
@@ -13,6 +13,7 @@ const longestSilence = 120_000;
 const mostUnderWay = 32;
 
 export async function openSftp(parts: ServerParts, to: SftpLogin): Promise<SftpSession> {
+  const { default: ssh2 } = await import("ssh2");
   const socket = await parts.net.dial({
     host: to.host,
     port: to.port,

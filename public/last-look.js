@@ -1,0 +1,2 @@
+// Before the application is there, the launch picture has the colours that the window had when it was last closed.
+document.documentElement.style.cssText = localStorage.getItem("look") ?? "";

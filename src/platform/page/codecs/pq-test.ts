@@ -1,0 +1,9 @@
+import type { PqJobs } from "./pq-worker.ts";
+import { jobsIn } from "./worker-job.ts";
+
+const inWorker = jobsIn<PqJobs>(
+  () => new Worker(new URL("./pq-worker.ts", import.meta.url), { type: "module" }),
+);
+
+/** The vectors and the time that they take stay out of the page. */
+export const testPostQuantum = () => inWorker("run", []);
