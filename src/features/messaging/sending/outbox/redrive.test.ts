@@ -98,7 +98,7 @@ test("what was taken back from the others stays away from their new device, also
 test("a text that the relay has forgotten is written anew", async () => {
   const { a, b, atA } = await friends();
   const { messageStore, outgoing, redrive } = a.app;
-  await outgoing.sendMessage(atA, "old news");
+  await outgoing.sendMessage(atA, "old news", { fwdHops: 2 });
   await a.clock.settle();
   const [message] = atA.messages;
   if (!message) throw new Error("no message");
@@ -109,7 +109,7 @@ test("a text that the relay has forgotten is written anew", async () => {
   for (const messages of [atA.messages, await messageStore.loadAllMessages(atA.contact.id)])
     expect(messages).toMatchObject([{ text: "old news", id: "m1001", status: "sent" }]);
   // Its reader may have had it all the same.
-  expect(await storedAt(b, a)).toMatchObject([{ text: "old news" }]);
+  expect(await storedAt(b, a)).toMatchObject([{ text: "old news", forwardHops: 2 }]);
 });
 
 test("a friend who never stops asking for what was missed gets it a few times", async () => {
