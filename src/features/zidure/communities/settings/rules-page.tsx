@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { CommunityRule } from "#records/zidure/communities/community-rule.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -26,10 +26,15 @@ export function RulesPage({ community }: { community: string }) {
   const info = useOwnInfo(community);
   const lastId = useRef(0);
   const rowOf = (rule: CommunityRule): Row => ({ ...rule, id: ++lastId.current });
-  const [rows, setRows] = useState(() => {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only other rules make new rows
+  const stored = useMemo(() => {
     const rules = CommunityRule.parse(info?.rules ?? "");
     return (rules.length > 0 ? rules : [blank]).map(rowOf);
-  });
+  }, [info?.rules]);
+  // Until the user writes, it follows what another device may have saved.
+  const [written, setWritten] = useState<Row[]>();
+  const rows = written ?? stored;
+  const setRows = (change: (before: Row[]) => Row[]) => setWritten((before = stored) => change(before));
   const rules = CommunityRule.write(rows);
   const save = useSaving(() => settings.updateSettings(community, { rules }));
   if (!info) return <ToolPage title="Rules">{null}</ToolPage>;
