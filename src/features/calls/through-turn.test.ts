@@ -59,7 +59,7 @@ test("two browsers that may use only the relay's TURN server hear each other, an
   await soon(heard).toEqual([true, true]);
 
   path.isCut = true;
-  await inWindow(ada.page, (app) => app.until(() => app.calls.engine.current?.reconnecting === true));
+  await soon(isReconnecting).toBe(true);
   path.isCut = false;
   await soon(isReconnecting).toBe(false);
   await soon(heard).toEqual([true, true]);
