@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { pickUp, ring } from "#test/calls/calls.ts";
+import { newGroup } from "#records/group.ts";
+import { callOf, forge, pickUp, ring } from "#test/calls/calls.ts";
 import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";
@@ -129,6 +130,37 @@ test("a call goes on in one group when both sides add somebody in the same insta
   await untilHeard(a);
   await untilHeard(a);
   expect(heardBy(a, b)).toEqual(["1", "0"]);
+
+  // Later calls of that group ring at both.
+  const { gid = "" } = groupEngineOf(a);
+  for (const [caller, called] of [
+    [a, b],
+    [b, a],
+  ] as const) {
+    for (const phone of [a, b]) await groupEngineOf(phone).leave();
+    await a.clock.skip(minutes(2));
+    await groupEngineOf(caller).start(gid);
+    await a.clock.settle();
+    expect(called.app.calls.groupRing.ringing?.gid).toBe(gid);
+  }
+});
+
+test("the peer of a call that goes on in a group can't move the user on into any other one", async () => {
+  const [a, b, c] = await talking();
+  const { callId } = callOf(a);
+  await a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await a.clock.settle();
+  c.screen.tap(c.screen.all.at(-1), { action: "answer" });
+  await untilHeard(a);
+  await groupEngineOf(b).leave();
+  const { groups } = b.app;
+  const people = [a, b].map(idOf);
+  const trap = newGroup("-".repeat(22), "Sailors", people, people, 1, idOf(b));
+  await groups.inTurn(trap.id, () => groups.states.broadcastGroupMeta(trap, "create", []));
+  await forge(b, a, { callId, kind: "end", reason: "moved", gid: trap.id });
+  expect(await groupEngineOf(b).start(trap.id)).toBe(true);
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["2", "", "0"]);
 });
 
 test("who hangs up while somebody is being added isn't called again", async () => {
