@@ -186,10 +186,14 @@ test("whoever has declined behind the lock, and is asked again to join, is rung 
   expect([tablet.screen.texts.join(), missed(tablet)]).toEqual([expect.stringContaining("Sailors"), []]);
 });
 
-test("a call that nobody joins ends after a minute, and says so", async () => {
+test("a call that nobody joins ends a minute after the last ring, and says so", async () => {
   const { a, b, gid } = await calling();
   await choose(b, "decline");
-  await a.clock.skip(seconds(61));
+  await a.clock.skip(seconds(50));
+  expect(groupEngineOf(a).ringMember(idOf(b))).toBe(true);
+  await a.clock.skip(seconds(50));
+  expect(groupEngineOf(a).phase).toBe("active");
+  await a.clock.skip(seconds(11));
   expect([groupEngineOf(a).phase, groupEngineOf(a).takeEndNotice(), missed(a)]).toEqual([
     "idle",
     "No one joined the call",
