@@ -3,7 +3,7 @@ import { newGroup } from "#records/group.ts";
 import { callOf, forge, pickUp, ring } from "#test/calls/calls.ts";
 import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { groupChat, makeGroup } from "#test/groups.ts";
+import { makeGroup, sayIn, textsAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
@@ -19,6 +19,8 @@ async function talking(video = false): Promise<[Phone, Phone, Phone]> {
 
 test("somebody who is added to a muted call is rung, and the peer moves without a ring and is still muted", async () => {
   const [a, b, c] = await talking();
+  const tablet = await c.another();
+  await tablet.app.contacts.addContact("", "", idOf(a));
   const { people } = a.app.calls;
   expect(await people.addToOneToOneCall([idOf(b), idOf(a)])).toBe("Pick someone to add.");
   b.app.calls.engine.toggleMute();
@@ -27,21 +29,24 @@ test("somebody who is added to a muted call is rung, and the peer moves without 
   await untilHeard(a);
   expect([heardBy(a, b, c), b.screen.all.length]).toEqual([["1", "0", "-"], notices]);
   expect(groupEngineOf(b).current).toMatchObject({ muted: true, cameraOn: false });
-  expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+  expect(c.screen.texts.at(-1)).toContain("Incoming call");
   // No list has its chat, so whoever looks at the window sees the call there.
   expect(c.app.calls.groupRing.ringing?.gid).toBe(groupEngineOf(a).gid);
 
+  // It is known by its call alone, and its members can send something there and bring more people in.
+  const gid = groupEngineOf(a).gid ?? "";
+  const allow = c.rtc.ask();
   c.screen.tap(c.screen.all.at(-1), { action: "answer" });
+  await a.clock.settle();
+  await sayIn(a, gid, "Take the train");
+  allow();
   await untilHeard(a);
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
   expect(a.app.calls.live?.shown.title).toMatch(/^\S+, \S+$/);
-
-  // It is known by its call alone, and its members can send something there and bring more people in.
-  const gid = groupEngineOf(a).gid ?? "";
-  await a.app.outgoing.sendMessage(groupChat(a, gid), "Take the train at nine");
-  await a.clock.settle();
-  for (const { app } of [b, c])
-    expect((await app.messageStore.loadAllMessages(`g:${gid}`)).at(-1)?.text).toBe("Take the train at nine");
+  await sayIn(a, gid, "The one at nine");
+  for (const phone of [b, c])
+    expect(await textsAt(phone, gid)).toEqual(["Take the train", "The one at nine"]);
+  expect((await textsAt(tablet, gid)).at(-1)).toBe("The one at nine");
   await groupEngineOf(c).leave();
   await untilHeard(a);
   expect(await b.app.calls.people.addToCallOnlyCall(gid, [idOf(c)])).toBeUndefined();
