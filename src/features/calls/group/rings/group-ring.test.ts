@@ -31,7 +31,10 @@ test("a group's call rings at its members: one answers, one declines, and the ot
   ]);
   expect((await noticesAt(b, gid)).at(-1)).toMatch(/ started a video call$/);
 
+  // The chat would lead away from what this user is writing.
+  b.app.pages.keep();
   await choose(b, "answer");
+  expect(b.app.navigation.takeNavToConvo()).toBeUndefined();
   await choose(c, "decline");
   expect([heardBy(a, b, c), b.rtc.open]).toEqual([
     ["1", "0", "-"],
