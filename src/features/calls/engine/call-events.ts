@@ -12,6 +12,8 @@ export interface CallEventMap {
   phase(phase: CallPhase, before: CallPhase, call: CallSession): void;
   /** Without a tone, the one that was playing stops. */
   tone(tone: CallTone | undefined, call: CallSession): void;
+  /** An offer seems to come too late. By a clock that was just set, it may still ring. */
+  late(call: CallSession): void;
   /** An offer doesn't ring: its call is known to be over, another one is going on, or it came too late. */
   ringOver(why: "over" | "busy" | "stale", call: CallSession): void;
   /** The microphone is open, or a voice call has become a video call. */

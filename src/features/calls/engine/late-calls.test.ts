@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
-import { engineOf, phasesOf } from "#test/calls/calls.ts";
+import { callOf, engineOf, phasesOf } from "#test/calls/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
+import { callCid } from "./signalling/call-id.ts";
 
 test.for(["cut", "swallow"] as const)(
   "a call over a dead wire (%s) rings only while its caller waits",
@@ -36,6 +37,19 @@ test("a call rings also right after the clock here was set ahead", async () => {
   await engineOf(a).startCall(idOf(b));
   await a.clock.skip(seconds(5));
   expect([phasesOf(b), b.app.calls.log.entries]).toEqual([["incoming"], []]);
+  // The relay still wakes the user's other devices for it.
+  expect(b.log.filter((line) => line.includes("ring_done"))).toEqual([]);
+  await engineOf(a).hangUp();
+  await a.clock.skip(seconds(3));
+
+  // An answer that was given on its notice before it came counts.
+  b.clockLead = minutes(120);
+  const release = a.relay.test.hold(idOf(b));
+  await engineOf(a).startCall(idOf(b));
+  await b.app.calls.answering.ringActionFor(callCid(callOf(a).callId), "answer");
+  await release();
+  await a.clock.skip(seconds(5));
+  expect(phasesOf(a, b)).toEqual(["active", "active"]);
 });
 
 test("a call that was given up before its caller's program ended never rings, and the next word arrives", async () => {

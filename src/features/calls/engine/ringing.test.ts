@@ -69,6 +69,13 @@ test.each<[string, (a: Phone, b: Phone) => unknown, number, string, string]>([
   ["nobody answers", () => {}, 45, "noAnswer 0", "noAnswer 0"],
   ["the callee declines", (_, b) => engineOf(b).reject(), 0, "declined 0", "declined 0"],
   ["the caller gives up", (a) => engineOf(a).hangUp(), 0, "hangup 0", "noAnswer 0"],
+  [
+    "the caller blocks the callee",
+    (a, b) => a.app.blocks.setBlocked(accountOf(b), true),
+    0,
+    "hangup 0",
+    "noAnswer 0",
+  ],
   ["the callee's computer is never unlocked", (_, b) => engineOf(b).holdForUnlock(), 62, "", "noAnswer 0"],
   // Whoever gives up first tells the other.
   ["no path is found", withoutPath, 30, "(failed|hangup) 0", "(failed|hangup) 0"],

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
-import { pickUp, ring } from "#test/calls/calls.ts";
+import { newGroup } from "#records/group.ts";
+import { callOf, forge, pickUp, ring } from "#test/calls/calls.ts";
 import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { groupChat, makeGroup } from "#test/groups.ts";
+import { makeGroup, sayIn, textsAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
@@ -18,6 +19,8 @@ async function talking(video = false): Promise<[Phone, Phone, Phone]> {
 
 test("somebody who is added to a muted call is rung, and the peer moves without a ring and is still muted", async () => {
   const [a, b, c] = await talking();
+  const tablet = await c.another();
+  await tablet.app.contacts.addContact("", "", idOf(a));
   const { people } = a.app.calls;
   expect(await people.addToOneToOneCall([idOf(b), idOf(a)])).toBe("Pick someone to add.");
   b.app.calls.engine.toggleMute();
@@ -26,21 +29,24 @@ test("somebody who is added to a muted call is rung, and the peer moves without 
   await untilHeard(a);
   expect([heardBy(a, b, c), b.screen.all.length]).toEqual([["1", "0", "-"], notices]);
   expect(groupEngineOf(b).current).toMatchObject({ muted: true, cameraOn: false });
-  expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+  expect(c.screen.texts.at(-1)).toContain("Incoming call");
   // No list has its chat, so whoever looks at the window sees the call there.
   expect(c.app.calls.groupRing.ringing?.gid).toBe(groupEngineOf(a).gid);
 
+  // It is known by its call alone, and its members can send something there and bring more people in.
+  const gid = groupEngineOf(a).gid ?? "";
+  const allow = c.rtc.ask();
   c.screen.tap(c.screen.all.at(-1), { action: "answer" });
+  await a.clock.settle();
+  await sayIn(a, gid, "Take the train");
+  allow();
   await untilHeard(a);
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
   expect(a.app.calls.live?.shown.title).toMatch(/^\S+, \S+$/);
-
-  // It is known by its call alone, and its members can send something there and bring more people in.
-  const gid = groupEngineOf(a).gid ?? "";
-  await a.app.outgoing.sendMessage(groupChat(a, gid), "Take the train at nine");
-  await a.clock.settle();
-  for (const { app } of [b, c])
-    expect((await app.messageStore.loadAllMessages(`g:${gid}`)).at(-1)?.text).toBe("Take the train at nine");
+  await sayIn(a, gid, "The one at nine");
+  for (const phone of [b, c])
+    expect(await textsAt(phone, gid)).toEqual(["Take the train", "The one at nine"]);
+  expect((await textsAt(tablet, gid)).at(-1)).toBe("The one at nine");
   await groupEngineOf(c).leave();
   await untilHeard(a);
   expect(await b.app.calls.people.addToCallOnlyCall(gid, [idOf(c)])).toBeUndefined();
@@ -129,6 +135,37 @@ test("a call goes on in one group when both sides add somebody in the same insta
   await untilHeard(a);
   await untilHeard(a);
   expect(heardBy(a, b)).toEqual(["1", "0"]);
+
+  // Later calls of that group ring at both.
+  const { gid = "" } = groupEngineOf(a);
+  for (const [caller, called] of [
+    [a, b],
+    [b, a],
+  ] as const) {
+    for (const phone of [a, b]) await groupEngineOf(phone).leave();
+    await a.clock.skip(minutes(2));
+    await groupEngineOf(caller).start(gid);
+    await a.clock.settle();
+    expect(called.app.calls.groupRing.ringing?.gid).toBe(gid);
+  }
+});
+
+test("the peer of a call that goes on in a group can't move the user on into any other one", async () => {
+  const [a, b, c] = await talking();
+  const { callId } = callOf(a);
+  await a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await a.clock.settle();
+  c.screen.tap(c.screen.all.at(-1), { action: "answer" });
+  await untilHeard(a);
+  await groupEngineOf(b).leave();
+  const { groups } = b.app;
+  const people = [a, b].map(idOf);
+  const trap = newGroup("-".repeat(22), "Sailors", people, people, 1, idOf(b));
+  await groups.inTurn(trap.id, () => groups.states.broadcastGroupMeta(trap, "create", []));
+  await forge(b, a, { callId, kind: "end", reason: "moved", gid: trap.id });
+  expect(await groupEngineOf(b).start(trap.id)).toBe(true);
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["2", "", "0"]);
 });
 
 test("who hangs up while somebody is being added isn't called again", async () => {

@@ -17,7 +17,6 @@ export interface Entering {
   readonly openCamera?: boolean;
 }
 
-const noAnswerSeconds = 60;
 /** For so long after a call's start its ring may still be going on. */
 const ringSeconds = 75;
 /** For so long, others may be on their way from one call of the group to another. */
@@ -216,8 +215,6 @@ export class OwnCall implements GroupCallHost {
   #begin(call: GroupCall, startedByMe: boolean): void {
     this.#startedByMe = startedByMe;
     call.begin();
-    // Also for who joins: the user's other device may have called the group, and nobody has answered yet.
-    call.scope.clock.after(noAnswerSeconds * 1000, () => call.endUnanswered());
     this.events.emit("phase", "active", call.state);
   }
 

@@ -139,10 +139,11 @@ export class CallLog extends Family {
     return isGroupPeer(peer) ? conversations.byId(peer) : conversations.byAccount(peer);
   }
 
-  /** The user is in a call of this group, or has been. */
+  /** The user is in a call of this group or just joining it, or has been, perhaps on another device. */
   hasTalkedIn(groupId: string): boolean {
-    const isOfGroup = ({ connected, peer }: CallLogEntry) => connected && peer === `g:${groupId}`;
-    return this.app.calls.group.gid === groupId || this.#entries.some(isOfGroup);
+    const isTalk = ({ connected, peer, reason }: CallLogEntry) =>
+      peer === `g:${groupId}` && (connected || reason === "answeredElsewhere");
+    return this.app.calls.group.live?.state.gid === groupId || this.#entries.some(isTalk);
   }
 
   /** Empty for a peer without a chat. */

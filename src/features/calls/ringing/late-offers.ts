@@ -21,7 +21,7 @@ export class LateOffers extends Family {
     engine.follow({
       // By the right time it wasn't late.
       phase: (phase, _, { callId, peer }) => phase === "incoming" && this.#release(nameOf(peer, callId)),
-      ringOver: (why, call) => why === "stale" && this.#holdStaleRing(call),
+      late: (call) => this.#holdStaleRing(call),
       control: (from, message) => {
         const name = nameOf(from, message.callId);
         if (message.kind === "answered") this.#settleStaleRing(name, "answeredElsewhere");

@@ -1,9 +1,11 @@
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 
-/** Closes what is there for the call alone, once that is over. */
+/** Closes what is there for this call alone, once that is over, also when the next one has begun by then. */
 export function useCallEnd(close: () => void): void {
-  const isOver = useApp(({ calls }) => !calls.engine.live && !calls.group.current);
+  const current = useApp(({ calls }) => calls.engine.live?.state.callId ?? calls.group.current?.cid);
+  const [own] = useState(current);
+  const isOver = own === undefined || current !== own;
   useEffect(() => {
     if (isOver) close();
   }, [close, isOver]);

@@ -21,7 +21,7 @@ const exceptions = {
   varoKey: { despiteBlock: false },
   /** The quiet switch tells the person whom the user has chosen, while no chat is loaded. */
   alert: { despiteBlock: false },
-  /** Who is blocked during a group's call has to hear that the user is gone from it, or would go on hearing them. */
+  /** Who is blocked during a call has to hear that the user is gone from it, or would go on hearing or calling them. */
   lastWord: { despiteBlock: true, holds: ({ groups }, peer) => groups.isFellow(peer) },
   /** Users may take back their own words, also after they have blocked the reader or deleted the chat. */
   unsend: { despiteBlock: true },

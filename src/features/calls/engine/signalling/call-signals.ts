@@ -33,7 +33,7 @@ export class CallSignals {
    */
   send(peer: string, callId: string, words: CallWords, how: HowToSend = {}): void {
     const { endsRing = false, isWanted, unsent } = how;
-    const { clock, controls, conversations, log, program } = this.app;
+    const { blocks, clock, controls, conversations, log, program } = this.app;
     // Background work can't take a call, and mustn't turn it down for the user's other devices.
     if (!program.platform.rtc.available || !conversations.byAccount(peer)) return;
     const { kind } = words;
@@ -45,7 +45,8 @@ export class CallSignals {
       try {
         const late = ring ? ringSeconds * 1000 : wordsLast;
         const control = { op: "call", callId, ...words };
-        const terms = { late, ...(ring && { isWanted }) };
+        const exception = kind === "end" && blocks.isBlocked(peer) ? "lastWord" : undefined;
+        const terms = { late, exception, ...(ring && { isWanted }) } as const;
         if (!(await controls.sendControl(peer, control, { ...terms, wake: "call", ring, ringEnd, cid }))) {
           log("call", "ctl_unsent", { kind });
           return unsent?.();

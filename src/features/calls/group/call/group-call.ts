@@ -1,5 +1,6 @@
 import { seriesKey } from "#records/calls/call-recording.ts";
 import type { Conversation } from "#records/conversation.ts";
+import type { Alarm } from "../../lifetime.ts";
 import { CallDevices } from "../../live/devices.ts";
 import type { LiveCall } from "../../live/live-call.ts";
 import { ScreenShare } from "../../screen-share.ts";
@@ -35,6 +36,9 @@ const addressed: ReadonlySet<GroupCallKind> = new Set([
   "grec_no",
 ]);
 
+/** For so long after it has rung, a call waits for somebody to join. */
+const noAnswerSeconds = 60;
+
 /** One stay in a group call, put together from its parts. They are thrown away with it, so the next inherits nothing. */
 export class GroupCall implements LiveCall {
   readonly scope: GroupScope;
@@ -47,6 +51,7 @@ export class GroupCall implements LiveCall {
   readonly recording: GroupRecording;
   readonly server: ServerPath;
   readonly #sampling: MeshSampling;
+  readonly #noAnswer: Alarm;
   readonly #readers: GroupReaders;
 
   constructor(
@@ -70,6 +75,7 @@ export class GroupCall implements LiveCall {
     this.recording = new GroupRecording(scope);
     this.server = new CallServerPath(scope, this.legs, this.liveness);
     this.#sampling = new MeshSampling(scope, this.legs);
+    this.#noAnswer = scope.newAlarm();
     const parts = [this.legs, this.lane, screenLane, this.net, this.recording, this.server];
     this.#readers = Object.assign({}, ...parts.map((part) => part.readers));
   }
@@ -99,6 +105,8 @@ export class GroupCall implements LiveCall {
     this.state.clock.start(this.scope.clock.now());
     this.net.start();
     this.#sampling.start();
+    // Also for who joins: the user's other device may have called the group, and nobody has answered yet.
+    this.#awaitAnswer();
   }
 
   /** What another member says about this call. */
@@ -143,12 +151,8 @@ export class GroupCall implements LiveCall {
       "call",
     );
     scope.log("ring_member");
+    this.#awaitAnswer();
     return true;
-  }
-
-  /** The ring is over by now. */
-  endUnanswered(): void {
-    this.scope.leaveIfAlone("no_answer", "No one joined the call");
   }
 
   /** For this device, whoever is blocked has left the call, and so has the user for them, until the block is taken back. */
@@ -168,6 +172,10 @@ export class GroupCall implements LiveCall {
       this.left(member);
     }
     this.server.blocksChanged();
+  }
+
+  #awaitAnswer(): void {
+    this.#noAnswer.set(noAnswerSeconds, () => this.scope.leaveIfAlone("no_answer", "No one joined the call"));
   }
 
   /** They aren't blocked any more. If they are in the call, the user joins it to them, and they connect. */

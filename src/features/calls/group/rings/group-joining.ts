@@ -28,7 +28,7 @@ export class GroupJoining extends Family {
   /** The call between two that has ended here last: the user has hung up, or has answered it on another device. */
   #over: string | undefined;
   /** The group in which the other side goes on with it. */
-  #leftBehind: string | undefined;
+  #leftBehind: { readonly gid: string | undefined; readonly until: number } | undefined;
 
   constructor(app: AppState, engine: CallEngine) {
     super(app);
@@ -38,22 +38,30 @@ export class GroupJoining extends Family {
         if (phase === "idle") this.#over = callId;
       },
       control: (_, said) => {
-        if (said.kind === "end" && said.callId === this.#over) this.#leftBehind = said.gid;
+        if (said.kind === "end" && said.callId === this.#over)
+          this.#leftBehind = { gid: said.gid, until: app.clock.now() + moveMs };
       },
     });
   }
 
   /** The peer takes a call there that is over here, and this device doesn't ring for that. Later calls there ring. */
   takeLeftBehind(gid: string): boolean {
-    const isLeft = this.#leftBehind === gid;
-    if (isLeft) this.#leftBehind = undefined;
-    return isLeft;
+    const left = this.#leftBehind;
+    if (left?.gid !== gid) return false;
+    this.#leftBehind = undefined;
+    return this.app.clock.now() <= left.until;
   }
 
-  /** Both sides of a call have added somebody at once, and are in a group each. That whose id sorts first stands. */
+  /**
+   * Both sides of a call have added somebody at once, and are in a group each. That whose id sorts first stands. The peer names it,
+   * so it has to be made for the call as well, and the own call to have just begun.
+   */
   givesWayTo(gid: string, peer: string): boolean {
-    const own = this.app.groups.groupOf(this.app.calls.group.live?.state.gid ?? "");
-    return this.#leftBehind === gid && own !== undefined && gid < own.id && isCallBetween(own, peer);
+    const { calls, clock, groups } = this.app;
+    const { state } = calls.group.live ?? {};
+    if (!state || state.gid <= gid || state.clock.elapsedMs(clock.now()) > moveMs) return false;
+    const areForCall = [state.gid, gid].every((id) => isCallBetween(groups.groupOf(id), peer));
+    return areForCall && this.takeLeftBehind(gid);
   }
 
   /** Joins, or gives a text for the user that says why not. */
@@ -156,6 +164,6 @@ export class GroupJoining extends Family {
   }
 }
 
-function isCallBetween(group: Group, peer: string): boolean {
-  return (group.flags & callOnly) !== 0 && isMember(group, peer);
+function isCallBetween(group: Group | undefined, peer: string): boolean {
+  return group !== undefined && (group.flags & callOnly) !== 0 && isMember(group, peer);
 }

@@ -31,7 +31,10 @@ test("a group's call rings at its members: one answers, one declines, and the ot
   ]);
   expect((await noticesAt(b, gid)).at(-1)).toMatch(/ started a video call$/);
 
+  // The chat would lead away from what this user is writing.
+  b.app.pages.keep();
   await choose(b, "answer");
+  expect(b.app.navigation.takeNavToConvo()).toBeUndefined();
   await choose(c, "decline");
   expect([heardBy(a, b, c), b.rtc.open]).toEqual([
     ["1", "0", "-"],
@@ -186,10 +189,14 @@ test("whoever has declined behind the lock, and is asked again to join, is rung 
   expect([tablet.screen.texts.join(), missed(tablet)]).toEqual([expect.stringContaining("Sailors"), []]);
 });
 
-test("a call that nobody joins ends after a minute, and says so", async () => {
+test("a call that nobody joins ends a minute after the last ring, and says so", async () => {
   const { a, b, gid } = await calling();
   await choose(b, "decline");
-  await a.clock.skip(seconds(61));
+  await a.clock.skip(seconds(50));
+  expect(groupEngineOf(a).ringMember(idOf(b))).toBe(true);
+  await a.clock.skip(seconds(50));
+  expect(groupEngineOf(a).phase).toBe("active");
+  await a.clock.skip(seconds(11));
   expect([groupEngineOf(a).phase, groupEngineOf(a).takeEndNotice(), missed(a)]).toEqual([
     "idle",
     "No one joined the call",

@@ -241,14 +241,14 @@ export class GroupRing extends Family {
   }
 
   #landed(chat: Conversation, cid: string, answer: boolean, camera: boolean): void {
-    const { calls, log } = this.app;
+    const { calls, log, pages } = this.app;
     const { group } = chat;
     if (!group) return;
     log("gcall", "ring_applied", { answer });
     if (answer) {
       this.#take(group.id);
       calls.connection.ringDone(callCid(cid));
-      if ((group.flags & callOnly) === 0) this.#openChat(chat);
+      if ((group.flags & callOnly) === 0 && !pages.isKept) this.#openChat(chat);
       this.app.aside("answer_join_fail", calls.joining.joinAnsweredGroup(group.id, { camera }));
     } else {
       this.#over(group.id, cid, "declined");
