@@ -29,7 +29,10 @@ test("a removed device with the words is out, and joins again with the PIN as a 
   await a.app.accountPin.setVelmuraPin(pin);
   await old.app.accountPin.confirmVelmuraPin(pin);
   await say(b, a, "before");
+  // The removal is dated by a clock that is ahead.
+  a.clockLead = hours(3);
   await remove(a, idOf(old));
+  a.clockLead = 0;
   expect(stateOf(old)).toEqual(removed);
   await say(b, a, "while it was out");
   await say(old, b, "from a removed device");

@@ -209,6 +209,8 @@ export abstract class ThisDevice extends Family {
     this.#joinsAgain = true;
     try {
       await this.registerAgain();
+      // The account's list may date the removal later than this device's clock, and then it registers once more.
+      await this.ensureDeviceRecord();
     } finally {
       this.#joinsAgain = false;
     }

@@ -127,6 +127,14 @@ test("signing in on the website is turned on and off for all devices of the acco
   expect(await website.turnOffWebSignIn()).toBe(unreached);
   expect((await state())[0]).toEqual([true, true, key]);
   relay.test.answer("/api/board/code/web-key", 200);
-  expect(await website.turnOffWebSignIn()).toBeUndefined();
+  // The lock closes before the relay has answered.
+  const answer = relay.test.holdRequests("/api/board/code/web-key");
+  const turningOff = website.turnOffWebSignIn();
+  await a.clock.settle();
+  a.app.appLock.appLockEnabled = true;
+  await a.app.appLock.lockNow();
+  answer();
+  expect(await turningOff).toBeUndefined();
+  await a.app.appLock.unlock();
   expect(await state()).toEqual([off, off]);
 });

@@ -258,9 +258,11 @@ export class Website extends Family {
     return this.app.accountPin.accountControlSentence(error) ?? unreached;
   }
 
+  /** The lock may have closed while the relay was asked. */
   #sendToOwnDevices(key: string | null): void {
-    const { relayAccountId = "", selfSync } = this.app;
-    this.app.aside("selfsync_fail", selfSync.selfSyncSent(relayAccountId, { ctl: { op: "webkey", k: key } }));
+    const { relayAccountId = "", selfSync, storeBoot } = this.app;
+    const send = () => selfSync.selfSyncSent(relayAccountId, { ctl: { op: "webkey", k: key } });
+    this.app.aside("selfsync_fail", storeBoot.whileOpen(send));
   }
 }
 
