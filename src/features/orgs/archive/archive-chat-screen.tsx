@@ -45,9 +45,13 @@ export function OrgArchiveChatScreen({ archive, chat, name }: ArchiveChatProps) 
                 tabIndex={tabIndex}
                 data-testid={`org-archive-msg-${message.id}`}
               >
-                <Text as="p" verbatim className={styles.from}>
-                  {headOf(message, message.mine ? name : chat.title, lang)}
-                </Text>
+                <p className={styles.from}>
+                  {/* Apart, or a name that is written from right to left would turn the date round. */}
+                  <Text verbatim dir="auto">
+                    {message.mine ? name : chat.title}
+                  </Text>
+                  <Text verbatim>{headOf(message, lang)}</Text>
+                </p>
                 <Text as="p" verbatim className={styles.body}>
                   {bodyOf(message, lang)}
                 </Text>
@@ -102,9 +106,10 @@ function OrgArchivePhoto({ load, id }: PhotoProps) {
   );
 }
 
-function headOf({ deleted, edited, time }: ForeignMessage, from: string, lang: Lang): string {
+/** What follows the sender's name. */
+function headOf({ deleted, edited, time }: ForeignMessage, lang: Lang): string {
   const changes = [edited && lang.tx("edited"), deleted && lang.tx("deleted")].filter(Boolean).join(", ");
-  return [from, sortableWhen(time), changes].filter(Boolean).join(" · ");
+  return ` · ${sortableWhen(time)}${changes && ` · ${changes}`}`;
 }
 
 const labels: Record<ForeignKind, string> = {

@@ -90,8 +90,9 @@ test("what a hostile member has written is skipped or harmless, and the rest of 
       `${bucketPrefix("bea")}velmura-backup-2026010509300${second}.velmura`,
       Buffer.from(bytes),
     );
-  const open = async () => {
-    const { archive, error } = await admin.app.orgs.archives.openArchive(person);
+  const open = async (onProgress?: () => void) => {
+    const watching = onProgress ? { onProgress } : {};
+    const { archive, error } = await admin.app.orgs.archives.openArchive(person, watching);
     const chats = archive?.chats ?? [];
     const messages = await Promise.all(chats.map(({ id }) => archive?.messages(id) ?? []));
     await archive?.close();
@@ -116,6 +117,8 @@ test("what a hostile member has written is skipped or harmless, and the rest of 
     [1, 5, false],
     [1 << 16, 0, true],
   ]);
+  // What the storage says while they are read isn't taken for the relay's word.
+  expect(await open(() => storage.objects.clear())).toBe("That backup is not on your storage any more.");
 
   await putUnderRules(admin, {}, { role: "member" });
   expect(await open()).toBe("Only an admin can do that.");

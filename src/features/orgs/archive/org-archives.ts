@@ -70,14 +70,22 @@ export class OrgArchives extends Family {
     const partOf = (backup: number, from: number, to: number) =>
       storage.readRange(backups[backup] as RemoteBackup, from, to);
     const { archives, seals } = this.app.program.platform;
-    const archive = await archives.openForeign({
+    /** What the storage has said. On the way back from the thread, it would be any failure. */
+    let unread: unknown;
+    const opening = archives.openForeign({
       key,
       chains: chains.map(({ members }) => members.map(({ size }) => size)),
       async read(backup, from, to) {
         if (from === 0) onProgress?.(backup, total);
-        return partOf(backup, from, to);
+        return partOf(backup, from, to).catch((error) => {
+          unread = error;
+          throw error;
+        });
       },
       ...(signal && { signal }),
+    });
+    const archive = await opening.catch((error) => {
+      throw unread ?? error;
     });
     const { chats, opened } = archive;
     onProgress?.(total, total);

@@ -93,6 +93,8 @@ export class Blocks extends Family {
       this.blockedPeers.delete(accountId);
       if (parts) this.blockFlags.set(accountId, parts);
       else this.blockFlags.delete(accountId);
+      // What they have confirmed meanwhile was turned away. They do so again when it comes again.
+      if (wasWhole) this.app.redrive.redriveAnew(accountId);
     }
     const acct = shortId(accountId);
     if (parts === blockedWholly) this.#changed("blocked", { acct });

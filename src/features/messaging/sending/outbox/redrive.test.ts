@@ -95,6 +95,20 @@ test("what was taken back from the others stays away from their new device, also
   expect((await storedAt(tablet, a)).map(({ text }) => text)).toEqual(["one"]);
 });
 
+test("what somebody got while they were blocked counts as delivered once they aren't", async () => {
+  const { a, b, atA } = await friends();
+  const peer = idOf(b);
+  await b.stop();
+  await a.app.outgoing.sendMessage(atA, "one");
+  await a.clock.skip(minutes(10));
+  await a.app.blocks.setBlocked(peer, true);
+  await b.start();
+  await a.clock.skip(minutes(5));
+  await a.app.blocks.setBlocked(peer, false);
+  await a.clock.skip(minutes(1));
+  expect(atA.messages).toMatchObject([{ status: "delivered" }]);
+});
+
 test("a text that the relay has forgotten is written anew", async () => {
   const { a, b, atA } = await friends();
   const { messageStore, outgoing, redrive } = a.app;
