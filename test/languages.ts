@@ -1,5 +1,6 @@
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, sha256 } from "#crypto/primitives/primitives.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
 import { signedPack } from "./pack.ts";
 import { serve } from "./servers/server.ts";
 

@@ -1,8 +1,9 @@
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { type OrgCaller, orgStatements } from "#crypto/organisations/organisation-statements.ts";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, randomBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { randomBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Fields } from "#relay/server/requests/calls.ts";
 import { PlainDevice, type Reply } from "./plain/plain-device.ts";

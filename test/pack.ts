@@ -1,5 +1,6 @@
+import { ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { concatBytes, ed25519Sign, type KeyPair } from "#crypto/primitives/primitives.ts";
+import { concatBytes, type KeyPair } from "#crypto/primitives/primitives.ts";
 
 /** A pack as the publisher makes it: a header, the files that it lists, and a signature over both. */
 export function signedPack(header: object, files: Record<string, string>, publisher: KeyPair): Uint8Array {

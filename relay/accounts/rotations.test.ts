@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.ts";
+import { ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { ed25519Sign, randomBytes } from "#crypto/primitives/primitives.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { PlainAccount, type PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone } from "#test/relay.ts";

@@ -1,7 +1,8 @@
 import { join } from "node:path";
 import { orNone } from "#core/or-none.ts";
+import { ed25519Verify } from "#crypto/primitives/ed25519.ts";
 import { b64u, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
-import { concatBytes, ed25519Verify, randomBytes } from "#crypto/primitives/primitives.ts";
+import { concatBytes, randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
 import { Files } from "../server/disk/files.ts";
 import { Store } from "../server/disk/store.ts";

@@ -1,7 +1,8 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { resolve, sep } from "node:path";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, type KeyPair } from "#crypto/primitives/primitives.ts";
+import type { KeyPair } from "#crypto/primitives/primitives.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 
 /** Gives the public half. Never overwrites a key: builds that trust the old one could not be updated any more. */

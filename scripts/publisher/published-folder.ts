@@ -2,7 +2,8 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { readJsonObject } from "#core/json.ts";
-import { ed25519Sign, type KeyPair } from "#crypto/primitives/primitives.ts";
+import { ed25519Sign } from "#crypto/primitives/ed25519.ts";
+import type { KeyPair } from "#crypto/primitives/primitives.ts";
 
 /** The folder that a relay or a web server serves, with the key that signs what goes into it. Paths are those of URLs. */
 export class PublishedFolder {

@@ -1,7 +1,8 @@
 import { type DeviceRole, deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
+import { ed25519Pair, ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { b64u, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, ed25519Sign, randomBytes, sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { randomBytes, sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
 import type { Fields } from "#relay/server/requests/calls.ts";
 import { Line } from "./plain-line.ts";
 

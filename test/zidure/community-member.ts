@@ -1,6 +1,7 @@
 import { inviteCode } from "#crypto/identity/invite-code.ts";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u, toBase64, toHex, unb64u } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, type KeyPair, sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { type KeyPair, sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import {
   type CommunityCaller,

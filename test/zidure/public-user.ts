@@ -1,7 +1,8 @@
 import { RsaBssaBlinding } from "#crypto/discovery/blind-rsa.ts";
 import { voiceId } from "#crypto/identity/identity-codes.ts";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
 import type { Fields } from "#relay/server/requests/calls.ts";
 import type { PlainDevice, Reply } from "../plain/plain-device.ts";

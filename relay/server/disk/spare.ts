@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { orNone } from "#core/or-none.ts";
 
@@ -30,7 +30,9 @@ export class Spare {
     try {
       if (this.#isWhole || this.#free < 3 * size) return;
       // Some disks keep no room for zeros.
-      writeFileSync(this.#file, Buffer.alloc(size, randomBytes(1_000_000)), { mode: 0o600 });
+      const piece = randomBytes(1_000_000);
+      writeFileSync(this.#file, piece, { mode: 0o600 });
+      for (let kept = piece.length; kept < size; kept += piece.length) appendFileSync(this.#file, piece);
     } catch {
       orNone(() => rmSync(this.#file, { force: true }));
     }

@@ -1,9 +1,10 @@
 import { asObject, readInteger } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { deviceKeysOf, VelmuraIdentity } from "../identity/identity.ts";
+import { ed25519Pair } from "../primitives/ed25519.ts";
 import { b64u, fromBase64, readBase64, toBase64, utf8 } from "../primitives/encoding.ts";
 import { mlKem1024 } from "../primitives/post-quantum.ts";
-import { ed25519Pair, sha256, shaHex } from "../primitives/primitives.ts";
+import { sha256, shaHex } from "../primitives/primitives.ts";
 import { signedBy } from "../primitives/signed-by.ts";
 import { deviceCertMsg } from "./device-cert.ts";
 import { deviceSpk } from "./device-spk.ts";

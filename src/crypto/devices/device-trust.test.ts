@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { ed25519Pair, ed25519Sign } from "../primitives/ed25519.ts";
 import { toBase64, utf8 } from "../primitives/encoding.ts";
 import { mlDsa65 } from "../primitives/post-quantum.ts";
-import { ed25519Pair, ed25519Sign } from "../primitives/primitives.ts";
 import { type DeviceListFields, deviceCertMsg } from "./device-cert.ts";
 import { deviceSpk } from "./device-spk.ts";
 import { type AccountKeys, type DeviceRow, deviceTrust, type SignedText } from "./device-trust.ts";

@@ -1,13 +1,8 @@
 import { orNone } from "#core/or-none.ts";
 import { aesBox } from "../primitives/aes-box.ts";
+import { ed25519Pair, ed25519Sign, ed25519Verify } from "../primitives/ed25519.ts";
 import { b64u, readBase64, toBase64, utf8 } from "../primitives/encoding.ts";
-import {
-  concatBytes,
-  ed25519Pair,
-  ed25519Sign,
-  ed25519Verify,
-  randomBytes,
-} from "../primitives/primitives.ts";
+import { concatBytes, randomBytes } from "../primitives/primitives.ts";
 import {
   ctag,
   type EndedChain,

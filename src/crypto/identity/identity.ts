@@ -1,15 +1,8 @@
 import { generateMnemonic } from "@scure/bip39";
 import { wordlist } from "@scure/bip39/wordlists/english.js";
+import { ed25519Pair, ed25519Sign } from "../primitives/ed25519.ts";
 import { b64u, fromBase64, toBase64 } from "../primitives/encoding.ts";
-import {
-  ed25519Pair,
-  ed25519Sign,
-  hkdf,
-  type KeyPair,
-  sameBytes,
-  sha256,
-  x25519Pair,
-} from "../primitives/primitives.ts";
+import { hkdf, type KeyPair, sameBytes, sha256, x25519Pair } from "../primitives/primitives.ts";
 import { seedOf } from "./word-keys.ts";
 
 const identityLabel = "velmura/identity/v1";

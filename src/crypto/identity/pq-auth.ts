@@ -1,8 +1,8 @@
 import { orNone } from "#core/or-none.ts";
+import { ed25519Verify } from "../primitives/ed25519.ts";
 import { toBase64 } from "../primitives/encoding.ts";
 import { mlDsa65, type PqSigKeyPair } from "../primitives/post-quantum.ts";
 import { pqKat } from "../primitives/pq-self-test.ts";
-import { ed25519Verify } from "../primitives/primitives.ts";
 import type { PqProof, VelmuraIdentity } from "./identity.ts";
 
 const ctxSpk = "velmura/spk/1/v1";

@@ -1,4 +1,5 @@
 import { orNone } from "#core/or-none.ts";
+import { ed25519Verify } from "../primitives/ed25519.ts";
 import { fromBase64, toBase64, utf8 } from "../primitives/encoding.ts";
 import {
   type MlKemNativeKem,
@@ -8,7 +9,7 @@ import {
   type PqKeyPair,
 } from "../primitives/post-quantum.ts";
 import { pqKat } from "../primitives/pq-self-test.ts";
-import { concatBytes, ed25519Verify } from "../primitives/primitives.ts";
+import { concatBytes } from "../primitives/primitives.ts";
 import type { PqSignedPreKey, VelmuraIdentity } from "./identity.ts";
 import { pqAuth } from "./pq-auth.ts";
 

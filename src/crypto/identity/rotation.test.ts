@@ -1,7 +1,8 @@
 import { describe, expect, test } from "vitest";
+import { ed25519Pair } from "../primitives/ed25519.ts";
 import { toBase64 } from "../primitives/encoding.ts";
 import { mlDsa65 } from "../primitives/post-quantum.ts";
-import { ed25519Pair, shaHex } from "../primitives/primitives.ts";
+import { shaHex } from "../primitives/primitives.ts";
 import { VelmuraIdentity } from "./identity.ts";
 import { type RotationPlan, rotationStatement } from "./rotation.ts";
 

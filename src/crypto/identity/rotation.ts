@@ -1,8 +1,9 @@
 import { readInteger } from "#core/json.ts";
 import { deviceCertMsg } from "../devices/device-cert.ts";
+import { ed25519Sign } from "../primitives/ed25519.ts";
 import { fromBase64, readBase64, toBase64, utf8 } from "../primitives/encoding.ts";
 import { mlDsa65, type PqSigKeyPair } from "../primitives/post-quantum.ts";
-import { ed25519Sign, type KeyPair, shaHex } from "../primitives/primitives.ts";
+import { type KeyPair, shaHex } from "../primitives/primitives.ts";
 import { pqSignedBy, signedBy } from "../primitives/signed-by.ts";
 import type { VelmuraIdentity } from "./identity.ts";
 

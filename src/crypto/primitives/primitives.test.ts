@@ -1,17 +1,8 @@
 import { gcm } from "@noble/ciphers/aes.js";
 import { expect, test } from "vitest";
+import { ed25519Pair, ed25519Sign, ed25519Verify } from "./ed25519.ts";
 import { fromHex, fromUtf8, readBase64, toHex, utf8 } from "./encoding.ts";
-import {
-  aesGcmOpen,
-  aesGcmSeal,
-  ed25519Pair,
-  ed25519Sign,
-  ed25519Verify,
-  hkdf,
-  sameBytes,
-  x25519Pair,
-  x25519Shared,
-} from "./primitives.ts";
+import { aesGcmOpen, aesGcmSeal, hkdf, sameBytes, x25519Pair, x25519Shared } from "./primitives.ts";
 
 test("keys are derived as RFC 5869 says, also with a very long info", () => {
   const found = hkdf(new Uint8Array(22).fill(0x0b), new Uint8Array(0), 42, new Uint8Array(0));

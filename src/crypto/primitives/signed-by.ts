@@ -1,6 +1,6 @@
+import { ed25519Verify } from "./ed25519.ts";
 import { asBytes, readBase64 } from "./encoding.ts";
 import { mlDsa65 } from "./post-quantum.ts";
-import { ed25519Verify } from "./primitives.ts";
 
 /** Whether the key has signed this. Key and signature are base64, as they travel; false for anything else. */
 export function signedBy(key: unknown, signature: unknown, message: Uint8Array | string): boolean {

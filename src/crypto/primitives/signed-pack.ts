@@ -1,5 +1,6 @@
+import { ed25519Verify } from "./ed25519.ts";
 import { utf8 } from "./encoding.ts";
-import { ed25519Verify, sameBytes } from "./primitives.ts";
+import { sameBytes } from "./primitives.ts";
 
 export const packMagic = utf8("VLMPK1\n");
 const payloadStart = packMagic.length + 64;

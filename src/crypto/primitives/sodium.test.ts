@@ -6,18 +6,10 @@ import { sha256, sha512 } from "@noble/hashes/sha2.js";
 import { ml_kem768 } from "@noble/post-quantum/ml-kem.js";
 import { expect, test } from "vitest";
 import { orNone } from "#core/or-none.ts";
+import { ed25519Pair, ed25519Sign, ed25519Verify } from "./ed25519.ts";
 import { fromHex, toHex, utf8 } from "./encoding.ts";
 import { mlKem768 } from "./post-quantum.ts";
-import {
-  concatBytes,
-  ed25519Pair,
-  ed25519Sign,
-  ed25519Verify,
-  hkdf,
-  hmacSha256,
-  x25519Pair,
-  x25519Shared,
-} from "./primitives.ts";
+import { concatBytes, hkdf, hmacSha256, x25519Pair, x25519Shared } from "./primitives.ts";
 
 // Stored sessions and signatures were made with the @noble libraries, so libsodium is held against them.
 

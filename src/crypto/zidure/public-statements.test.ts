@@ -1,7 +1,8 @@
 import { createHash, createHmac, createPrivateKey, createPublicKey, sign } from "node:crypto";
 import { expect, test } from "vitest";
+import { ed25519Pair } from "../primitives/ed25519.ts";
 import { utf8 } from "../primitives/encoding.ts";
-import { ed25519Pair, x25519Pair } from "../primitives/primitives.ts";
+import { x25519Pair } from "../primitives/primitives.ts";
 import { portalCodes } from "./portal-codes.ts";
 import { EchoPublicCrypto as echo } from "./public-statements.ts";
 

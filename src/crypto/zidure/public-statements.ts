@@ -1,16 +1,9 @@
 import { base32nopad } from "@scure/base";
 import { orNone } from "#core/or-none.ts";
 import { voiceId } from "../identity/identity-codes.ts";
+import { ed25519Sign, ed25519Verify } from "../primitives/ed25519.ts";
 import { b64u, toHex, unb64u, utf8 } from "../primitives/encoding.ts";
-import {
-  ed25519Sign,
-  ed25519Verify,
-  hmacSha256,
-  type KeyPair,
-  randomBytes,
-  sha256,
-  shaHex,
-} from "../primitives/primitives.ts";
+import { hmacSha256, type KeyPair, randomBytes, sha256, shaHex } from "../primitives/primitives.ts";
 
 /** What the signature of a post covers. */
 export interface PostStatement {

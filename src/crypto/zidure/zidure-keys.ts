@@ -1,4 +1,5 @@
-import { ed25519Pair, hkdf, type KeyPair, x25519Pair } from "../primitives/primitives.ts";
+import { ed25519Pair } from "../primitives/ed25519.ts";
+import { hkdf, type KeyPair, x25519Pair } from "../primitives/primitives.ts";
 
 /** The key pair of one public name. Two names of the same person can't be linked by their keys. */
 export function echoPseudonymPair(zidureKey: Uint8Array, name: string): KeyPair {

@@ -1,8 +1,8 @@
 import type { AppState } from "#core/hall.ts";
 import { asText } from "#core/json.ts";
 import { linkV3 } from "#crypto/devices/device-link.ts";
+import { ed25519Pair, ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { fromBase64, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, ed25519Sign } from "#crypto/primitives/primitives.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { signedLabel } from "#crypto/devices/signed-label.ts";
+import { ed25519Pair, ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, ed25519Sign } from "#crypto/primitives/primitives.ts";
 import type { PresentedDevice } from "#net/api/device-calls.ts";
 import { RelayCertRefused } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";

@@ -1,8 +1,9 @@
 import * as v from "valibot";
 import { Door } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
-import { concatBytes, ed25519Pair, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { concatBytes, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { orgBoxPair, orgMarkPair } from "#crypto/zidure/zidure-keys.ts";
 import type { Json } from "#platform/platform.ts";
 import { type Conversation, isForNotes } from "#records/conversation.ts";

@@ -1,7 +1,7 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { ed25519Pair } from "#crypto/primitives/primitives.ts";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import type { Message } from "#records/message.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";

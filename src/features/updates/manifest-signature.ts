@@ -1,6 +1,7 @@
 import { readJsonObject } from "#core/json.ts";
+import { ed25519Verify } from "#crypto/primitives/ed25519.ts";
 import { readBase64, toHex } from "#crypto/primitives/encoding.ts";
-import { ed25519Verify, sha256 } from "#crypto/primitives/primitives.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
 
 export type SignatureFault = "shape" | "version" | "alg" | "key" | "sha256" | "sig";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { ed25519Pair, ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, ed25519Sign } from "#crypto/primitives/primitives.ts";
 import { notesFor, ownRailUrl } from "./manifest.ts";
 import { sha256Hex, verify } from "./manifest-signature.ts";
 

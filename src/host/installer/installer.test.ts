@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, test, vi } from "vitest";
 import { build } from "#build";
-import { ed25519Pair } from "#crypto/primitives/primitives.ts";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { publisher } from "#test/languages.ts";

@@ -11,7 +11,7 @@ import type { CallHost, CallScope, Ending } from "./call-scope.ts";
 import { type CallEndReason, type CallPhase, type CallSession, CallState } from "./call-session.ts";
 import { Callee } from "./callee.ts";
 import { Caller } from "./caller.ts";
-import { ageOfOffer, judgeOffer, ringSecondsLeft } from "./offer-rules.ts";
+import { ageOfOffer, judgeOffer, ringSecondsLeft, staleAfter } from "./offer-rules.ts";
 import type { CallRecorder } from "./recording-consent.ts";
 import { newCallId, shortCallId } from "./signalling/call-id.ts";
 import { type MessageOf, readCallMessage } from "./signalling/call-messages.ts";
@@ -261,18 +261,14 @@ export class CallEngine extends Family {
   }
 
   /** An offer only seems late when the clock here was set just before. */
-  async #checkClockFor(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): Promise<void> {
+  async #ringAfterAll(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): Promise<void> {
     const { connection, storeBoot } = this.app;
-    await this.app.aside("clock_fail", connection.checkClock());
-    if (storeBoot.isOpen) this.#takeOffer(peer, offer, relayAt, { isClockChecked: true });
+    await connection.checkClock();
+    const age = ageOfOffer(connection.relayNow, relayAt, offer.ts)?.seconds ?? 0;
+    if (age <= staleAfter && storeBoot.isOpen) this.#takeOffer(peer, offer, relayAt);
   }
 
-  #takeOffer(
-    peer: string,
-    offer: MessageOf<"offer">,
-    relayAt: number | undefined,
-    { isClockChecked = false } = {},
-  ): void {
+  #takeOffer(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): void {
     const { connection, log } = this.app;
     const { callId, show, ts, video } = offer;
     const age = ageOfOffer(connection.relayNow, relayAt, ts);
@@ -292,12 +288,12 @@ export class CallEngine extends Family {
       own?.state,
     );
 
-    if (verdict === "stale" && connection.isClockDoubtful && !isClockChecked) {
-      void this.#checkClockFor(peer, offer, relayAt);
-    } else if (verdict === "over" || verdict === "stale" || verdict === "busy") {
+    if (verdict === "over" || verdict === "stale" || verdict === "busy") {
       if (verdict === "busy") this.#signals.send(peer, callId, { kind: "busy" });
       log("call", refusals[verdict], verdict === "stale" ? { age: age?.seconds, by: age?.by } : { call });
       this.#events.emit("ringOver", verdict, offered);
+      if (verdict === "stale" && connection.isClockDoubtful)
+        this.app.aside("clock_fail", this.#ringAfterAll(peer, offer, relayAt));
     } else if (verdict === "glareWon") {
       own?.log("glare_win");
       this.#others.markOver(peer, callId);

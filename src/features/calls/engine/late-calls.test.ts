@@ -34,8 +34,8 @@ test("a call rings also right after the clock here was set ahead", async () => {
   const { a, b } = await friends();
   b.clockLead = minutes(60);
   await engineOf(a).startCall(idOf(b));
-  await a.clock.skip(seconds(1));
-  expect(phasesOf(b)).toEqual(["incoming"]);
+  await a.clock.skip(seconds(5));
+  expect([phasesOf(b), b.app.calls.log.entries]).toEqual([["incoming"], []]);
 });
 
 test("a call that was given up before its caller's program ended never rings, and the next word arrives", async () => {

@@ -17,11 +17,13 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { CallVideoPlayerScreen } from "./call-video-player-screen.tsx";
 import styles from "./recording-row.module.css";
 import { recordingSource } from "./recording-source.ts";
 import { lengthOf, titleOf } from "./recording-texts.ts";
 import {
+  type RecordingAction,
   type RecordingVerb,
   recordingActions,
   recordingVerbs,
@@ -147,6 +149,8 @@ function RecordOnly() {
 function Actions({ shown, tabIndex }: { shown: ShownRecording; tabIndex: number }) {
   const here = usePlace();
   const lang = useLang();
+  // What is opened may have to be read first, and a second click would open it twice.
+  const start = useAction((run: RecordingAction["run"]) => run(here, shown));
   const offered = useApp(() =>
     recordingActions
       .filter(({ allows }) => allows?.(here, shown) ?? true)
@@ -167,7 +171,7 @@ function Actions({ shown, tabIndex }: { shown: ShownRecording; tabIndex: number 
             data-active={isActive}
             tabIndex={tabIndex}
             data-testid={`recording-${label}`}
-            onClick={() => attempt(here, () => run(here, shown))}
+            onClick={() => start.run(run)}
           >
             {isActive ? <GradientIcon name={icon} size={22} /> : <Icon name={icon} size={22} />}
             <Text>{label}</Text>

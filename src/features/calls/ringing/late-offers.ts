@@ -19,6 +19,8 @@ export class LateOffers extends Family {
   constructor(app: AppState, engine: CallEngine) {
     super(app);
     engine.follow({
+      // By the right time it wasn't late.
+      phase: (phase, _, { callId, peer }) => phase === "incoming" && this.#release(nameOf(peer, callId)),
       ringOver: (why, call) => why === "stale" && this.#holdStaleRing(call),
       control: (from, message) => {
         const name = nameOf(from, message.callId);

@@ -12,6 +12,7 @@ import type { MediaKind, Message } from "#records/message.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { useChatPlace } from "../visit-scope.tsx";
 import { revealAndBurn } from "./actions/view-once.tsx";
 import styles from "./bodies.module.css";
@@ -96,8 +97,10 @@ function Preview({ message }: BubbleProps) {
 
 function Unopened(row: BubbleProps) {
   const here = useChatPlace();
+  // It may take a moment to load, and a second tap would read the file while it is moved.
+  const open = useAction(() => revealAndBurn(here, row));
   return (
-    <button type="button" className={styles.unopened} onClick={() => revealAndBurn(here, row)}>
+    <button type="button" className={styles.unopened} aria-busy={open.busy} onClick={() => open.run()}>
       <Icon name="localFireDepartment" size={17} />
       <Text>{tr("view_once_tap")}</Text>
     </button>

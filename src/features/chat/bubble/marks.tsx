@@ -1,4 +1,4 @@
-import { longestQuote } from "#features/messaging/kinds/message-kinds.ts";
+import { cutQuote } from "#features/messaging/kinds/message-kinds.ts";
 import { coveredText } from "#features/safety/texts/shown-words.ts";
 import { isFocus } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -15,8 +15,8 @@ const manyHops = 5;
 
 /** What stands above the content of a message: where it comes from, and what it answers. */
 export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
-  const { deleted, filedFromLabel, forwardHops, mine, replyToText, replyToWire, senderId, viewOnce } =
-    message;
+  const { deleted, filedFromLabel, forwardHops, mine, replyToWire, senderId, viewOnce } = message;
+  const replyToText = message.replyToText && cutQuote(message.replyToText);
   const isCovered = useApp(({ safety }) => {
     const answered = replyToWire === undefined ? undefined : quotedMessage(conversation, replyToWire);
     // What a quote says is its sender's word, and may name a message that says something else.
@@ -49,7 +49,7 @@ export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
             />
           )}
           <Text verbatim={!isCovered} maxLines={2} dir="auto">
-            {isCovered ? coveredText : replyToText.slice(0, longestQuote)}
+            {isCovered ? coveredText : replyToText}
           </Text>
         </button>
       )}

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair } from "#crypto/primitives/primitives.ts";
 import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
 import { NodeFiles } from "#platform/node/files/files.ts";
 import { emptyFolder } from "#test/folder.ts";

@@ -1,7 +1,8 @@
 import * as v from "valibot";
 import { asMap, asText, readJsonObject } from "#core/json.ts";
+import { ed25519Verify } from "#crypto/primitives/ed25519.ts";
 import { fromUtf8, readBase64, utf8 } from "#crypto/primitives/encoding.ts";
-import { concatBytes, ed25519Verify } from "#crypto/primitives/primitives.ts";
+import { concatBytes } from "#crypto/primitives/primitives.ts";
 
 export const learnBase = "/assets/media/beta/learn";
 /** Signed with the catalog, so that the signature is good for nothing else. */

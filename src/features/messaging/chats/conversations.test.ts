@@ -194,17 +194,18 @@ test("a new chat goes on where the history has one with the same person", async 
 });
 
 test("something from elsewhere goes to people and groups that take it", async () => {
-  const [{ app }] = await phones(1);
-  const { blocks, conversations } = app;
+  const [{ app }] = await phones(1, { registered: true });
+  const { blocks, conversations, relayAccountId = "" } = app;
   const group = (id: string, more: Partial<Group>) => {
     const contact = { ...person(id), accountId: undefined };
-    conversations.create(contact, { group: newGroup(id, id, [], [], 1, "", more) });
+    conversations.create(contact, { group: newGroup(id, id, [relayAccountId], [], 1, "", more) });
   };
   for (const id of ["bea", "blocked", "f:notebook"]) conversations.create(person(id));
   conversations.create({ ...person("label only"), accountId: undefined });
   conversations.create(person("official", app.program.build.official.accountId));
   group("g:family", {});
   group("g:ended", { ended: true });
+  group("g:left", { members: [] });
   group("g:varo", { echo: { hd: "varo", k: "", tp: [] } });
   await blocks.setBlocked("acc-blocked", true);
   expect(conversations.shareInTargets.map(({ contact }) => contact.id)).toEqual(["g:family", "bea"]);

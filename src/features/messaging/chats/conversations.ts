@@ -96,11 +96,11 @@ export class Conversations extends Family {
 
   /** Those in which something from elsewhere can be sent. */
   get shareInTargets(): Conversation[] {
-    const { blocks, contacts } = this.app;
+    const { blocks, contacts, groups } = this.app;
     return this.chatConversations.filter(
       (chat) =>
         !blocks.isBlocked(chat.contact.accountId) &&
-        (chat.group ? !chat.group.ended : contacts.isPickable(chat)),
+        (chat.group ? !groups.sending.refusalFor(chat.group) : contacts.isPickable(chat)),
     );
   }
 

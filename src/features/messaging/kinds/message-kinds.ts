@@ -37,13 +37,17 @@ export function preview(message: Message): string {
 }
 
 /** More characters than the two lines of a quote can hold in any window. */
-export const longestQuote = 1000;
+const longestQuote = 1000;
 
 /** What a reply carries of it. All of a long text would leave no room for the answer. */
 export function quoteOf(message: Message): string {
   if (message.deleted) return "message";
-  const quote = message.viewOnce ? "View once message" : kindOf(message).quote(message);
-  return quote.slice(0, longestQuote).replace(/[\ud800-\udbff]$/, "");
+  return cutQuote(message.viewOnce ? "View once message" : kindOf(message).quote(message));
+}
+
+/** Those of earlier versions may be longer. */
+export function cutQuote(text: string): string {
+  return text.slice(0, longestQuote).replace(/[\ud800-\udbff]$/, "");
 }
 
 /** True when the preview is the application's word, which is translated, and not the author's. */

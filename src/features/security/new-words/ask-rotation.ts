@@ -5,7 +5,7 @@ import { lostCode, lostVerifier, pinVerifier } from "#crypto/identity/identity-c
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import { rotationStatement } from "#crypto/identity/rotation.ts";
-import { ed25519Pair } from "#crypto/primitives/primitives.ts";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { RelayException, RelayRotationRefused } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";

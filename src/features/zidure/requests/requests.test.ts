@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, type KeyPair, randomBytes } from "#crypto/primitives/primitives.ts";
+import { type KeyPair, randomBytes } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { inviteUri } from "#features/people/invites/invite-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";

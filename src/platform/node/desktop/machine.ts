@@ -1,7 +1,7 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
 import { access, constants } from "node:fs/promises";
-import { delimiter, join } from "node:path";
+import { delimiter, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { PlatformError } from "../../platform.ts";
@@ -84,6 +84,9 @@ export class Machine {
     signal: AbortSignal,
     { input = "", env }: Given = {},
   ): Promise<string> {
+    // Trying to start a program costs far more than seeing that there is none. Windows adds the ends of their names itself.
+    if (process.platform !== "win32" && !(await this.installed([[program]])))
+      throw new PlatformError("not-available", `this computer has no ${program}`);
     const answer = promisify(execFile)(program, args, {
       env: { ...this.env, ...env },
       maxBuffer: longestOutput,
@@ -100,7 +103,7 @@ export class Machine {
     const folders = (this.env.PATH ?? "").split(delimiter);
     for (const command of commands)
       for (const folder of folders) {
-        const isThere = access(join(folder, command[0]), constants.X_OK).then(() => true);
+        const isThere = access(resolve(folder, command[0]), constants.X_OK).then(() => true);
         if (await isThere.catch(() => false)) return command;
       }
     return undefined;

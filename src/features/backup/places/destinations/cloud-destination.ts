@@ -1,7 +1,7 @@
 import { backupCloudName as cloud } from "#build";
 import { asObject, asObjects, asText, readJsonObject } from "#core/json.ts";
+import { ed25519Pair, ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { b64u, readBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, ed25519Sign } from "#crypto/primitives/primitives.ts";
 import {
   type HttpAnswer,
   type HttpRequest,

@@ -1,8 +1,9 @@
 import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u, fromBase64 } from "#crypto/primitives/encoding.ts";
-import { ed25519Pair, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { communityBoxPair, communityMarkPair } from "#crypto/zidure/zidure-keys.ts";
 
 /** Who the user is in one community: the mark signs what they do there, and the community's keys are sealed to the box. */
