@@ -35,13 +35,10 @@ export class Broadcasts extends Keeper {
   /** The oldest first. */
   readonly #dampened = this.document.keep("bc_dampened", listOf(asText));
   readonly #topicsOff = this.document.keep("bc_topics_off", textSet);
+  /** It outlasts the lock, which comes many times a day. */
   #day = new DayOfCounts("");
   /** So that taking it back never overtakes what is taken back. */
   readonly #dampening = new SerialByName();
-
-  override storeClosed(): void {
-    this.#day = new DayOfCounts("");
-  }
 
   get bcDial(): "all" | "fewer" {
     return this.#dial.value;

@@ -105,6 +105,10 @@ test("somebody asks for a chat, and it opens with the first answer, without a qu
   // Nobody else comes in with the same token.
   const { token = "" } = asking().sentRequests.get(ben.id) ?? {};
   expect(asking().echoRequestVouches(token, "somebody else")).toBe(false);
+  // Nor does the one who was asked, once the user has blocked them.
+  expect(asking().echoRequestVouches(token, idOf(b))).toBe(true);
+  await a.app.zidure.inbox.blockEchoKey(ben.conductor, "ben");
+  expect(asking().echoRequestVouches(token, idOf(b))).toBe(false);
   await a.clock.jump(hours(24));
   expect(asking().requestedToday(ben.id)).toBe(false);
 });

@@ -26,6 +26,10 @@ test("a post's Markdown is shown, and what a stranger could do harm with is text
     ["a <img src=x onerror=alert(1)> b", "<paragraph>a <img src=x onerror=alert(1)> b</>"],
     ["[a](javascript:alert(1))", "<paragraph><link javascript:alert(1)>a</></>"],
     ["![a](https://b.example/c.png)", "<paragraph><image https://b.example/c.png>a</></>"],
+    [
+      "https://b.example/p?h=ana_, _https://b.example_",
+      "<paragraph><link https://b.example/p?h=ana_>https://b.example/p?h=ana_</>, <em><link https://b.example>https://b.example</></></>",
+    ],
     ["&lt;b&gt; &amp;amp; \\*", "<paragraph><b> &amp; *</>"],
   ];
   for (const [text, shown] of cases) expect(outlined(readMarkdown(text)), text).toBe(shown);

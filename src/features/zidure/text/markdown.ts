@@ -97,6 +97,15 @@ class BoundedTokenizer extends Tokenizer {
     if (!found && /^[*_]/.test(source)) this.#stray++;
     return found;
   }
+
+  /** An underline at the end belongs to the link: without it, that of @ana_ would lead to @ana. */
+  override url(source: string) {
+    const found = super.url(source);
+    const end = found && /^_+/.exec(source.slice(found.raw.length))?.[0];
+    if (!end || found.href.startsWith("mailto:")) return found;
+    const raw = found.raw + end;
+    return { ...found, raw, text: raw, href: found.href + end, tokens: [plain(raw)] };
+  }
 }
 
 /** Turns tokens into pieces, up to a number of them. */

@@ -162,6 +162,8 @@ export class SentRequests extends Keeper {
   echoRequestVouches(token: string, account: string): boolean {
     const sent = this.#byToken(token);
     if (!sent || this.app.clock.now() - sent.at > answeredWithin) return false;
+    // The user may have thought better of it meanwhile.
+    if (this.app.zidure.inbox.blocksVoice({ id: sent.voice, line: [] })) return false;
     return sent.account === undefined || sent.account === account;
   }
 
