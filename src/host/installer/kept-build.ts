@@ -26,9 +26,10 @@ export function keptBuild(checkout: string): string {
 }
 
 function link(from: string, to: string): void {
-  if (!statSync(from).isDirectory()) return linkSync(from, to);
-  mkdirSync(to);
-  for (const name of readdirSync(from)) link(join(from, name), join(to, name));
+  if (statSync(from).isDirectory()) {
+    mkdirSync(to);
+    for (const name of readdirSync(from)) link(join(from, name), join(to, name));
+  } else linkSync(from, to);
 }
 
 /** By another process. What this one ran before an update, or one that had its number, is over. */
