@@ -6,7 +6,7 @@ const inWorker = jobsIn<PqJobs>(
 );
 
 /** A worker may die without a word, and no message leaves before this is over. */
-const longest = 30_000;
+const longest = 10_000;
 
 /** The vectors and the time that they take stay out of the page. */
 export const testPostQuantum = () => inWorker("run", [], AbortSignal.timeout(longest));
