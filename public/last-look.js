@@ -1,2 +1,3 @@
 // Before the application is there, the launch picture has the colours that the window had when it was last closed.
-document.documentElement.style.cssText = localStorage.getItem("look") ?? "";
+if (matchMedia(localStorage.getItem("look-where") ?? "").matches)
+  document.documentElement.style.cssText = localStorage.getItem("look") ?? "";

@@ -5,6 +5,7 @@ import { mayKeepRunning } from "#platform/node/background.ts";
 import { Desktop } from "#platform/node/desktop/desktop.ts";
 import { thisComputer } from "#platform/node/device.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
+import type { Platform } from "#platform/platform.ts";
 import { SystemEntries } from "./desktop/system-entries.ts";
 import { Host, type HostOptions } from "./host.ts";
 import { HostInstaller } from "./installer/installer.ts";
@@ -16,6 +17,9 @@ import { OwnWindow, show } from "./window.ts";
 
 /** The first port to try; below those that systems hand out by themselves, so that it stays free. */
 const firstPort = 8472;
+
+/** So many milliseconds after the start, the window that it opens has come in. */
+const firstWindow = 10_000;
 
 /** Long enough for the window to say that Velmura restarts. */
 const beforeRestart = 1000;
@@ -69,6 +73,11 @@ async function main(): Promise<void> {
   const desktop = thisBuild.testing ? Desktop.within(join(folder, "home")) : new Desktop(process.env);
   const entries = launcherPath ? new SystemEntries(folder, launcherPath, desktop, log) : undefined;
   const window = new OwnWindow(folder, opening, () => stop());
+  // The application itself is loaded only where no window has it, and that would hold up one that is just opening.
+  const untilAlone = async ({ clock }: Platform, stop: AbortSignal) => {
+    await clock.sleep(opening === "now" ? Math.max(0, firstWindow - process.uptime() * 1000) : 0);
+    stop.throwIfAborted();
+  };
   const onInstalled = () => setTimeout(() => stop({ restart: true }), beforeRestart);
   const host = await startHost(before?.usualPort, {
     folder,
@@ -78,11 +87,15 @@ async function main(): Promise<void> {
     installer: hasLauncher ? new HostInstaller({ folder, build: thisBuild, log, onInstalled }) : undefined,
     build: thisBuild,
     earlierSecret: before?.secret,
-    // The application itself is loaded only where no window has it.
-    runTask: async (platform, task, stop) =>
-      (await import("#app/program.ts")).runAlone(platform, thisBuild, task, stop),
+    runTask: async (platform, task, stop) => {
+      await untilAlone(platform, stop);
+      const { runAlone } = await import("#app/program.ts");
+      stop.throwIfAborted();
+      await runAlone(platform, thisBuild, task, stop);
+    },
     listen: async (platform, stop, callBack) => {
       if (!callBack && !(await platform.background.status()).allowed) return;
+      await untilAlone(platform, stop);
       const { listenForWakes } = await import("#app/unattended.ts");
       if (!stop.aborted) await listenForWakes(platform, thisBuild, stop, callBack);
     },

@@ -57,7 +57,7 @@ function useScope(): Scope {
 /** While changes keep coming, so many milliseconds lie between two drawings. The frames between them are for the user. */
 const pause = 100;
 
-const touches = ["pointerdown", "pointermove", "click", "keydown", "input"] as const;
+const touches = ["pointerdown", "pointermove", "pointerup", "click", "keydown", "keyup", "input"] as const;
 
 /**
  * Joins changes into one drawing. The first one is drawn with the next frame, and so is what follows a key, a click or a drag. A hidden

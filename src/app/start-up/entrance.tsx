@@ -110,7 +110,7 @@ function Open({ program }: { program: Program }) {
   useEffect(() => app.lifecycle.follow(), [app]);
   useEffect(() => hangUpOnClosing(app), [app]);
   useEffect(() => askBeforeClosing(app), [app]);
-  useEffect(rememberLook, []);
+  useEffect(() => rememberLook(app), [app]);
   useEffect(() => void app.aside("links_fail", app.deepLinks.initDeepLinks()), [app]);
   return (
     <AppScope key={program.openings} app={app}>
@@ -143,9 +143,18 @@ function hangUpOnClosing(app: AppState): () => void {
   return () => window.removeEventListener("pagehide", hangUp);
 }
 
-/** For the launch picture of the next start, which has no theme yet. */
-function rememberLook(): () => void {
-  const remember = () => localStorage.setItem("look", document.documentElement.style.cssText);
+/**
+ * For the launch picture of the next start, which has no theme yet. That start comes back neither to the public side nor to the quiet
+ * session, and by then the system may have gone from light to dark.
+ */
+function rememberLook({ quiet, settings, start, zidure }: AppState): () => void {
+  const remember = () => {
+    if (!start.bootstrapped || quiet.decoyActive || zidure.front.echoesFront) return;
+    const { colorScheme, cssText } = document.documentElement.style;
+    localStorage.setItem("look", cssText);
+    const seen = settings.themeMode === "system" ? `(prefers-color-scheme: ${colorScheme})` : "all";
+    localStorage.setItem("look-where", seen);
+  };
   window.addEventListener("pagehide", remember);
   return () => window.removeEventListener("pagehide", remember);
 }

@@ -35,3 +35,30 @@ test("the picture before any script is the launch picture, in the user's colours
   goOn();
   await launched(page);
 });
+
+test("the launch picture is light or dark as the system is by now, and has nothing of the public side", async () => {
+  const { page } = await atHome();
+  await page.emulateMedia({ colorScheme: "light" });
+  await inWindow(page, ({ appearance }) => appearance.setTheme("forest"));
+  /** `meanwhile` happens while the window is closed. */
+  const nextPicture = async (meanwhile = async () => {}) => {
+    let goOn = () => {};
+    const held = new Promise<void>((resolve) => (goOn = resolve));
+    await page.route("**/last-look.js", (route) => meanwhile().then(() => route.continue()));
+    await page.route(/assets\/index-.*\.js/, (route) => held.then(() => route.continue()));
+    await page.reload({ waitUntil: "commit" });
+    const colours = await page.locator(".launch").evaluate((picture) => {
+      const { backgroundColor, color } = getComputedStyle(picture);
+      return [backgroundColor, color, getComputedStyle(picture).getPropertyValue("--brand")];
+    });
+    goOn();
+    await launched(page);
+    await page.unrouteAll();
+    return colours;
+  };
+  const forest = await nextPicture();
+  await inWindow(page, ({ home }) => home.show(2));
+  expect(await nextPicture()).toEqual(forest);
+  const [dark] = await nextPicture(() => page.emulateMedia({ colorScheme: "dark" }));
+  expect(dark).toBe("rgb(0, 0, 0)");
+});

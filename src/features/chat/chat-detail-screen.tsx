@@ -52,6 +52,7 @@ export function ChatDetailScreen({
     app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());
     return () => visit.leave();
   }, [app, visit]);
+  useEffect(() => app.chatHistory.opened(conversation), [app, conversation]);
   useEffect(() => app.safety.sendCheck.attend(() => thinkTwiceMedia(here)), [app, here]);
   useEffect(() => (inSight ? visit.attention.show() : undefined), [visit, inSight]);
   // Settled only here, since the home draws the pane before the code of this screen is there.

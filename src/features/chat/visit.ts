@@ -60,6 +60,5 @@ export class Visit extends VisitBase {
 
   leave(): void {
     this.end.abort();
-    this.app.chatHistory.closed(this.conversation);
   }
 }

@@ -1,31 +1,34 @@
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rename, utimes, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { emptyFolder } from "#test/folder.ts";
 import { keptBuild } from "./kept-build.ts";
 
 test("a build that runs stays whole when the checkout is built anew, and goes once nobody runs it", async () => {
   const checkout = await emptyFolder();
-  const host = join(checkout, "dist/node/host.js");
+  const host = "dist/node/host.js";
   for (const part of ["dist/node", "dist/page", "node_modules"])
     await mkdir(join(checkout, part), { recursive: true });
-  for (const part of ["package.json", "package-lock.json", "dist/page/index.html"])
-    await writeFile(join(checkout, part), "");
-  let minutes = 0;
+  for (const part of ["package.json", "package-lock.json"]) await writeFile(join(checkout, part), "");
   const build = async (text: string) => {
-    await writeFile(host, text);
-    await utimes(host, ++minutes * 60, minutes * 60);
+    await rm(join(checkout, host), { force: true });
+    await writeFile(join(checkout, host), text);
     return keptBuild(checkout);
   };
-  const first = await build("first");
-  expect(keptBuild(checkout)).toBe(first);
-  const second = await build("second");
-  expect(
-    await Promise.all([first, second].map((kept) => readFile(join(kept, "dist/node/host.js"), "utf8"))),
-  ).toEqual(["first", "second"]);
+  /** As if that process had started it. */
+  const handTo = async (kept: string, id: number) => {
+    const theirs = join(dirname(kept), String(id));
+    await rename(kept, theirs);
+    return theirs;
+  };
+  const running = await handTo(await build("first"), process.ppid);
   // No process has this number.
-  await rename(join(first, `runs-${process.pid}`), join(first, "runs-99999999"));
-  await build("third");
-  expect([first, second].map((kept) => existsSync(kept))).toEqual([false, true]);
+  const left = await handTo(await build("second"), 99999999);
+  const own = await build("third");
+  expect(await Promise.all([running, own].map((kept) => readFile(join(kept, host), "utf8")))).toEqual([
+    "first",
+    "third",
+  ]);
+  expect(existsSync(left)).toBe(false);
 });

@@ -1,55 +1,42 @@
-import {
-  cpSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { linkSync, mkdirSync, readdirSync, realpathSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 
 const parts = ["package.json", "package-lock.json", "dist/node", "dist/page"];
 
 /**
- * The build of a checkout, in a folder that stays as it is while it runs. Much is loaded only once it is needed, and by then another
- * `npm start` may have built anew. Where there is no room for a copy, it runs where it lies.
+ * The build of a checkout, in a folder that this process has for itself and that stays as it is. Much is loaded only once it is needed,
+ * and by then another `npm start` may have built anew. That puts new files in the place of the old ones, so links keep those. Where
+ * there can be none, the build runs where it lies.
  */
 export function keptBuild(checkout: string): string {
   const folder = join(checkout, "dist/kept");
-  const changedAt = (path: string) => Math.round(statSync(join(checkout, path)).mtimeMs);
-  const kept = join(folder, `${changedAt("dist/node/host.js")}-${changedAt("dist/page/index.html")}`);
+  const own = join(folder, String(process.pid));
+  const remove = (path: string) => rmSync(path, { recursive: true, force: true });
   try {
-    if (!existsSync(kept)) {
-      mkdirSync(folder, { recursive: true });
-      removeUnused(folder);
-      const work = `${kept}-${process.pid}`;
-      for (const part of parts) cpSync(join(checkout, part), join(work, part), { recursive: true });
-      symlinkSync(realpathSync(join(checkout, "node_modules")), join(work, "node_modules"), "junction");
-      renameSync(work, kept);
-    }
-    writeFileSync(join(kept, `runs-${process.pid}`), "");
-    return kept;
+    mkdirSync(folder, { recursive: true });
+    for (const name of readdirSync(folder)) if (!isUsed(Number(name))) remove(join(folder, name));
+    mkdirSync(join(own, "dist"), { recursive: true });
+    for (const part of parts) link(join(checkout, part), join(own, part));
+    symlinkSync(realpathSync(join(checkout, "node_modules")), join(own, "node_modules"), "junction");
+    process.once("exit", () => remove(own));
+    return own;
   } catch {
     return checkout;
   }
 }
 
-function removeUnused(folder: string): void {
-  for (const build of readdirSync(folder)) {
-    const marks = readdirSync(join(folder, build)).filter((name) => name.startsWith("runs-"));
-    if (!marks.some((mark) => isAlive(Number(mark.slice(5)))))
-      rmSync(join(folder, build), { recursive: true, force: true });
-  }
+function link(from: string, to: string): void {
+  if (statSync(from).isDirectory()) {
+    mkdirSync(to);
+    for (const name of readdirSync(from)) link(join(from, name), join(to, name));
+  } else linkSync(from, to);
 }
 
-function isAlive(id: number): boolean {
+/** By another process. What this one ran before an update, or one that had its number, is over. */
+function isUsed(id: number): boolean {
   try {
-    return process.kill(id, 0);
-  } catch {
-    return false;
+    return id !== process.pid && process.kill(id, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
   }
 }

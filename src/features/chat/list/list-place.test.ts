@@ -112,13 +112,27 @@ test.each([
 });
 
 test("a chat that was read far back keeps its last page once it is closed, and is read anew", async () => {
-  const { app, conversation: chat, clock, visit } = await visiting(many(1200));
+  const all = many(1200);
+  // Others have written between the two pictures of this album.
+  for (const [albumIdx, place] of [1100, 1125].entries())
+    all[place] = heard(`in${place}`, 1000 * place + 1000, {
+      mediaKind: "image",
+      albumId: "a",
+      albumIdx,
+      albumN: 2,
+    });
+  const { app, conversation: chat, clock, list } = await visiting(all);
   const read = () => chat.messages.map(({ id }) => id);
-  await visit.list.loadUntil(() => false);
-  const all = read();
-  visit.leave();
+  const ids = all.map(({ id }) => id);
+  const close = app.chatHistory.opened(chat);
+  await list.loadUntil(() => false);
+  close();
+  const closeAgain = app.chatHistory.opened(chat);
+  await clock.skip(minutes(2));
+  expect(read()).toEqual(ids);
+  closeAgain();
   await clock.skip(minutes(1));
-  expect(read()).toEqual(all.slice(-80));
-  await new Visit(app, chat).list.loadUntil(() => false);
-  expect(read()).toEqual(all);
+  expect(read()).toEqual(["in1100", ...ids.slice(-80)]);
+  await list.loadUntil(() => false);
+  expect(read()).toEqual(ids);
 });

@@ -3,7 +3,6 @@ import { SerialByName } from "#core/serial.ts";
 import { StoredChoice } from "#core/settings/stored-choice.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { MediaAlbum } from "#records/media/media-album.ts";
 import { type Message, mediaKinds } from "#records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
 import type { ChatPage } from "#storage/history/chats.ts";
@@ -30,6 +29,8 @@ export class ChatHistory extends Family {
   );
   /** By the ids of the chats. */
   readonly #paging = new SerialByName();
+  /** The chats that are open, also below another page. One that is open twice stands here twice. */
+  readonly #open: Conversation[] = [];
 
   get messageOrder(): MessageOrder {
     return this.#order.shown;
@@ -157,25 +158,33 @@ export class ChatHistory extends Family {
     return fresh.length;
   }
 
-  /** Whoever leaves a chat in which they have read far back leaves megabytes of messages. They are read anew when they are wanted. */
-  closed(conversation: Conversation): void {
-    if (conversation.messages.length <= mostKept) return;
-    const { id } = conversation.contact;
-    this.app.clock.after(closedFor, () => this.#paging.run(id, async () => this.#letGo(conversation)));
+  /**
+   * Call when a chat is opened, and the result when it is closed. Whoever leaves a chat in which they have read far back leaves
+   * megabytes of messages. They are read anew when they are wanted.
+   */
+  opened(conversation: Conversation): () => void {
+    this.#open.push(conversation);
+    return () => {
+      this.#open.splice(this.#open.indexOf(conversation), 1);
+      if (conversation.messages.length <= mostKept) return;
+      const { id } = conversation.contact;
+      this.app.clock.after(closedFor, () => this.#paging.run(id, async () => this.#letGo(conversation)));
+    };
   }
 
   #letGo(conversation: Conversation): void {
-    const { conversations, navigation, quiet } = this.app;
-    const { contact, messages } = conversation;
+    const { conversations, quiet } = this.app;
+    const { messages } = conversation;
     // In the quiet session, some chats are nowhere else.
-    if (!conversations.has(conversation) || navigation.openChatId === contact.id || quiet.decoyActive) return;
-    const latest = messages.at(-pageSize);
-    if (!latest || messages.length <= mostKept) return;
-    // The whole of an album, or its first row would show a part of it.
-    const album = MediaAlbum.membersOf(messages, latest);
-    const from = messages.findIndex((message) => album.includes(message));
-    conversation.messages = messages.slice(from);
-    const oldest = messages[from] ?? latest;
+    if (!conversations.has(conversation) || this.#open.includes(conversation) || quiet.decoyActive) return;
+    if (messages.length <= mostKept) return;
+    const page = messages.slice(-pageSize);
+    const [oldest] = page;
+    if (!oldest) return;
+    // Albums stay whole, as when a page is read.
+    const albums = new Set(page.flatMap(({ albumId }) => albumId ?? []));
+    const before = messages.slice(0, -pageSize).filter(({ albumId = "" }) => albums.has(albumId));
+    conversation.messages = [...before, ...page];
     conversation.pagedTo = { at: this.orderTime(oldest), id: oldest.id };
     conversation.historyComplete = false;
     this.app.changed(conversation);
