@@ -75,11 +75,7 @@ export class Website extends Family {
     const key = toBase64(randomBytes(keyLength));
     const enrol = async () => relay.putWebKey(key, await relay.webEnrolTicket(verifier));
     try {
-      await enrol().catch((error) => {
-        if (error instanceof RelayException) throw error;
-        // The relay may have taken the key, and only the answer was lost. Then the codes of all devices would be wrong.
-        return enrol();
-      });
+      await insist(enrol);
     } catch (error) {
       log("security", "web_signin_on_fail", { e: nameOf(error) });
       return this.#refusal(error);
@@ -96,11 +92,7 @@ export class Website extends Family {
     const { log, relay } = this.app;
     if (!(await this.#isSignedIn())) return unreached;
     try {
-      // Only the answer may have been lost, and then it is off already.
-      await relay.deleteWebKey().catch((error) => {
-        if (error instanceof RelayException) throw error;
-        return relay.deleteWebKey();
-      });
+      await insist(() => relay.deleteWebKey());
     } catch (error) {
       log("security", "web_signin_off_fail", { e: nameOf(error) });
       return unreached;
@@ -140,7 +132,7 @@ export class Website extends Family {
     const { log, relay } = this.app;
     if (!(await this.#isSignedIn())) return unreached;
     try {
-      await relay.endWebSessions(id);
+      await insist(() => relay.endWebSessions(id));
     } catch (error) {
       log("security", "web_session_end_fail", { e: nameOf(error) });
       return unreached;
@@ -157,7 +149,7 @@ export class Website extends Family {
     const { log, relay } = this.app;
     if (!(await this.#isSignedIn())) return unreached;
     try {
-      await relay.webNotMe();
+      await insist(() => relay.webNotMe());
     } catch (error) {
       log("security", "web_not_me_fail", { e: nameOf(error) });
       return unreached;
@@ -264,6 +256,17 @@ export class Website extends Family {
     const send = () => selfSync.selfSyncSent(relayAccountId, { ctl: { op: "webkey", k: key } });
     this.app.aside("selfsync_fail", storeBoot.whileOpen(send));
   }
+}
+
+/**
+ * Asks the relay again when it didn't answer. It may have done what it was asked, and the user would read that nothing was changed, or
+ * have codes that are no longer right.
+ */
+function insist(ask: () => Promise<void>): Promise<void> {
+  return ask().catch((error) => {
+    if (error instanceof RelayException) throw error;
+    return ask();
+  });
 }
 
 /** Skips a session without an id, since it couldn't be ended individually. */
