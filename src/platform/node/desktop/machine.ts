@@ -86,7 +86,7 @@ export class Machine {
   ): Promise<string> {
     // Trying to start a program costs far more than seeing that there is none. Windows adds the ends of their names itself.
     if (process.platform !== "win32" && !(await this.installed([[program]])))
-      throw new PlatformError("not-available", `this computer has no ${program}`);
+      throw Object.assign(new Error(`this computer has no ${program}`), { code: "ENOENT" });
     const answer = promisify(execFile)(program, args, {
       env: { ...this.env, ...env },
       maxBuffer: longestOutput,
