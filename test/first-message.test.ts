@@ -40,7 +40,7 @@ test("two newcomers get from the terms to a message that arrives", { timeout: 18
   await ann.add(invite);
   await ann.page.getByTestId("chats-list").getByText(bensHandle).click();
   await ann.write("Good morning");
-  await ann.page.getByRole("img", { name: "Delivered", exact: true }).first().waitFor();
+  await ann.page.getByRole("img", { name: "Delivered", exact: true }).waitFor();
   await ann.picture("6-delivered");
 
   // The row says "Online" in place of the last message as soon as Ben knows that she is.
@@ -54,7 +54,7 @@ test("two newcomers get from the terms to a message that arrives", { timeout: 18
     .last()
     .waitFor();
   await ben.write("Morning!");
-  await ann.page.getByRole("img", { name: "Seen", exact: true }).first().waitFor();
+  await ann.page.getByRole("img", { name: "Seen", exact: true }).waitFor();
   await ann.page
     .getByText(/^Morning!/)
     .last()

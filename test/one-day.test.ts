@@ -70,7 +70,7 @@ test("three newcomers spend a day with Velmura, and one of them comes back on a 
   await ann.tap("Create");
   await chat(cleo.page, "Sailors").click();
   await cleo.tap("At the harbour");
-  await page.getByText("1 vote").first().waitFor();
+  await page.getByText("1 vote").waitFor();
 
   // They call each other.
   await chat(page, bensName).click();

@@ -44,7 +44,7 @@ test("the elements do what they say, by hand and with the keyboard alone", { tim
     .waitFor();
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
-  await exhibit("Selects").getByRole("button", { name: "How long: A month" }).first().waitFor();
+  await exhibit("Selects").getByRole("button", { name: "How long: A month" }).waitFor();
 
   const strength = exhibit("SpectrumBars").getByRole("slider", { name: "Strength" });
   const bar = await strength.boundingBox();

@@ -139,7 +139,7 @@ test("one of another account comes at its time without its text, and a tap leads
   for (const digit of "482917") await pin.getByRole("button", { name: digit, exact: true }).click();
   await comes(page, () => window.velmura?.app.storeBoot.dataReady);
   await expect.poll(() => inWindow(page, ({ slot }) => slot)).toBe(other);
-  await page.getByText("Pay Ada").first().waitFor();
+  await page.getByText("Pay Ada").waitFor();
 });
 
 test.each([

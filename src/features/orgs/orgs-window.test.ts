@@ -94,7 +94,7 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   await button(portal, "Ask to remove Bea from the ward").click();
   await portal.getByText("Waits for an admin", { exact: true }).waitFor();
   await button(ada, "Refresh").click();
-  await ada.getByTestId("org-act").first().waitFor();
+  await ada.getByTestId("org-act").waitFor();
   await picture(ada, "10-acts");
   await button(ada, "Sign").click();
   await ada.getByText("Sign these rules?").waitFor();

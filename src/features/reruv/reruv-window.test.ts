@@ -16,7 +16,7 @@ test("a message is filed into a new notebook, which is searched, exported and de
   await press("Create new Reruv");
   await page.getByRole("textbox", { name: "New Reruv" }).fill("Trip");
   await page.keyboard.press("Enter");
-  await page.getByText("Added to Reruv").first().waitFor();
+  await page.getByText("Added to Reruv").waitFor();
 
   await press("View");
   await page.getByTestId("view-focus").click();
@@ -35,7 +35,7 @@ test("a message is filed into a new notebook, which is searched, exported and de
   await gone(list.getByText("No messages yet"));
   const row = list.getByRole("button", { name: /Trip.*Bring the tent.*1 message/ });
   await row.click();
-  await page.getByTestId("message-list").getByText(":Bea").first().waitFor();
+  await page.getByTestId("message-list").getByText(":Bea").waitFor();
   expect(await accessibilityFaults(page, '[data-testid="chats-focus-view"]')).toEqual([]);
 
   await row.click({ button: "right" });

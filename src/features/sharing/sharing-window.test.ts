@@ -51,7 +51,7 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   await page.getByText("2 picked").waitFor();
   expect(await accessibilityFaults(page, '[role="dialog"]')).toEqual([]);
   await page.getByRole("button", { name: "Send to 2" }).press("Enter");
-  await page.getByText("Sent to 2 chats").first().waitFor();
+  await page.getByText("Sent to 2 chats").waitFor();
   await expect
     .poll(() => [bea, cy].map(heardBy), patient)
     .toEqual(Array(2).fill(["a.png", "b.jpg", "c.pdf"]));
@@ -64,7 +64,7 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   await gone(page.getByTestId(`forward-to-${bea.chatId}`));
   await page.getByTestId(`forward-to-${cy.chatId}`).click();
   await page.getByRole("button", { name: "Forward to :Cy" }).click();
-  await page.getByText("Forwarded to :Cy").first().waitFor();
+  await page.getByText("Forwarded to :Cy").waitFor();
   await expect.poll(() => heardBy(cy), patient).toContain("High water at noon");
 });
 
@@ -127,7 +127,7 @@ test("files that are opened with Velmura wait outside its lock, and are offered 
   await page.getByText("1 photo").waitFor();
   await velmura.openWith(pathToFileURL(report).href, folder);
   await page.getByText("2 items · 1 photo, 1 file").waitFor();
-  await page.getByText("Folders cannot be sent").first().waitFor();
+  await page.getByText("Folders cannot be sent").waitFor();
   await velmura.openWith("velmura://share?path=/etc/passwd", report);
   expect(await waiting()).toEqual(["50% off.png image/png", "report.pdf application/pdf"]);
 });

@@ -40,7 +40,7 @@ test("a post's link in a chat brings its card, and the Zidure tab shows that som
     zidure.access.echoApi.show(id).then((echo) => echo && zidure.follows.attunePublic(echo));
   await inWindow(page, follow, voice.id);
   const dot = page.getByTestId("tab-dot-2");
-  await dot.first().waitFor();
+  await dot.waitFor();
   await inWindow(page, ({ home }) => home.show(2));
   const inFeed = page.getByTestId(`v4p-${voice.id}-${post?.id}`);
   await inFeed.waitFor();
@@ -49,5 +49,5 @@ test("a post's link in a chat brings its card, and the Zidure tab shows that som
   await dot.waitFor({ state: "detached" });
   await posting.postPublic(voice.id, "And now the moon");
   await inWindow(page, ({ zidure }) => zidure.refreshes.refreshAttunedPublic({ force: true }));
-  await dot.first().waitFor();
+  await dot.waitFor();
 });

@@ -25,7 +25,7 @@ test("any emoji is found by its name, in the chosen skin, and remembered", { tim
 
   await openPicker();
   const recent = page.getByRole("list", { name: "Recently used" }).getByRole("button");
-  await recent.first().waitFor();
+  await recent.waitFor();
   expect(await recent.allInnerTexts()).toEqual(["👍🏽"]);
   // The same one again takes the reaction away.
   await recent.press("Enter");

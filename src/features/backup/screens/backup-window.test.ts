@@ -24,7 +24,7 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await old.page.getByTestId(`chat-${friend.chatId}`).click();
   await old.page.getByRole("textbox", { name: "Message" }).fill("Meet me at the lighthouse");
   await old.page.keyboard.press("Enter");
-  await old.page.getByText("Meet me at the lighthouse").first().waitFor();
+  await old.page.getByText("Meet me at the lighthouse").waitFor();
   await button(old.page, "Back").click();
 
   const home = new UserHome(old.velmura);
@@ -163,7 +163,7 @@ test("whoever still has the old computer gets the chats from there, and goes on 
     .getByTestId(/^chat-/)
     .filter({ hasText: "Bea" })
     .click();
-  await page.getByText("Meet me at the lighthouse").first().waitFor();
+  await page.getByText("Meet me at the lighthouse").waitFor();
 });
 
 test("the user is told why a backup hasn't begun, and that several may come from different devices", {

@@ -30,7 +30,7 @@ test.skipIf(!hasServers)(
     await old.getByTestId(`chat-${friend.chatId}`).click();
     await old.getByRole("textbox", { name: "Message" }).fill("Meet me at the lighthouse");
     await old.keyboard.press("Enter");
-    await old.getByText("Meet me at the lighthouse").first().waitFor();
+    await old.getByText("Meet me at the lighthouse").waitFor();
     await button(old, "Back").click();
 
     const addServer = async (page: Page, password: string) => {

@@ -57,7 +57,7 @@ test.skipIf(!hasServers)(
     );
     await page.getByTestId("backup-now").click();
     await settingsRow(page, "127.0.0.1 · SFTP").click();
-    await page.getByText("identity changed since you added it").first().waitFor();
+    await page.getByText("identity changed since you added it").waitFor();
     await page.setViewportSize({ width: 1200, height: 800 });
     await shown("4-changed");
     expect(await other.names("Velmura Backups")).toEqual([]);

@@ -76,7 +76,7 @@ test("the banners and the menu of an open chat", async () => {
   );
   await page.getByRole("button", { name: "Pinned message Bring the tent +1" }).click();
   const cards = page.getByRole("dialog").getByRole("listitem");
-  await cards.first().waitFor();
+  await cards.waitFor();
   expect(await cards.allTextContents()).toEqual([
     expect.stringMatching(/^Bring the tent:Bea · /),
     expect.stringMatching(/^The door code is 4711:Bea · /),

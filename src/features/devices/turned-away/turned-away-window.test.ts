@@ -27,7 +27,7 @@ test("on a removed device the chats say why nothing comes, and the PIN brings it
   await join.waitFor({ state: "detached" });
   await comes(page, () => window.velmura?.app.connection.channelJoined);
   friend.say("Good to have you back");
-  await page.getByText("Good to have you back").first().waitFor();
+  await page.getByText("Good to have you back").waitFor();
 
   // The same device comes in elsewhere, until somebody writes here again.
   relay.online.device(account, id)?.turnAway("in_use_elsewhere");

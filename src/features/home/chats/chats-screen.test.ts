@@ -104,14 +104,14 @@ test("a newcomer finds the way to a friend, and keeps their chats in order", {
   await page.getByRole("menuitemradio", { name: "Unread :Handles 1" }).click();
   await page.getByTestId("chat-c0").waitFor({ state: "detached" });
   await page.getByTestId("mark-all-read").click();
-  await page.getByText("One chat marked read").first().waitFor();
+  await page.getByText("One chat marked read").waitFor();
   await page.getByTestId("chats-filter-reset").dispatchEvent("click");
   await page.getByTestId("chat-c0").waitFor();
 
   await inWindow(page, ({ settings }) => settings.set("testingTools", true));
   await page.getByRole("button", { name: "Delete Identity" }).click();
   await dialog.getByRole("button", { name: "Delete" }).click();
-  await page.getByText("Identity deleted.").first().waitFor();
+  await page.getByText("Identity deleted.").waitFor();
 });
 
 test("of 5,000 chats few are drawn, and the keyboard reaches all", { timeout: 120_000 }, async () => {

@@ -49,7 +49,6 @@ test("what is armed for the next message waits for the composer, and what goes a
   const arrived = [...(await storedAt(b, a)), ...(await storedAt(carl, a))];
   expect(arrived.map(({ perms, text, viewOnce }) => [text, perms, viewOnce])).toEqual([
     ["again", noCopy, false],
-    ["again", noCopy, false],
     ["later", 0, false],
     ["waited", noForward, true],
   ]);

@@ -23,7 +23,7 @@ test("a report blocks in any case, and sends only what its sheet says", { timeou
   await page.getByRole("switch", { name: "Send the selected message to Velmura" }).click();
   await page.getByText("The report stays on your device.").waitFor();
   await page.getByTestId("report-Impersonation").click();
-  await page.getByText("Reported and blocked.", { exact: true }).first().waitFor();
+  await page.getByText("Reported and blocked.", { exact: true }).waitFor();
   await gone(page.getByTestId("report-send"));
   const account = friend.app.relayAccountId ?? "";
   expect(await inWindow(page, ({ blocks }, id) => blocks.isBlocked(id), account)).toBe(true);
@@ -34,5 +34,5 @@ test("a report blocks in any case, and sends only what its sheet says", { timeou
   await page.getByTestId("chat-header-name").click();
   await page.getByRole("button", { name: "Report", exact: true }).click();
   await page.getByTestId("report-Spam or scam").click();
-  await page.getByText("Reported and blocked. Velmura received 3 verified messages.").first().waitFor();
+  await page.getByText("Reported and blocked. Velmura received 3 verified messages.").waitFor();
 });

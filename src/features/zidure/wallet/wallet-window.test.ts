@@ -10,7 +10,7 @@ test("a wallet says that nothing can be bought here, and takes codes", { timeout
   await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
   await inWindow(page, ({ onboarding }) => onboarding.quickStart());
   const open = () => page.getByRole("button", { name: "The wallet" }).click();
-  const said = (text: string) => page.getByText(text).first().waitFor();
+  const said = (text: string) => page.getByText(text).waitFor();
   await open();
   await said("The Velm wallet is not open yet. It opens with paid communities.");
   await page.getByRole("button", { name: "Back", exact: true }).click();
