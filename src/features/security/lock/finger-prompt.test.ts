@@ -51,8 +51,11 @@ test("only the user's own finger opens the lock, and the reader is free again wh
   await goToSettings(page, "Security");
   await page.getByRole("switch", { name: "Face ID / fingerprint" }).click();
   await proveOwner(page, "314159");
+  await asked.waitFor();
   await lay(1, "verify-match", true);
   await page.getByRole("switch", { name: "Face ID / fingerprint", checked: true }).waitFor();
+  // Else "Escape" may still be for the question.
+  await gone(asked);
 
   await page.keyboard.press("Escape");
   await settingsRow(page, "Account").click();
@@ -60,7 +63,6 @@ test("only the user's own finger opens the lock, and the reader is free again wh
   await ownerQuestion(page).getByRole("button", { name: "Face ID / fingerprint" }).click();
   await asked.getByRole("heading", { name: "Change your Velmura PIN" }).waitFor();
   await asked.getByRole("button", { name: "Cancel" }).click();
-  // Else "Escape" may still be for the question.
   await gone(asked);
   await page.keyboard.press("Escape");
   await settingsRow(page, "Security").click();
@@ -77,7 +79,8 @@ test("only the user's own finger opens the lock, and the reader is free again wh
   }
   await lay(4, "verify-match", true);
   await gone(asked);
-  await expect.poll(isLocked).toBe(false);
+  // The lock prompts only once for as long as it is shown.
+  await gone(page.getByText("Velmura is locked"));
   await expect.poll(() => claimed).toBe(false);
 
   await inWindow(page, ({ appLock }) => appLock.lockNow());
