@@ -1,5 +1,15 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -13,10 +23,27 @@ export function install() {
   const installed = join(root, "node_modules/.installed");
   if (existsSync(installed) && readFileSync(installed, "utf8") === lock) return;
   console.log("Installing what Velmura needs. This takes a minute or two, and only the first time…");
+  setPackagesAside();
   const npm = process.env.npm_execpath;
   if (npm) run(process.execPath, [npm, "ci", "--loglevel=error"]);
   else run("npm", ["ci", "--loglevel=error"]);
   writeFileSync(installed, lock);
+}
+
+/** A Velmura that runs has yet to load some of the old packages, and npm begins by removing them. */
+function setPackagesAside() {
+  const [packages, kept] = [join(root, "node_modules"), join(root, "dist/kept")];
+  const running = existsSync(kept) ? readdirSync(kept).filter((name) => Number(name)) : [];
+  if (running.length === 0 || !existsSync(packages)) return;
+  const old = join(kept, `packages-${Date.now()}`);
+  renameSync(packages, old);
+  for (const name of running) {
+    const link = join(kept, name, "node_modules");
+    // One that started before an earlier update has its own.
+    if (existsSync(link)) continue;
+    rmSync(link, { force: true });
+    symlinkSync(old, link, "junction");
+  }
 }
 
 /**

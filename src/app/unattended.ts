@@ -21,10 +21,7 @@ import { LangStore } from "#ui/language/lang-store.ts";
 /** Each check opens the whole account, and a relay could ask for them all the time. */
 const checkPause = 5 * 60_000;
 
-/**
- * While no page holds the account: tells of what waits at the relay. Without a window, only if the user has allowed that. One that
- * rests is there too, and can be called back.
- */
+/** While no page holds the account: tells of what waits at the relay. A window that rests is there too, and can be called back. */
 export async function listenForWakes(
   platform: Platform,
   build: Build,

@@ -57,6 +57,9 @@ function useScope(): Scope {
 /** While changes keep coming, so many milliseconds lie between two drawings. The frames between them are for the user. */
 const pause = 100;
 
+/** After a rest, so many more may follow at once, as when a page opens and then gets what it shows. */
+const steps = 3;
+
 const touches = ["pointerdown", "pointermove", "pointerup", "click", "keydown", "keyup", "input"] as const;
 
 /**
@@ -67,7 +70,7 @@ function inFrames(app: AppState): Scope["subscribe"] {
   const views = new Set<() => void>();
   const { clock } = app.program.platform;
   let ending: (() => void) | undefined;
-  let drawnAt = Number.NEGATIVE_INFINITY;
+  let restsUntil = Number.NEGATIVE_INFINITY;
   let isTouched = false;
   let planned: { atOnce: boolean; drop: () => void } | undefined;
   const touch = (event: Event) => {
@@ -79,13 +82,14 @@ function inFrames(app: AppState): Scope["subscribe"] {
   const draw = () => {
     planned?.drop();
     planned = undefined;
-    drawnAt = clock.steady();
+    const now = clock.steady();
+    restsUntil = Math.min(Math.max(restsUntil, now - steps * pause), now) + pause;
     isTouched = false;
     for (const view of views) view();
   };
   const schedule = () => {
     if (planned?.atOnce) return;
-    const rest = isTouched ? 0 : drawnAt + pause - clock.steady();
+    const rest = isTouched ? 0 : restsUntil - clock.steady();
     if (planned && rest > 0) return;
     planned?.drop();
     const atOnce = rest <= 0;

@@ -14,10 +14,13 @@ export class Launch extends Family {
   #tapped = false;
   #look = () => {};
 
-  /** Called once it can end. The user has seen the picture for so many milliseconds. Returns a function that stops watching. */
+  /**
+   * Called once it can end. The page was painted so many milliseconds ago, which spares the user the shortest time. The longest
+   * begins now: a question may have stood here until then. Returns a function that stops watching.
+   */
   begin(seenFor = 0): () => void {
     const { clock } = this.app;
-    const since = clock.steady() - seenFor;
+    const since = clock.steady() - Math.min(seenFor, shortest.newcomer);
     this.#look = () => this.#mayGo(clock.steady() - since);
     const endListening = this.app.listen(this.#look);
     const timer = clock.every(50, this.#look);

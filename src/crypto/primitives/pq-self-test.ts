@@ -45,10 +45,12 @@ export class PqKat {
 
   constructor(private readonly load: () => Promise<PqVectors>) {}
 
-  /** Runs once; whoever asks later gets the same result. */
-  run(): Promise<PqKatResult> {
+  /** Runs once; whoever asks later gets the same result, unless there was nothing to test with. */
+  async run(): Promise<PqKatResult> {
     this.#result ??= this.elsewhere?.().catch(() => this.#test()) ?? this.#test();
-    return this.#result;
+    const result = await this.#result;
+    if (result.code === "kat_novectors") this.#result = undefined;
+    return result;
   }
 
   async #test(): Promise<PqKatResult> {

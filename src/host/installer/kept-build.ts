@@ -11,18 +11,33 @@ const parts = ["package.json", "package-lock.json", "dist/node", "dist/page"];
 export function keptBuild(checkout: string): string {
   const folder = join(checkout, "dist/kept");
   const own = join(folder, String(process.pid));
-  const remove = (path: string) => rmSync(path, { recursive: true, force: true });
   try {
     mkdirSync(folder, { recursive: true });
-    for (const name of readdirSync(folder)) if (!isUsed(Number(name))) remove(join(folder, name));
+    removeUnused(folder);
     mkdirSync(join(own, "dist"), { recursive: true });
     for (const part of parts) link(join(checkout, part), join(own, part));
     symlinkSync(realpathSync(join(checkout, "node_modules")), join(own, "node_modules"), "junction");
     process.once("exit", () => remove(own));
     return own;
   } catch {
+    remove(own);
     return checkout;
   }
+}
+
+/** Packages that were set aside for those that run (`scripts/set-up.js`) go with the last of them. */
+function removeUnused(folder: string): void {
+  const names = readdirSync(folder);
+  const used = names.filter((name) => isUsed(Number(name)));
+  const isKept = (name: string) => used.includes(name) || (used.length > 0 && name.startsWith("packages-"));
+  for (const name of names) if (!isKept(name)) remove(join(folder, name));
+}
+
+/** It may belong to another user of the computer, and is only in the way. */
+function remove(path: string): void {
+  try {
+    rmSync(path, { recursive: true, force: true });
+  } catch {}
 }
 
 function link(from: string, to: string): void {

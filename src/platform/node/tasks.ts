@@ -96,7 +96,8 @@ export class NodeTasks implements Tasks {
       this.#pauses.delete(nameOf(task));
     } catch (error) {
       wait = Math.min(task.every ?? this.#nextPause(task), patience);
-      logError(this.log, "task", error, { name: task.name });
+      // One that was cut off, as by a window that came in, is taken up again.
+      if ((error as Error).name !== "AbortError") logError(this.log, "task", error, { name: task.name });
     }
     if (!still()) return;
     const kept =

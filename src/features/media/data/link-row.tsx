@@ -49,7 +49,11 @@ export function LinkRow({ convo, message, tabIndex }: ItemViewProps) {
       <GradientIcon name="link" size={22} />
     </span>
   );
-  const opens = (url: string) => ({ tabIndex, onClick: () => openExternalLink(here, url) });
+  const opens = (url: string) => ({
+    tabIndex,
+    "data-once": true,
+    onClick: () => openExternalLink(here, url),
+  });
   return (
     <CardTint tint={colour}>
       <SurfaceCard inset={0} color={colour} testId={`link-${id}`}>

@@ -166,17 +166,20 @@ export class ChatHistory extends Family {
     this.#open.push(conversation);
     return () => {
       this.#open.splice(this.#open.indexOf(conversation), 1);
-      if (conversation.messages.length <= mostKept) return;
-      const { id } = conversation.contact;
-      this.app.clock.after(closedFor, () => this.#paging.run(id, async () => this.#letGo(conversation)));
+      if (conversation.messages.length > mostKept) this.#letGoLater(conversation.contact.id);
     };
   }
 
-  #letGo(conversation: Conversation): void {
-    const { conversations, quiet } = this.app;
-    const { messages } = conversation;
+  /** By its id: a timer that holds the chat would keep its messages in memory behind the lock. */
+  #letGoLater(id: string): void {
+    this.app.clock.after(closedFor, () => this.#paging.run(id, async () => this.#letGo(id)));
+  }
+
+  #letGo(id: string): void {
+    const conversation = this.app.conversations.byId(id);
     // In the quiet session, some chats are nowhere else.
-    if (!conversations.has(conversation) || this.#open.includes(conversation) || quiet.decoyActive) return;
+    if (!conversation || this.#open.includes(conversation) || this.app.quiet.decoyActive) return;
+    const { messages } = conversation;
     if (messages.length <= mostKept) return;
     const page = messages.slice(-pageSize);
     const [oldest] = page;

@@ -14,9 +14,6 @@ export interface Source {
 
 /** Sends the content of messages anew, as the user's own, to another chat. */
 export class Forwarding extends Family {
-  /** What goes to many chats is looked up once. */
-  readonly #found = new WeakMap<Message, Original>();
-
   /** Gives whether a copy was placed, and never fails. */
   async forwardMessage(
     { contact }: Conversation,
@@ -62,14 +59,6 @@ export class Forwarding extends Family {
 
   /** What was filed in a notebook goes on with the way and the author of the message that it shows. */
   async #withOrigin(chat: Conversation | undefined, message: Message): Promise<Original> {
-    const known = this.#found.get(message);
-    if (known) return known;
-    const original = await this.#lookUp(chat, message);
-    this.#found.set(message, original);
-    return original;
-  }
-
-  async #lookUp(chat: Conversation | undefined, message: Message): Promise<Original> {
     const { messageStore, reruv } = this.app;
     const source = message.refWire ? await reruv.sourceOf(message) : undefined;
     const { conversation, message: first } = source ?? { conversation: chat, message };
