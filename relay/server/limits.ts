@@ -118,7 +118,7 @@ export const usualLimits: Limits = {
   boardBytesPerDay: 50_000_000,
   workBits: 0,
   signaturesPerDay: 2000,
-  attuneTokensPerDay: 500,
+  attuneTokensPerDay: 3000,
   hypeTokensPerWeek: 3,
   coinsPerMinute: 1000,
   publicProfilesPerMinute: 20,
