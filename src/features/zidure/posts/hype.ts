@@ -46,6 +46,8 @@ export class Hype extends Keeper {
   readonly #amplified = this.document.keep("amplified", allTexts({ most: 2000 }));
   /** Kept until it is answered, since an answer that was lost would cost the week's tickets. */
   readonly #asked = this.document.keep("hype_due", optional(hypeRequestOf));
+  /** By ticket, the post that it last went to. */
+  readonly #sentTo = new Map<string, string>();
   /** One at a time, or two would both fetch the week's tickets, and a second tap would spend a second one. */
   readonly #turns = new Serial();
 
@@ -67,7 +69,7 @@ export class Hype extends Keeper {
     if (this.isAmplified(scope, post)) return { error: "You amplified this post already." };
     const missing = this.#valid().length === 0 ? await this.#fetch() : undefined;
     if (missing) return { error: missing };
-    const [ticket = ""] = this.#valid();
+    const ticket = this.#ticketFor(`${scope}/${post}`);
     const [msg = "", sig = ""] = ticket.slice(ticket.indexOf("|") + 1).split(".");
     try {
       const path = pathOf`/api/echo/${scope}/posts/${post}/hype`;
@@ -128,8 +130,18 @@ export class Hype extends Keeper {
     return [...this.#tickets.value].filter((ticket) => weeks.includes(ticket.split("|")[0] ?? ""));
   }
 
+  /** One that may have counted there already, else one that can't have counted anywhere. */
+  #ticketFor(post: string): string {
+    const tickets = this.#valid();
+    const again = tickets.find((ticket) => this.#sentTo.get(ticket) === post);
+    const ticket = again ?? tickets.find((one) => !this.#sentTo.has(one)) ?? tickets[0] ?? "";
+    this.#sentTo.set(ticket, post);
+    return ticket;
+  }
+
   #spend(ticket: string): void {
     this.#tickets.value.delete(ticket);
+    this.#sentTo.delete(ticket);
   }
 
   #isNewer({ document, replace }: Taking): boolean {

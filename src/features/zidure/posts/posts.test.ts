@@ -36,20 +36,22 @@ test("after an answer is lost, trying again makes no second post and spends no s
   const arrived = ana.posts.of(id).at(-1);
   expect(arrived && (await ana.moderation.removeOwnPublic(id, arrived))).toBeUndefined();
   expect(await again()).toBeUndefined();
-  expect((await ben.feeds.wavesFeed("clip")).cards[0]?.post.body).toBe("Again");
+  const [other] = (await ben.feeds.wavesFeed("clip")).cards;
+  expect(other?.post.body).toBe("Again");
 
-  const amplify = () => b.app.zidure.hype.amplify(id, once?.post.id ?? "");
+  const amplify = (card = once) => b.app.zidure.hype.amplify(id, card?.post.id ?? "");
   a.relay.test.withholdReply("/api/echo_hype/sign");
   expect(await givenUp(b, amplify())).toEqual({ error: "Could not reach the relay — try again." });
   await b.restart();
   a.relay.test.withholdReply(`/api/echo/${id}/posts/${once?.post.id}/hype`);
   expect(await givenUp(b, amplify())).toEqual({ error: "Could not reach the relay — try again." });
+  expect(await amplify(other)).toEqual({ count: 1 });
   expect(await Promise.all([amplify(), amplify()])).toEqual([
     { count: 1 },
     { error: "You amplified this post already." },
   ]);
   await b.restart();
-  expect(b.app.zidure.hype.hypeLeft).toBe(2);
+  expect(b.app.zidure.hype.hypeLeft).toBe(1);
 });
 
 test("with a date that is days off, the user follows, posts and amplifies as ever", async () => {
