@@ -51,7 +51,12 @@ export class Switches {
    * Answers a path, and all below it, with this status in place of doing anything. "POST /…" means only those who post: where
    * others read the same path, one of them could take an answer that is given once.
    */
-  answer(path: string, status: number, body: Fields = {}, { times = Number.POSITIVE_INFINITY } = {}): void {
+  answer(
+    path: string,
+    status: number,
+    body: Answer["body"] = {},
+    { times = Number.POSITIVE_INFINITY } = {},
+  ): void {
     this.#answers.set(path, { answer: new Answer(status, body), times });
   }
 

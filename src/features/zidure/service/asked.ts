@@ -1,3 +1,4 @@
+import { asObject } from "#core/json.ts";
 import { type Question, requestFor, type ServerParts } from "#net/api/call.ts";
 import { errorCode } from "#net/api/refusals.ts";
 import { ask as exchangeWithin, type Reply, until } from "#net/exchange.ts";
@@ -48,7 +49,8 @@ export function asked<Result = void>(
   return async (service) => {
     const reply = await exchange(service, asking);
     if (!(asking.ok ?? [200]).includes(reply.status)) throw refusalOf(name, reply, asking);
-    return read?.(learnt(service, reply, asking), reply) as Result;
+    const answer = learnt(service, reply, { mayBeEmpty: !read, ...asking });
+    return read?.(answer, reply) as Result;
   };
 }
 
@@ -60,9 +62,10 @@ export function askedIfThere<Result>(
 ): Asked<Result | undefined> {
   return async (service) => {
     const reply = await exchange(service, asking);
-    if (reply.status === 404) return undefined;
-    if (reply.status !== 200) throw refusalOf(name, reply, asking);
-    return read(learnt(service, reply, asking), reply);
+    const isMissing = reply.status === 404;
+    if (!isMissing && reply.status !== 200) throw refusalOf(name, reply, asking);
+    const answer = learnt(service, reply, { mayBeEmpty: isMissing });
+    return isMissing ? undefined : read(answer, reply);
   };
 }
 
@@ -113,9 +116,12 @@ export async function exchange(service: ServiceParts, asking: Asking): Promise<R
   return written ? paced.send(request) : paced.get(request);
 }
 
-/** An object is what every call but the downloads answers with. */
-function learnt(service: ServiceParts, reply: Reply, { mayBeEmpty }: Asking): Answer {
-  const answer = mayBeEmpty ? (reply.json ?? {}) : reply.fields.fields;
+/**
+ * An object is what every call but the downloads answers with. Whatever isn't JSON fails, or the page of a company's filter
+ * would pass for the service's word that all is done.
+ */
+function learnt(service: ServiceParts, reply: Reply, { mayBeEmpty }: Pick<Asking, "mayBeEmpty">): Answer {
+  const answer = mayBeEmpty ? (asObject(reply.text && reply.value) ?? {}) : reply.fields.fields;
   service.learn(answer);
   return answer;
 }

@@ -58,6 +58,21 @@ test("an id from outside can't change a call, and no log tells whom the user loo
   expect(loggablePath(`${relay}/api/echo/invite/CODE`)).toBe("/api/echo/…");
 });
 
+test("the page of a company's filter is no word of the service's", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { echoApi } = a.app.zidure.access;
+  const page = [Buffer.from("<!DOCTYPE html>")];
+  const calls: [status: number, ask: () => Promise<unknown>][] = [
+    [200, () => echoApi.deleteVoice("x", {})],
+    [200, () => echoApi.v4Post("/api/echo/x/join", {})],
+    [404, () => echoApi.show("x")],
+  ];
+  for (const [status, ask] of calls) {
+    a.relay.test.answer("/api/echo/x", status, page);
+    await expect(ask(), String(ask)).rejects.toThrow("isn't JSON");
+  }
+});
+
 test("a form is written as browsers write theirs", async () => {
   const { body, type } = formOf([
     ["pn", "key"],
