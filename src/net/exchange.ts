@@ -25,6 +25,11 @@ export class Reply {
     return new TextDecoder().decode(this.bytes);
   }
 
+  /** No service of ours has pages: a company's filter has answered, and nobody here knows what became of the request. */
+  get isPage(): boolean {
+    return /^\s*</.test(this.text);
+  }
+
   /** Nothing when the body isn't a JSON object. */
   get json(): Record<string, unknown> | undefined {
     return readJsonObject(this.text);

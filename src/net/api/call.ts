@@ -120,8 +120,7 @@ export async function requestFor(
 export function resultOf<Result>(reply: Reply, { ok = 200, read, errors }: Reading<Result>): Result {
   const succeeded = typeof ok === "number" ? reply.status === ok : ok(reply);
   if (errors && !succeeded) throw errors.map((reader) => reader(reply)).find((error) => error !== undefined);
-  // The page of a company's filter would else pass for the relay's word that all is done.
-  if (!read && /^\s*</.test(reply.text))
+  if (!read && reply.isPage)
     throw new PlatformError("answered", `no answer of the relay's (${reply.status})`, reply.status);
   return read?.(reply) as Result;
 }
@@ -135,7 +134,7 @@ async function proofOf(relay: ServerParts, { as }: Pick<Question, "as">): Promis
 }
 
 export function isStatus(...codes: number[]): (reply: Reply) => boolean {
-  return ({ status }) => codes.includes(status);
+  return ({ isPage, status }) => codes.includes(status) && !isPage;
 }
 
 /** For what may not be there: 404 says that it isn't. */

@@ -50,7 +50,7 @@ export const discoveryCalls = {
       ...asked,
       to: "PUT /api/discovery/beacon",
       body: { token, box, ...(slot !== 0 && { slot }) },
-      read: (reply) => (reply.status === 200 ? undefined : errorCode(reply) || `http_${reply.status}`),
+      read: (reply) => (isStatus(200)(reply) ? undefined : errorCode(reply) || `http_${reply.status}`),
     }),
 
   /** Without a slot, all of the account's. */
