@@ -165,6 +165,7 @@ test("what the relay answers is read with care", async () => {
     [(relay) => relay.inVerifyStart(), 429, { error: "too_many" }, { error: "too_many" }],
     [(relay) => relay.inVerifyStart(), 502, "<html>", { error: "http_502" }],
     [(relay) => relay.orgLeave("a", {}), 404, "", 404],
+    [(relay) => relay.orgLeave("a", {}), 200, "<html>", 0],
     [(relay) => relay.tagDataRegion("in"), 409, { region: "eu" }, "eu"],
     [(relay) => relay.dataRegion(), 200, { region: "EU" }, undefined],
     [

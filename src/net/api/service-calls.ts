@@ -116,14 +116,14 @@ export const serviceCalls = {
   inVerifySimChanged: () =>
     call({ to: "POST /api/in/verify/sim_changed", as: "account", limit: 8000, read: isStatus(200) }),
 
-  /** Gives the status, from which the caller sees what to do. */
+  /** Gives the status, from which the caller sees what to do; 0 when the relay hasn't answered. */
   orgLeave: (orgId: string, body: object) =>
     call({
       to: pathOf`POST /api/org/${orgId}/leave`,
       as: "account",
       body,
       limit: 20_000,
-      read: ({ status }) => status,
+      read: ({ isPage, status }) => (isPage ? 0 : status),
     }),
 };
 
