@@ -27,7 +27,7 @@ export class Reply {
 
   /** No service of ours has pages: a company's filter has answered, and nobody here knows what became of the request. */
   get isPage(): boolean {
-    return /^\s*</.test(this.text);
+    return /^\s*</.test(new TextDecoder().decode(this.bytes.subarray(0, 100)));
   }
 
   /** Nothing when the body isn't a JSON object. */
