@@ -7,7 +7,7 @@ import { Reply, until } from "../exchange.ts";
 import { PacedHttp } from "../paced-http.ts";
 import { call, type Operation, type Reading, type RelayParts, requestFor, resultOf } from "./call.ts";
 import { type ErrorReader, failed, failedSaying, notByRelay } from "./refusals.ts";
-import { RelayException, RelayTooLarge, RelayUploadGone } from "./relay-errors.ts";
+import { RelayBusy, RelayException, RelayTooLarge, RelayUploadGone } from "./relay-errors.ts";
 
 /** Five sealed chunks. */
 const rangeSize = 5 * (mediaChunkSize + mediaTagSize);
@@ -253,7 +253,9 @@ function downloadBlobV2(
         () => takePart(relay, id, from, length, save),
         ({ status }) => status === 206 || isAbsent(status),
       );
-      if (part.status !== 206) throw failed("downloadBlobV2")(part);
+      if (isAbsent(part.status)) throw failed("downloadBlobV2")(part);
+      // The relay is in trouble, or something on the way refuses. Either will let it pass later.
+      if (part.status !== 206) throw new RelayBusy(`downloadBlobV2 failed (${part.status})`);
       if (!part.taken) throw new RelayException("downloadBlobV2 failed (bad range length)");
       relay.countedBlobs.note(id, part.headers);
       at += part.taken;
