@@ -184,6 +184,16 @@ test("a blob is read with the right that its id holds, or else with the account'
   await expect(relay.downloadBlob("..")).rejects.toThrow("can't be part of a path");
 });
 
+test("the page of a company's filter passes for no blob", async () => {
+  const { relay, path } = await relayThat((_, response) => {
+    response.writeHead(200, { "content-type": "text/html; charset=utf-8" }).end("<h1>Blocked</h1>");
+  });
+  for (const id of ["id.cap", "id"]) {
+    await expect(relay.downloadBlob(id)).rejects.toMatchObject({ code: "answered" });
+    await expect(relay.saveBlob(id, path, 1000)).rejects.toMatchObject({ code: "answered" });
+  }
+});
+
 test("a film in the place of a picture isn't taken into memory", async () => {
   const { clock, relay } = await relayThat(({ headers }, response) => {
     response.writeHead(headers.range ? 206 : 200, { "content-length": 2_000_000_000 }).write("film");

@@ -195,7 +195,8 @@ function downloadBlob(id: string, signal?: AbortSignal, most?: number): Operatio
       Reply.of(answer, { ...watch, ...limit }),
     );
     const read = isOpen ? readBlob : readBlobText;
-    const blob = resultOf(reply, { read, errors: [refusedOnTheWay, failedSaying("downloadBlob")] });
+    const errors = [refusedOnTheWay, failedSaying("downloadBlob")] as const;
+    const blob = resultOf(reply, { ok: holdsBlob, read, errors });
     if (isOpen) relay.countedBlobs.note(id, reply.headers);
     return blob;
   };
@@ -211,7 +212,7 @@ function saveBlob(id: string, path: string, most: number, signal?: AbortSignal):
     }
     const request = await requestFor(relay, { to: pathOf`GET /api/b/${id}` });
     const refusal = await paced(relay).download(request, async (answer, watch) => {
-      if (answer.status !== 200) return Reply.of(answer, watch);
+      if (!holdsBlob(answer)) return Reply.of(answer, watch);
       await answer.save(path, { ...watch, most });
       relay.countedBlobs.note(id, answer.headers);
       return undefined;
@@ -343,6 +344,11 @@ function paced({ client, clock, ended }: RelayParts): PacedHttp {
 
 function isAbsent(status: number): boolean {
   return status === 404 || status === 416;
+}
+
+/** The page of a company's filter would else pass for a blob. */
+function holdsBlob({ headers, status }: Pick<HttpAnswer, "headers" | "status">): boolean {
+  return status === 200 && !headers["content-type"]?.startsWith("text/html");
 }
 
 /** The relay only says that a blob isn't there. Whatever else refuses it will let it pass later. */
