@@ -6,7 +6,7 @@ import { pathOf } from "../address.ts";
 import { Reply, until } from "../exchange.ts";
 import { PacedHttp } from "../paced-http.ts";
 import { call, type Operation, type Reading, type RelayParts, requestFor, resultOf } from "./call.ts";
-import { type ErrorReader, failed, failedSaying, notByRelay } from "./refusals.ts";
+import { type ErrorReader, errorCode, failed, failedSaying, notByRelay } from "./refusals.ts";
 import { RelayBusy, RelayException, RelayTooLarge, RelayUploadGone } from "./relay-errors.ts";
 
 /** Five sealed chunks. */
@@ -360,9 +360,10 @@ function tooLarge({ status, json }: Reply): RelayTooLarge | undefined {
   return status === 413 ? new RelayTooLarge(asInteger(json?.max_bytes)) : undefined;
 }
 
-/** The relay has forgotten it, or has found that its parts don't add up. */
-function uploadGone({ status, text }: Reply): RelayUploadGone | undefined {
-  return status === 404 || status === 422
+/** The relay has forgotten it, or has found that its parts don't add up. A proxy before it may say 404 while it restarts. */
+function uploadGone(reply: Reply): RelayUploadGone | undefined {
+  const { status, text } = reply;
+  return (status === 404 || status === 422) && errorCode(reply) !== undefined
     ? new RelayUploadGone(`upload refused (${status}): ${text}`)
     : undefined;
 }
