@@ -42,7 +42,7 @@ test("a small blob goes up as it is, or as text to a relay that wants that", asy
 
 test("a large file goes up in parts, and a part that failed goes up again", async () => {
   const seen: unknown[] = [];
-  let statuses: (number | "broken")[] = [];
+  let statuses: (number | "broken" | "elsewhere")[] = [];
   let holders: number | undefined;
   const { relay, clock, files, path } = await relayThat(async (request, response) => {
     const { method, url = "" } = request;
@@ -50,10 +50,12 @@ test("a large file goes up in parts, and a part that failed goes up again", asyn
     seen.push([`${method} ${url}`, method === "PUT" ? body.toString() : JSON.parse(body.toString())]);
     const status = method === "PUT" || url.endsWith("/v2") ? statuses.shift() : 201;
     if (status === "broken") response.destroy();
+    else if (status === "elsewhere") response.writeHead(404).end("page not found");
     else
       reply(response, status ?? 200, {
         ...(url.endsWith("/v2") && { upload: "../u", part_size: 4, parts: 3, cap: "c", max_bytes: 8 }),
         ...(url.endsWith("/complete") && { id: "id.cap" }),
+        ...(status === 404 && { error: "not_found" }),
       });
   });
   await files.write(path, Buffer.from("123456789"));
@@ -93,6 +95,9 @@ test("a large file goes up in parts, and a part that failed goes up again", asyn
   const parts = () => seen.map((one) => String((one as unknown[])[0]).replace(/.*[/]/, ""));
   begun.at = undefined;
   expect(await upload(201, 200, 500, 500, 500, 500)).toMatchObject({ message: "blob part 2 failed (500)" });
+  expect([await upload(200, 200), parts()]).toEqual(["id.cap", ["2", "3", "complete"]]);
+  begun.sent = 1;
+  expect(await upload("elsewhere")).toMatchObject({ message: "blob part 2 refused (404): page not found" });
   expect([await upload(200, 200), parts()]).toEqual(["id.cap", ["2", "3", "complete"]]);
   begun.sent = 1;
   expect([await upload(404, 201), parts()]).toEqual(["id.cap", ["2", "v2", "1", "2", "3", "complete"]]);
@@ -182,6 +187,16 @@ test("a blob is read with the right that its id holds, or else with the account'
     ["POST /api/b/id.cap/got", undefined],
   ]);
   await expect(relay.downloadBlob("..")).rejects.toThrow("can't be part of a path");
+});
+
+test("the page of a company's filter passes for no blob", async () => {
+  const { relay, path } = await relayThat((_, response) => {
+    response.writeHead(200, { "content-type": "text/html; charset=utf-8" }).end("<h1>Blocked</h1>");
+  });
+  for (const id of ["id.cap", "id"]) {
+    await expect(relay.downloadBlob(id)).rejects.toMatchObject({ code: "answered" });
+    await expect(relay.saveBlob(id, path, 1000)).rejects.toMatchObject({ code: "answered" });
+  }
 });
 
 test("a film in the place of a picture isn't taken into memory", async () => {

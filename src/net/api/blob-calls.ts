@@ -6,8 +6,8 @@ import { pathOf } from "../address.ts";
 import { Reply, until } from "../exchange.ts";
 import { PacedHttp } from "../paced-http.ts";
 import { call, type Operation, type Reading, type RelayParts, requestFor, resultOf } from "./call.ts";
-import { type ErrorReader, failed, failedSaying, notByRelay } from "./refusals.ts";
-import { RelayException, RelayTooLarge, RelayUploadGone } from "./relay-errors.ts";
+import { type ErrorReader, errorCode, failed, failedSaying, notByRelay } from "./refusals.ts";
+import { RelayBusy, RelayException, RelayTooLarge, RelayUploadGone } from "./relay-errors.ts";
 
 /** Five sealed chunks. */
 const rangeSize = 5 * (mediaChunkSize + mediaTagSize);
@@ -195,7 +195,8 @@ function downloadBlob(id: string, signal?: AbortSignal, most?: number): Operatio
       Reply.of(answer, { ...watch, ...limit }),
     );
     const read = isOpen ? readBlob : readBlobText;
-    const blob = resultOf(reply, { read, errors: [refusedOnTheWay, failedSaying("downloadBlob")] });
+    const errors = [refusedOnTheWay, failedSaying("downloadBlob")] as const;
+    const blob = resultOf(reply, { ok: holdsBlob, read, errors });
     if (isOpen) relay.countedBlobs.note(id, reply.headers);
     return blob;
   };
@@ -211,7 +212,7 @@ function saveBlob(id: string, path: string, most: number, signal?: AbortSignal):
     }
     const request = await requestFor(relay, { to: pathOf`GET /api/b/${id}` });
     const refusal = await paced(relay).download(request, async (answer, watch) => {
-      if (answer.status !== 200) return Reply.of(answer, watch);
+      if (!holdsBlob(answer)) return Reply.of(answer, watch);
       await answer.save(path, { ...watch, most });
       relay.countedBlobs.note(id, answer.headers);
       return undefined;
@@ -253,7 +254,9 @@ function downloadBlobV2(
         () => takePart(relay, id, from, length, save),
         ({ status }) => status === 206 || isAbsent(status),
       );
-      if (part.status !== 206) throw failed("downloadBlobV2")(part);
+      if (isAbsent(part.status)) throw failed("downloadBlobV2")(part);
+      // The relay is in trouble, or something on the way refuses. Either will let it pass later.
+      if (part.status !== 206) throw new RelayBusy(`downloadBlobV2 failed (${part.status})`);
       if (!part.taken) throw new RelayException("downloadBlobV2 failed (bad range length)");
       relay.countedBlobs.note(id, part.headers);
       at += part.taken;
@@ -343,6 +346,11 @@ function isAbsent(status: number): boolean {
   return status === 404 || status === 416;
 }
 
+/** The page of a company's filter would else pass for a blob. */
+function holdsBlob({ headers, status }: Pick<HttpAnswer, "headers" | "status">): boolean {
+  return status === 200 && !headers["content-type"]?.startsWith("text/html");
+}
+
 /** The relay only says that a blob isn't there. Whatever else refuses it will let it pass later. */
 function refusedOnTheWay(reply: Reply): PlatformError | undefined {
   return reply.status === 404 ? undefined : notByRelay(reply);
@@ -352,9 +360,10 @@ function tooLarge({ status, json }: Reply): RelayTooLarge | undefined {
   return status === 413 ? new RelayTooLarge(asInteger(json?.max_bytes)) : undefined;
 }
 
-/** The relay has forgotten it, or has found that its parts don't add up. */
-function uploadGone({ status, text }: Reply): RelayUploadGone | undefined {
-  return status === 404 || status === 422
+/** The relay has forgotten it, or has found that its parts don't add up. A proxy before it may say 404 while it restarts. */
+function uploadGone(reply: Reply): RelayUploadGone | undefined {
+  const { status, text } = reply;
+  return (status === 404 || status === 422) && errorCode(reply) !== undefined
     ? new RelayUploadGone(`upload refused (${status}): ${text}`)
     : undefined;
 }

@@ -212,6 +212,16 @@ test("what is said without a connection waits in order, and the newest is kept",
   expect(log).toEqual(['relay pending_drop {"cap":200,"kind":"message:ack"}']);
 });
 
+test("whoever hides while the relay is letting them in is hidden", async () => {
+  const { channel, clock, queue } = scripted();
+  await clock.settle();
+  queue.socket.take();
+  channel.setPresPrivate(true);
+  queue.socket.letIn();
+  channel.setPresPrivate(true);
+  expect(queue.socket.take()).toEqual([["2", "presence:mode", { private: true }]]);
+});
+
 test("a device that was turned away doesn't come back by itself", async () => {
   const { channel, clock, join, queue, told } = scripted();
   await join();

@@ -74,6 +74,8 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   /** What the relay said when it last let this device in. */
   settings: RelaySettings = readSettings({});
   #presPrivate: boolean;
+  /** What the relay was told of it last. */
+  #presTold = false;
   #background = false;
   /** The relay has turned this device away, and only a new channel can come back from that. */
   #stopped = false;
@@ -149,10 +151,8 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   }
 
   setPresPrivate(value: boolean): void {
-    if (value === this.#presPrivate) return;
     this.#presPrivate = value;
-    // Without a connection, the next join says so.
-    if (this.joined) this.push("presence:mode", { private: value });
+    this.#tellPresence();
   }
 
   queryPresence(accountId: string): void {
@@ -255,6 +255,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   protected joinPayload(): object {
     const { build, protocol } = this.parts;
     const { deviceId, deviceToken } = this.options;
+    this.#presTold = this.#presPrivate;
     return {
       build: build.number,
       version: `${build.version}+${build.number}`,
@@ -270,6 +271,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   protected accepted(response: Record<string, unknown>): void {
     this.settings = readSettings(response);
     this.parts.protocol.noteJoin(response.proto);
+    this.#tellPresence();
     this.emit({ type: "joined" });
     for (const [event, payload, terms] of this.#waiting.splice(0))
       if (mayWait(terms, this.parts.clock.now())) this.push(event, payload);
@@ -300,6 +302,13 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     const pause = this.retry({ slowly: this.#background, asked: this.#relayDelay });
     this.#relayDelay = undefined;
     this.emit({ type: "reconnecting", data: pause });
+  }
+
+  /** Without a connection, the next join says so. It may have changed since the last one was asked for. */
+  #tellPresence(): void {
+    if (!this.joined || this.#presPrivate === this.#presTold) return;
+    this.#presTold = this.#presPrivate;
+    this.push("presence:mode", { private: this.#presPrivate });
   }
 
   #drain(ms: unknown): void {

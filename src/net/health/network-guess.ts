@@ -15,6 +15,6 @@ export async function currentNetworkGuess(net: Pick<Net, "interfaces">): Promise
 }
 
 /** A link-local address is no sign of a network that leads anywhere. */
-function isLinkLocal(address: string): boolean {
+export function isLinkLocal(address: string): boolean {
   return /^(169\.254\.|fe[89ab])/i.test(address);
 }

@@ -51,8 +51,9 @@ test("only known kinds of links are free of charge, and a machine that doesn't s
     [() => up("rmnet0"), true, true],
     [() => up("virbr0", "br0"), true, false],
     [() => up("wwan0", "br-5f1c", "virbr0"), true, true],
-    [() => up("docker0", "vEthernet (Default Switch)"), false, true],
+    [() => up("docker0", "podman1", "vEthernet (Default Switch)"), false, true],
     [() => [{ name: "eth0", addresses: [] }], false, true],
+    [() => [{ name: "utun0", addresses: ["fe80::1"] }], false, true],
     [
       () => {
         throw new Error("no");

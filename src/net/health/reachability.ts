@@ -1,5 +1,6 @@
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
+import { isLinkLocal } from "./network-guess.ts";
 
 export type FailKind = "dns" | "reset" | "timeout" | "other";
 
@@ -14,7 +15,8 @@ const signs: [FailKind, string[]][] = [
 ];
 
 /** They have an address also while no cable is in. Others, such as a bridge, may be the computer's only way out. */
-const withinComputer = /^(docker|br-|veth(?!ernet)|virbr|vmnet|vboxnet|vethernet \((default|wsl)|tailscale)/;
+const withinComputer =
+  /^(docker|podman|cni|lxc|lxd|incus|br-|veth(?!ernet)|virbr|vmnet|vboxnet|vethernet \((default|wsl)|tailscale)/;
 
 export function classify(text = ""): FailKind {
   const lower = text.toLowerCase();
@@ -69,7 +71,8 @@ export class Reachability {
   async #interfaceNames(): Promise<string[] | undefined> {
     try {
       const found = await this.platform.net.interfaces();
-      return found.filter(({ addresses }) => addresses.length > 0).map(({ name }) => name.toLowerCase());
+      const leading = found.filter(({ addresses }) => addresses.some((address) => !isLinkLocal(address)));
+      return leading.map(({ name }) => name.toLowerCase());
     } catch (error) {
       logError(this.platform.log, "reachability", error);
       return undefined;

@@ -42,6 +42,7 @@ test.each<[string, Step, Step]>([
   ["a full disk", (b) => b.disk.fill(), (b) => b.disk.free()],
   ["the lock", (b) => b.app.appLock.lockNow(), (b) => b.app.appLock.unlock()],
   ["a relay in trouble", (b) => b.relay.test.answer("/api/b", 503, {}, { times: 14 }), () => {}],
+  ["a filter on the way", (b) => b.relay.test.answer("/api/b", 403, {}, { times: 14 }), () => {}],
 ])("after %s a download goes on by itself", async (_, fail, mend) => {
   const { a, b, message } = await interrupted(fail);
   await b.clock.skip(seconds(45));

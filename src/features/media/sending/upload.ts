@@ -75,7 +75,9 @@ export class Upload {
     const { log, media, relay } = this.app;
     const { message, signal } = this;
     const { path } = this.#file;
-    const contentType = message.contentType || "application/octet-stream";
+    const { contentType: type = "" } = message;
+    // What is forwarded has the type that its first sender gave it, and the relay takes plain ones only.
+    const contentType = /^[\x20-\x7e]{1,200}$/.test(type) ? type : "application/octet-stream";
     const length = await this.#sealedLength();
     const key = decodeMediaKey(this.#file.key);
     if (key) {

@@ -273,7 +273,7 @@ export class RelayConnection extends Family {
     try {
       const verdict = await diagnose(program.platform, program.build, this.relayUrl);
       this.#mends.note("probe");
-      if (verdict === this.reachVerdict) return;
+      if (verdict === this.reachVerdict || this.channelJoined) return;
       this.reachVerdict = verdict;
       log("net", "reach_verdict", { v: verdict });
       this.app.changed();
@@ -325,6 +325,7 @@ export class RelayConnection extends Family {
     this.upgradeUntil = undefined;
     onboarding.regionUnavailable = false;
     this.netVerdict = "healthy";
+    this.reachVerdict = undefined;
     program.reachability.noteJoined();
     log("relay", "channel_joined");
     this.setStatus("registered");

@@ -31,7 +31,7 @@ async function serve(answer: RequestListener) {
 test("a large body goes out from a file and comes back into one", async () => {
   const { files, http, url } = await serve((request, response) => request.pipe(response));
   const [from, to] = [`${files.documents}/from`, `${files.documents}/to`];
-  await files.write(from, new Uint8Array(900_000).fill(7));
+  await files.write(from, new Uint8Array(300_000).fill(7));
   const sent: number[] = [];
   const answer = await http.send({
     method: "POST",
@@ -39,9 +39,9 @@ test("a large body goes out from a file and comes back into one", async () => {
     file: { path: from, from: 100_000 },
     onSent: (bytes) => sent.push(bytes),
   });
-  expect(await answer.save(to)).toBe(800_000);
-  expect(sent).toEqual([262_144, 524_288, 786_432, 800_000]);
-  expect(Buffer.compare(await files.read(to), Buffer.alloc(800_000, 7))).toBe(0);
+  expect(await answer.save(to)).toBe(200_000);
+  expect(sent).toEqual([65_536, 131_072, 196_608, 200_000]);
+  expect(Buffer.compare(await files.read(to), Buffer.alloc(200_000, 7))).toBe(0);
 
   const long = await http.send({ method: "POST", url, file: { path: from } });
   await expect(long.bytes({ most: 1000 })).rejects.toMatchObject({ code: "too-long" });

@@ -19,8 +19,8 @@ import { platformError } from "../errors.ts";
 import type { NodeFiles } from "../files/files.ts";
 import { type NodeNet, NodeSocket, networkClosed } from "./net.ts";
 
-/** Uploads are written in pieces of this size, and their progress is reported for each. */
-const pieceSize = 262_144;
+/** Uploads are written in pieces of this size. Progress is reported for each, and on a slow line a larger one would look like none. */
+const pieceSize = 65_536;
 /** A WebSocket is paused while its reader has so many messages to handle. A window reads more slowly than they come. */
 const mostUnread = 8;
 
