@@ -4,6 +4,7 @@ import { deriveCode } from "#crypto/identity/velmura-code.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { vlmTotp } from "#crypto/primitives/totp.ts";
+import { insist } from "#net/api/insist.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import { type Json, newMessage } from "#records/message.ts";
 import { plainClock } from "#ui/language/time-labels.ts";
@@ -256,17 +257,6 @@ export class Website extends Family {
     const send = () => selfSync.selfSyncSent(relayAccountId, { ctl: { op: "webkey", k: key } });
     this.app.aside("selfsync_fail", storeBoot.whileOpen(send));
   }
-}
-
-/**
- * Asks the relay again when it didn't answer. It may have done what it was asked, and the user would read that nothing was changed, or
- * have codes that are no longer right.
- */
-function insist(ask: () => Promise<void>): Promise<void> {
-  return ask().catch((error) => {
-    if (error instanceof RelayException) throw error;
-    return ask();
-  });
 }
 
 /** Skips a session without an id, since it couldn't be ended individually. */
