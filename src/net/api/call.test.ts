@@ -145,10 +145,11 @@ test("what the relay answers is read with care", async () => {
     [
       (relay) => relay.putRecoveryBlob("k", "t", "b"),
       403,
-      "",
+      { error: "other_tag" },
       { message: "recovery slot is owned by another passkey" },
     ],
-    [(relay) => relay.deleteRecoveryBlob("k", "t"), 404, "", undefined],
+    [(relay) => relay.deleteRecoveryBlob("k", "t"), 404, { error: "empty" }, undefined],
+    [(relay) => relay.deleteRecoveryBlob("k", "t"), 404, "404 page not found", { message: "recovery 404" }],
     [(relay) => relay.deleteAccount(), 503, "", { message: expect.stringContaining("Nothing was changed") }],
     [(relay) => relay.putDeviceList({}), 200, { seq: "7" }, { message: "dl_200" }],
     [(relay) => relay.turnCredentials(), 429, "", { error: "turn_budget" }],
