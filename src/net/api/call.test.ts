@@ -110,6 +110,7 @@ test("what the relay answers is read with care", async () => {
   const cell = (cell_id: string, endpoint: string) => ({ cell_id, endpoint });
   const cases: [ask: Ask, status: number, body: unknown, outcome: unknown][] = [
     [(relay) => relay.lostCheck("a"), 200, { pending: {}, flag }, { pending: { eraseAt: undefined }, flag }],
+    [(relay) => relay.lostCheck("a"), 200, "<html>", { message: "the answer isn't JSON" }],
     [
       (relay) => relay.reportOtherDevicesLost("a"),
       200,
