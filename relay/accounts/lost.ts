@@ -37,7 +37,7 @@ export class Lost {
     },
 
     "POST /api/lost/report": (call) => {
-      const { clock, devices, notices, tokens } = this.relay;
+      const { clock, devices, notices, store, tokens } = this.relay;
       const { account, id, settles_at } = tokens.device(call);
       const proof = readProofs(call.body) ?? call.body.text("proof");
       const now = clock.now();
@@ -52,7 +52,9 @@ export class Lost {
       }
       const facts = { lane, erase_at: iso(eraseAt) };
       if (targets.length > 0) notices.write(account, "lost_reported", { ...facts, from: "device" });
-      return { devices: targets.length, ...facts };
+      // Also those of an earlier report that haven't heard of it yet.
+      const sql = "SELECT count(*) AS n FROM lost_devices WHERE account = ? AND device <> ?";
+      return { devices: store.get<{ n: number }>(sql, account, id)?.n ?? 0, ...facts };
     },
 
     "GET /api/lost/check/{device}": (call) => {

@@ -60,6 +60,7 @@ export const accountCalls = {
         nonce: fields.text("nonce"),
       }),
       errors: [
+        notByRelay,
         on(409, RelayNoSigningKey),
         on(404, RelayNotRegistered),
         on(410, RelayIdentityRotated),

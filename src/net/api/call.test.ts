@@ -110,6 +110,7 @@ test("what the relay answers is read with care", async () => {
   const cell = (cell_id: string, endpoint: string) => ({ cell_id, endpoint });
   const cases: [ask: Ask, status: number, body: unknown, outcome: unknown][] = [
     [(relay) => relay.lostCheck("a"), 200, { pending: {}, flag }, { pending: { eraseAt: undefined }, flag }],
+    [(relay) => relay.lostCheck("a"), 200, "<html>", { message: "the answer isn't JSON" }],
     [
       (relay) => relay.reportOtherDevicesLost("a"),
       200,
@@ -132,6 +133,7 @@ test("what the relay answers is read with care", async () => {
       { code: "rotation_locked", until: at },
     ],
     [(relay) => relay.revokeDevice("a"), 200, "<!DOCTYPE html>", { code: "answered" }],
+    [(relay) => relay.revokeDevice("a"), 502, "", { code: "answered" }],
     [(relay) => relay.rotationVeto(), 500, "<html>", { message: "http_500" }],
     [(relay) => relay.rotationVeto(), 200, { why: "pin" }, "pin"],
     [(relay) => relay.checkPin("p"), 403, { error: "device_too_new", settles_in: 60.5 }, { settlesIn: 60 }],
@@ -145,10 +147,11 @@ test("what the relay answers is read with care", async () => {
     [
       (relay) => relay.putRecoveryBlob("k", "t", "b"),
       403,
-      "",
+      { error: "other_tag" },
       { message: "recovery slot is owned by another passkey" },
     ],
-    [(relay) => relay.deleteRecoveryBlob("k", "t"), 404, "", undefined],
+    [(relay) => relay.deleteRecoveryBlob("k", "t"), 404, { error: "empty" }, undefined],
+    [(relay) => relay.deleteRecoveryBlob("k", "t"), 404, "404 page not found", { message: "recovery 404" }],
     [(relay) => relay.deleteAccount(), 503, "", { message: expect.stringContaining("Nothing was changed") }],
     [(relay) => relay.putDeviceList({}), 200, { seq: "7" }, { message: "dl_200" }],
     [(relay) => relay.turnCredentials(), 429, "", { error: "turn_budget" }],

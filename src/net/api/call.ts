@@ -6,7 +6,7 @@ import { type Files, type HttpRequest, type Platform, PlatformError } from "#pla
 import { ask as exchange, type Reply, type RequestClient, until } from "../exchange.ts";
 import type { CountedBlobs } from "../health/counted-blobs.ts";
 import type { PowSolver } from "../pow-solver.ts";
-import type { ErrorReader } from "./refusals.ts";
+import { type ErrorReader, errorCode } from "./refusals.ts";
 import { RelayUnauthorized } from "./relay-errors.ts";
 
 /** A server and the account's credentials for it. Read anew for each call, since accounts move and get new tokens. */
@@ -137,7 +137,12 @@ export function isStatus(...codes: number[]): (reply: Reply) => boolean {
   return ({ isPage, status }) => codes.includes(status) && !isPage;
 }
 
-/** For what may not be there: 404 says that it isn't. */
+/** Whatever stands before the relay says 404 as well when that is down, but without its error code. */
+export function doneOrMissing(reply: Reply): boolean {
+  return reply.status === 200 || (reply.status === 404 && errorCode(reply) !== undefined);
+}
+
+/** For what may not be there: the relay's 404 says that it isn't. */
 export function ifThere<Result>(read: (reply: Reply) => Result): Reading<Result | undefined> {
-  return { ok: isStatus(200, 404), read: (reply) => (reply.status === 404 ? undefined : read(reply)) };
+  return { ok: doneOrMissing, read: (reply) => (reply.status === 404 ? undefined : read(reply)) };
 }

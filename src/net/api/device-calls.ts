@@ -74,7 +74,7 @@ export const deviceCalls = {
       to: pathOf`DELETE /api/devices/${deviceId}`,
       as: "device",
       limit: 8000,
-      errors: [pinError, failed("revoke")],
+      errors: [pinError, notByRelay, failed("revoke")],
     }),
 
   /** Publishes the signed list, and gives the number under which the relay has it. */

@@ -1,7 +1,7 @@
 import { asObject, asObjects, asText, readTime } from "#core/json.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
-import { call, ifThere, isStatus } from "./call.ts";
+import { call, doneOrMissing, ifThere } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
 import { failed, faulty, notByRelay, on } from "./refusals.ts";
 import { RelayOldBackupsNotYet, RelayUnauthorized } from "./relay-errors.ts";
@@ -95,7 +95,7 @@ export const pinCalls = {
       to: pathOf`PUT /api/recovery/${key}`,
       body: { tag, blob },
       limit: 8000,
-      errors: [on(403, "recovery slot is owned by another passkey"), faulty("recovery")],
+      errors: [notByRelay, on(403, "recovery slot is owned by another passkey"), faulty("recovery")],
     }),
 
   getRecoveryBlob: (key: string) =>
@@ -111,7 +111,7 @@ export const pinCalls = {
       to: pathOf`DELETE /api/recovery/${key}`,
       body: { tag },
       limit: 8000,
-      ok: isStatus(200, 404),
+      ok: doneOrMissing,
       errors: [faulty("recovery")],
     }),
 

@@ -30,13 +30,13 @@ export const safetyCalls = {
       to: pathOf`GET /api/lost/check/${deviceId}`,
       as: "account",
       limit: 10_000,
-      read: ({ json }) => {
-        const pending = asObject(json?.pending);
+      read: ({ fields }) => {
+        const pending = asObject(fields.get("pending"));
         return {
           /** There while the report can still be taken back. */
           pending: pending && { eraseAt: readTime(pending.erase_at) },
           /** The order to erase itself, with its proof. */
-          flag: asObject(json?.flag),
+          flag: asObject(fields.get("flag")),
         };
       },
       errors: [failed("lost check")],

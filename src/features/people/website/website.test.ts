@@ -100,6 +100,7 @@ test("signing in on the website is turned on and off for all devices of the acco
   expect(await state()).toEqual([off, off]);
 
   relay.test.answer("/api/board/code/web-key", 200);
+  relay.test.withholdReply("/api/board/code/web-key", 502);
   expect(await website.turnOnWebSignIn("314159")).toBeUndefined();
   const key = await a.app.secureStore.webKey.read();
   expect(key).toHaveLength(28);

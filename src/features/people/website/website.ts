@@ -4,6 +4,8 @@ import { deriveCode } from "#crypto/identity/velmura-code.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { vlmTotp } from "#crypto/primitives/totp.ts";
+import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
+import { insist } from "#net/api/insist.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import { type Json, newMessage } from "#records/message.ts";
 import { plainClock } from "#ui/language/time-labels.ts";
@@ -105,8 +107,8 @@ export class Website extends Family {
 
   /** The account's devices all have the same one, or none. */
   async keepWebKey(key: string | undefined): Promise<void> {
-    const { webKey } = this.app.secureStore;
-    await (key === undefined ? webKey.remove() : webKey.save(key));
+    // The relay has it already, whatever the disk says.
+    await this.app.secureStore.webKey.keep(key);
     this.webSignInOn = key !== undefined;
     this.webKeyHere = key !== undefined;
     this.app.changed();
@@ -250,23 +252,13 @@ export class Website extends Family {
     return this.app.accountPin.accountControlSentence(error) ?? unreached;
   }
 
-  /** The lock may have closed while the relay was asked. */
+  /** The lock may have closed while the relay was asked, and the disk may be full. */
   #sendToOwnDevices(key: string | null): void {
     const { relayAccountId = "", selfSync, storeBoot } = this.app;
-    const send = () => selfSync.selfSyncSent(relayAccountId, { ctl: { op: "webkey", k: key } });
+    const tell = () => selfSync.selfSyncSent(relayAccountId, { ctl: { op: "webkey", k: key } });
+    const send = () => whenThereIsRoom(this.app, tell);
     this.app.aside("selfsync_fail", storeBoot.whileOpen(send));
   }
-}
-
-/**
- * Asks the relay again when it didn't answer. It may have done what it was asked, and the user would read that nothing was changed, or
- * have codes that are no longer right.
- */
-function insist(ask: () => Promise<void>): Promise<void> {
-  return ask().catch((error) => {
-    if (error instanceof RelayException) throw error;
-    return ask();
-  });
 }
 
 /** Skips a session without an id, since it couldn't be ended individually. */

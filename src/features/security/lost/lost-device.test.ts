@@ -222,7 +222,8 @@ test.each<[string, (a: Phone) => Promise<unknown>, boolean]>([
   const [a, lost] = await twoDevices();
   if (locked) await lock(lost);
   await lost.stop();
-  await a.app.lost.reportOtherDevicesLost();
+  a.relay.test.withholdReply("/api/lost/report", 502);
+  expect(await a.app.lost.reportOtherDevicesLost()).toMatchObject({ devices: 1, lane: "fast" });
   await meanwhile(a);
   await a.clock.skip(hours(1));
   await lost.start();

@@ -3,6 +3,7 @@ import { asTexts } from "#core/json.ts";
 import { lostCode, lostProof, lostVerifier } from "#crypto/identity/identity-codes.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
+import { insist } from "#net/api/insist.ts";
 import { RelayPinRequired } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import type { Proofs } from "#net/api/safety-calls.ts";
@@ -89,7 +90,8 @@ export class LostDevice extends Family {
     try {
       const device = await devices.ensureDeviceId();
       await devices.deviceToken();
-      const report = await relay.reportOtherDevicesLost(device, await this.lostProofs());
+      const proofs = await this.lostProofs();
+      const report = await insist(() => relay.reportOtherDevicesLost(device, proofs));
       log("lost", "reported_others", { n: report.devices });
       return report;
     } catch (error) {
@@ -104,8 +106,8 @@ export class LostDevice extends Family {
     if (!(await secureStore.token.read())) return noSession;
     if (accountPin.accountPinSet && pin === undefined) return askPin;
     try {
-      if (pin === undefined) await relay.cancelLostReport();
-      else await accountPin.proving(pin, (verifier) => relay.cancelLostReport(verifier));
+      const cancel = (verifier?: string) => insist(() => relay.cancelLostReport(verifier));
+      await (pin === undefined ? cancel() : accountPin.proving(pin, cancel));
     } catch (error) {
       if (!(error instanceof RelayException))
         return "Could not reach the relay. Try again when you are online.";

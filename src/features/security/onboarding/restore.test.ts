@@ -73,9 +73,15 @@ test("an account that outlived its installation comes back with what is left of 
   await phone.program.restart();
   const { appLock, connection, recovery, start } = phone.app;
   expect([start.reinstallRecovery, connection.channelJoined]).toEqual([true, false]);
-  phone.relay.test.answer("/api/login/challenge", 404, { error: "not_registered" }, { times: 1 });
   const comeBack = () => recovery.comingBack.recoverOnThisDevice(async () => true);
-  expect(await comeBack()).toBe("Nothing was found to bring back on this computer.");
+  // Only the relay itself knows whether there is an account, and not what stands before it.
+  for (const [body, answer] of [
+    [{}, "relay login failed"],
+    [{ error: "not_registered" }, "Nothing was found to bring back on this computer."],
+  ] as const) {
+    phone.relay.test.answer("/api/login/challenge", 404, body, { times: 1 });
+    expect(await comeBack()).toContain(answer);
+  }
   expect(await comeBack()).toBeUndefined();
   // The relay wants to know first which device this is.
   await phone.clock.skip(seconds(5));

@@ -102,7 +102,7 @@ test("a device that a relay disowns by mistake, or for which another was quicker
   const [a] = await phones(1, { registered: true });
   const { connection, relayAccountId } = a.app;
   a.relay.test.answer("/api/me", 401, { error: "unauthorized" }, { times: 1 });
-  a.relay.test.answer("/api/login/challenge", 404, {}, { times: 1 });
+  a.relay.test.answer("/api/login/challenge", 404, { error: "not_registered" }, { times: 1 });
   connection.disconnect();
   await connection.connectChannel();
   await a.clock.skip(seconds(5));

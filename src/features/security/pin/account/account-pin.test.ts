@@ -276,7 +276,7 @@ test("a device without the words signs in with its own key, and learns the accou
   const b = await a.another();
   const linkedStore = await becomeLinked(b);
   // The account has moved to other words.
-  a.relay.test.answer("/api/login/challenge", 410, {}, { times: 1 });
+  a.relay.test.answer("/api/login/challenge", 410, { error: "identity_rotated" }, { times: 1 });
   await b.app.secureStore.token.save("old");
   await b.restart();
   expect([b.app.devices.wordsRetired, b.app.connection.channelJoined]).toEqual([true, true]);
