@@ -54,7 +54,8 @@ export class GroupLetters extends Family {
     else groups.states.groupEpochCheck(from, mark);
     const ctl = asObject(body.ctl);
     // It comes from somebody who isn't a member yet.
-    if (ctl?.op === "echo_attune") return zidure.privateVaros.onEchoAttune(from, mark.id, ctl);
+    if (ctl?.op === "echo_attune")
+      return zidure.privateVaros.onEchoAttune(from, mark.id, ctl, letter.relayAt);
     if (Object.hasOwn(body, "mid")) groups.silence.noteHeard(mark.id, from);
     if (hasContent(body)) await this.#takeInTurn(mark, letter);
     const isExchange = Object.hasOwn(body, "gsk") || Object.hasOwn(body, "gskq");

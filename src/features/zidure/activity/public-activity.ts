@@ -1,3 +1,4 @@
+import type { Membership } from "#records/zidure/communities/membership.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { Keeper } from "../state/kept-document.ts";
@@ -41,13 +42,12 @@ export class PublicActivity extends Keeper {
   readonly #likesSeen = this.document.keep("amp_seen", integers);
   /** The time of the newest request to talk that the bell has told of. */
   readonly #requestsBelled = this.document.keep("bell_req_seen", time);
-  /** How much waited in the user's communities when they last looked at the notifications. */
-  #communitiesBelled = 0;
+  /** How much waited in each of the user's communities when they last looked at the notifications. It outlasts the lock. */
+  readonly #communitiesBelled = new Map<string, number>();
   readonly #noticed = this.document.keep("noticed", integers);
   readonly #noticedPrimed = this.document.keep("noticed_primed", flag);
 
   override storeClosed(): void {
-    this.#communitiesBelled = 0;
     this.#ownReplies = { lists: [], cards: [] };
   }
 
@@ -205,22 +205,35 @@ export class PublicActivity extends Keeper {
   /** Whether the bell has a dot. */
   get bellDot(): boolean {
     const { communities, inbox, requests } = this.app.zidure;
-    const inCommunities = communities.memberships.privateUnread;
-    // What was read since makes room for what comes next.
-    this.#communitiesBelled = Math.min(this.#communitiesBelled, inCommunities);
+    const withNews = [...communities.memberships.mine.values()].filter((one) => this.#hasNews(one));
     if (requests.voiceRequests.some(({ at }) => at > this.#requestsBelled.value)) return true;
-    if (inCommunities > this.#communitiesBelled) return true;
+    if (withNews.length > 0) return true;
     return this.repliesUnread + this.milestonesUnread + inbox.mentionsUnread + inbox.reportsUnread > 0;
   }
 
   markBellSeen(): void {
     const { communities, inbox, requests } = this.app.zidure;
-    this.#communitiesBelled = communities.memberships.privateUnread;
+    for (const one of communities.memberships.mine.values()) this.#bellIn(one);
     inbox.markReportsSeen();
     const newest = Math.max(this.#requestsBelled.value, ...requests.voiceRequests.map(({ at }) => at));
     if (newest === this.#requestsBelled.value) return;
     this.#requestsBelled.value = newest;
     this.#keep();
+  }
+
+  #hasNews(community: Membership): boolean {
+    const waiting = this.app.zidure.communities.memberships.waitingIn(community);
+    const belled = this.#communitiesBelled.get(community.id) ?? 0;
+    // What was read since makes room for what comes next.
+    if (waiting < belled) this.#bellIn(community);
+    return waiting > belled;
+  }
+
+  #bellIn(community: Membership): void {
+    const { memberships, reading } = this.app.zidure.communities;
+    // Before its posts are here, nobody can tell how much waits.
+    if (reading.hasFetched(community))
+      this.#communitiesBelled.set(community.id, memberships.waitingIn(community));
   }
 
   /** All that waits behind the Zidure tab: new posts of whom the user follows, and messages in their private Varos. */

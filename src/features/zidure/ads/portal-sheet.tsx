@@ -43,7 +43,8 @@ export function BusinessPortalSheetBody({ echo }: { echo: PublicEcho }) {
     if (here.gone) return;
     // It may be in, and only the answer was lost.
     if (problem !== undefined) return load();
-    setTyped("");
+    // The next code may stand there by now.
+    setTyped((now) => (now === typed ? "" : now));
     reload.current.stop();
     reload.current = clock.after(reloadAfter, load);
   });

@@ -67,6 +67,13 @@ test("a list that is looked at again after the lock doesn't call what was seen b
   const { activity, notifications } = a.app.zidure;
   granted(await b.app.zidure.posting.postPublic(profileOf(b).id, "Hello, @ana", { form: "clip" }));
   expect(await listOf(a)).toEqual(["* ben mentioned you"]);
+  const id = await communityOf(b, [a]);
+  granted(await b.app.zidure.communities.posting.postToCommunity(id, "Hello"));
+  const refresh = () => a.app.zidure.communities.reading.refreshCommunity(id, { anew: true });
+  granted(await refresh());
+  notifications.seen();
+  expect(activity.bellDot).toBe(true);
+  activity.markBellSeen();
   await armLock(a);
   await a.app.appLock.lockNow();
   expect(notifications.entries).toBeUndefined();
@@ -74,6 +81,8 @@ test("a list that is looked at again after the lock doesn't call what was seen b
   await a.clock.settle();
   notifications.opened();
   expect(shownBy(a.app)).toEqual(["ben mentioned you"]);
+  granted(await refresh());
+  expect(activity.bellDot).toBe(false);
   // A view that is given another list each time never comes to rest.
   expect(activity.ownReplies).toBe(activity.ownReplies);
 });

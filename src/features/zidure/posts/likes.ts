@@ -96,8 +96,8 @@ export class Likes extends Family {
     const liked = this.likedByMe(echo, post.id);
     const told = this.#told.get(name) ?? !liked;
     const mark = this.app.zidure.as(echo, { voice: false });
-    // Further taps have taken this one back, or the lock has come.
-    if (liked === told || !mark) return;
+    // The lock has come.
+    if (!mark) return;
     const vote = EchoPublicCrypto.blindToken(mark.pair, post.id);
     try {
       const amp = await mark.ask((api, token) => api.amplify(echo, post.id, token, vote, !liked));
@@ -107,7 +107,7 @@ export class Likes extends Family {
         this.#show(echo, post, liked, () => amp);
     } catch (error) {
       refusalText(this.app, error, {}, String);
-      if (this.likedByMe(echo, post.id) === liked)
+      if (liked !== told && this.likedByMe(echo, post.id) === liked)
         this.#show(echo, post, told, (amp) => amp + (told ? 1 : -1));
     }
   }

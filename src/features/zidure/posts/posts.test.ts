@@ -113,6 +113,20 @@ test("likes and reposts show at once, and end as the service has them", async ()
   await ben.likes.amplifyPublic(id, shown);
   expect(ben.posts.of(id)).toMatchObject([{ amp: 0, liked: false }]);
 
+  // A second tap takes back what has arrived without an answer.
+  const author = ana.as(id, { voice: true }) ?? expect.fail("there is no profile");
+  const tapped = async (path: string, tap: () => Promise<void>) => {
+    a.relay.test.withholdReply(`/api/echo/${id}/posts/${shown.id}/${path}`);
+    const first = tap();
+    await b.clock.settle();
+    await givenUp(b, Promise.all([first, tap()]));
+  };
+  await tapped("amplify", () => ben.likes.amplifyPublic(id, shown));
+  await tapped("dislike", () => ben.v4.toggleDislike(id, shown.id));
+  await ben.posts.refreshOnePublic(id);
+  expect(ben.posts.of(id)).toMatchObject([{ amp: 0, liked: false }]);
+  expect(await ana.v4.myDislikes(id, shown.id, author)).toBe(0);
+
   expect(await ben.reposts.resoundPublic(card)).toBeUndefined();
   expect([card.post.resounds, ben.posts.of(id)[0]?.resounds]).toEqual([1, 1]);
   expect(await ben.reposts.resoundPublic(card)).toBe("You have already reposted this.");
@@ -125,8 +139,7 @@ test("likes and reposts show at once, and end as the service has them", async ()
 
   await ben.v4.toggleDislike(id, shown.id);
   expect(await ben.v4.report(id, shown.id, "spam", " Look at it ")).toBeUndefined();
-  const author = ana.as(id, { voice: true });
-  expect(author && (await ana.v4.myPostCounts(id, shown.id, author))).toEqual({ dislikes: 1, reports: 1 });
+  expect(await ana.v4.myPostCounts(id, shown.id, author)).toEqual({ dislikes: 1, reports: 1 });
 });
 
 test("a shared link shows what it leads to, and leaves nothing open", async () => {

@@ -93,7 +93,7 @@ export class PrivateVaros extends Family {
   }
 
   /** For a Conductor: somebody shows the key and wants to follow. Nobody is told that it was the wrong one. */
-  async onEchoAttune(from: string, groupId: string, fields: Json): Promise<void> {
+  async onEchoAttune(from: string, groupId: string, fields: Json, relayAt = Infinity): Promise<void> {
     const { groups, log, relayAccountId: me } = this.app;
     const chat = groups.groupConvo(groupId);
     const group = chat?.group;
@@ -102,6 +102,10 @@ export class PrivateVaros extends Family {
     // Whoever is in already shows an old epoch, and is sent the latest state for that.
     if (isMember(group, from)) return log("echo", "attune_restate");
     if (group.members.length >= mostMembers) return log("echo", "attune_reject", { why: "full" });
+    // Another device of the Conductor's has let them in, and they have left since.
+    const { recent } = groups.courses.of(group);
+    if (recent.some(({ at, state: { by, op } }) => op === "leave" && by === from && at > relayAt))
+      return log("echo", "attune_reject", { why: "late" });
     const refusal = await groups.admin.change(chat, ["letFollow", from]);
     if (refusal === undefined)
       return log("echo", "attuned", { n: chat.group?.members.length, e: chat.group?.epoch });

@@ -95,13 +95,12 @@ export class ReceivedRequests extends Keeper {
   async takeTold({ accepted, answered, requests }: ZidureLetter): Promise<void> {
     const { inbox } = this.app.zidure;
     for (const request of requests.flatMap(readRequest)) {
-      const { at, id, invite, pub, voice } = request;
+      const { id, invite, pub, voice } = request;
       const isBlocked =
         inbox.blockedEchoKeys.has(pub) || inbox.blocksVoice({ id: voice?.id ?? "", line: [] });
       if (inbox.isHandled(id) || isBlocked || !this.#mayAsk(invite)) continue;
       if (this.#received.value.length >= mostHeld) break;
-      const isOutdated = this.#received.value.some((one) => one.pub === pub && one.at > at);
-      if (!isOutdated) this.#add(request);
+      this.#add(request);
       inbox.remember(id);
     }
     if (answered !== undefined) this.#drop(answered);
@@ -131,6 +130,7 @@ export class ReceivedRequests extends Keeper {
 
   /** Of each sender, the last one counts. */
   #add(request: VoiceRequest): void {
+    if (this.#received.value.some(({ at, pub }) => pub === request.pub && at > request.at)) return;
     const others = this.#received.value.filter(({ pub }) => pub !== request.pub);
     this.#received.value = [request, ...others].sort((one, other) => other.at - one.at);
   }

@@ -210,6 +210,17 @@ test("whoever asks while the inbox is being fetched is there after the next refr
   expect(requests.voiceRequests).toHaveLength(2);
 });
 
+test("an earlier request that could only be looked into later doesn't take the place of the last one", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const ben = await openTo(b, a);
+  granted(await a.app.zidure.sentRequests.sendVoiceRequest(ben, "Monday"));
+  await a.clock.jump(hours(24));
+  granted(await a.app.zidure.sentRequests.sendVoiceRequest(ben, "Tuesday"));
+  b.relay.test.answer("/api/echo/voice", 500, {}, { times: 1 });
+  for (const left of [1, 0])
+    expect([await fetched(b), waiting(b)]).toMatchObject([[{ note: "Tuesday" }], left]);
+});
+
 test("nobody puts words into a friend's mouth", async () => {
   const [a, b, c] = await publicPhones("", "ben", "");
   await b.app.contacts.addContact("Cleo", "", idOf(c));

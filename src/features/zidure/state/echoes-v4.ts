@@ -265,8 +265,8 @@ export class EchoesV4 extends Keeper {
     const { access, keys, tokens } = zidure;
     const secret = keys.echoSecret;
     const disliked = this.isDisliked(scope, post);
-    // Further taps have taken this one back, or the lock has come.
-    if (!secret || disliked === this.#toldDisliked.get(key)) return;
+    // The lock has come.
+    if (!secret) return;
     const voteOf = (key: Uint8Array) => b64u(hmacSha256(key, utf8(`velmura-echo-dislike-v1|${post}`)));
     // It may have been disliked before the user moved to new words.
     const former = formerKeys.all.map(({ echo }) => voteOf(fromBase64(echo)));
@@ -281,7 +281,8 @@ export class EchoesV4 extends Keeper {
       this.app.log("echo", disliked ? "v4_dislike" : "v4_undislike");
     } catch (error) {
       refusalText(this.app, error, {}, String);
-      if (this.isDisliked(scope, post) !== disliked) return;
+      const isBack = disliked === this.#toldDisliked.get(key);
+      if (isBack || this.isDisliked(scope, post) !== disliked) return;
       toggle(this.#disliked.value, key);
       this.#keep();
     }

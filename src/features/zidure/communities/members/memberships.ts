@@ -70,11 +70,12 @@ export class Memberships extends Family {
 
   /** All that waits for the user in their communities. */
   get privateUnread(): number {
-    const waiting = Array.from(this.mine.values(), (membership) => {
-      const counts = Membership.isActive(membership) && !membership.muted;
-      return membership.pendingRequests + (counts ? this.unreadOf(membership) : 0);
-    });
-    return waiting.reduce((sum, count) => sum + count, 0);
+    return [...this.mine.values()].reduce((sum, membership) => sum + this.waitingIn(membership), 0);
+  }
+
+  waitingIn(membership: Membership): number {
+    const counts = Membership.isActive(membership) && !membership.muted;
+    return membership.pendingRequests + (counts ? this.unreadOf(membership) : 0);
   }
 
   alertsOf(id: string): AlertLevel {

@@ -24,8 +24,8 @@ export class CommunityLikes extends Family {
     const { access, communities, tokens } = this.app.zidure;
     const { community, id, liked } = post;
     const keys = communities.marks.keysOf(community, communities.memberships.mine.get(community)?.r);
-    // Further taps have taken this one back, or the lock has come.
-    if (!keys || liked === this.#told.get(post)) return;
+    // The lock has come.
+    if (!keys) return;
     const vote = EchoPublicCrypto.blindToken(keys.mark, id);
     try {
       const amp = await tokens.withAttune(community, (token) =>
@@ -37,7 +37,7 @@ export class CommunityLikes extends Family {
       change(post, { amp });
       this.app.changed();
     } catch {
-      if (post.liked === liked) this.#show(post, !liked);
+      if (post.liked === liked && liked !== this.#told.get(post)) this.#show(post, !liked);
     }
   }
 

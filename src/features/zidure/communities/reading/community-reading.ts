@@ -48,6 +48,8 @@ export class CommunityReading extends Family {
   #asked = 0;
   /** From which number on an answer counts. */
   #counting = new WeakMap<Membership, number>();
+  /** Those whose posts are here. The lock takes them away. */
+  readonly #fetched = new WeakSet<Membership>();
 
   override storeClosed(): void {
     this.#openKeys.clear();
@@ -64,6 +66,10 @@ export class CommunityReading extends Family {
   /** The same without the posts, for whoever only needs to know where the user stands, or what the staff owes is done. */
   refreshStanding(id: string, how: { readonly anew?: boolean } = {}): Promise<string | undefined> {
     return this.#standings.run(id, how);
+  }
+
+  hasFetched(membership: Membership): boolean {
+    return this.#fetched.has(membership);
   }
 
   /**
@@ -284,6 +290,7 @@ export class CommunityReading extends Family {
         throw error;
       }
       if (!isOver()) {
+        if (posts) this.#fetched.add(membership);
         this.app.zidure.notifications.communityRefreshed(membership);
         memberships.keep();
       }

@@ -21,6 +21,7 @@ test("what can't be seen goes from a note, and a full one only gets shorter", ()
   const { limit } = noteField;
   const full = "a".repeat(280);
   expect(limit("", `${full}b`)).toBe(full);
+  expect(limit("", "👍🏽".repeat(201))).toBe("👍🏽".repeat(200));
   expect(limit("ab", `a${full}b`)).toBe(`${"a".repeat(279)}b`);
   expect(limit(full, `${full}b`)).toBe(full);
   expect(limit(full, `${full}  `)).toBe(`${full}  `);

@@ -22,8 +22,7 @@ function noteCost(note: string): number {
 export function noteRoom(note: string): number {
   // A whole book may have been pasted, and each of its letters takes a byte at least.
   if (note.length > mostBytes) return mostBytes - note.length;
-  const characters = Array.from(segmenter.segment(note)).length;
-  return Math.min(mostCharacters - characters, mostBytes - noteCost(note));
+  return Math.min(mostCharacters - charactersIn(note), mostBytes - noteCost(note));
 }
 
 export function noteFits(note: string): boolean {
@@ -35,7 +34,16 @@ export const noteField = {
   maxLength: unitsFor(mostCharacters),
   limit(old: string, typed: string): string {
     if (typed.length <= old.length || noteFits(cleanNote(typed))) return typed;
-    const cut = withRoom(old, typed, mostCharacters);
-    return noteFits(cleanNote(cut)) ? cut : old;
+    const [least, wanted] = [charactersIn(old), charactersIn(typed)];
+    // One character may take many bytes.
+    for (let most = Math.min(wanted, mostCharacters); most >= least; most--) {
+      const cut = withRoom(old, typed, most);
+      if (noteFits(cleanNote(cut))) return cut;
+    }
+    return old;
   },
 };
+
+function charactersIn(note: string): number {
+  return Array.from(segmenter.segment(note)).length;
+}
