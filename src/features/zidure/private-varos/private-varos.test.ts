@@ -23,6 +23,7 @@ test("whoever holds the key follows, reads and answers, and nobody gets a chat o
   await c.clock.settle();
   expect(groupChat(a, gid).group.members).not.toContain(idOf(c));
   await c.app.deepLinks.handleUri(EchoKey.toUri(key));
+  await guest.attuneWithKey(key);
   await c.clock.settle();
   expect(await noticesAt(a, gid)).toContainEqual(expect.stringMatching(/ followed$/));
   expect([a, c].map(({ app }, n) => app.conversations.byAccount(idOf([c, a][n] ?? a)))).toEqual([
@@ -41,8 +42,12 @@ test("whoever holds the key follows, reads and answers, and nobody gets a chat o
   const tag = guest.echoTagFor(gid);
   expect(there.posts).toMatchObject([{ replyCount: 1, replies: [{ text: "Thanks", echoTag: tag }] }]);
 
+  // The Conductor has answered this account before.
   const tablet = await c.another();
   await c.clock.skip(seconds(60));
+  await tablet.app.zidure.privateVaros.attuneWithKey(key);
+  await c.clock.skip(seconds(60));
+  expect(groupChat(tablet, gid).group.members).toContain(idOf(c));
   // The Conductor changes it before they hear that somebody has left.
   const release = a.relay.test.hold(idOf(a));
   await c.app.zidure.privateVaros.fadeEcho(groupChat(c, gid));

@@ -99,8 +99,12 @@ export class PrivateVaros extends Family {
     const group = chat?.group;
     if (!chat || !group?.echo || group.ended || !isAdmin(group, me)) return;
     if (asText(fields.key) !== group.echo.k) return log("echo", "attune_reject", { why: "key" });
-    // Whoever is in already shows an old epoch, and is sent the latest state for that.
-    if (isMember(group, from)) return log("echo", "attune_restate");
+    if (isMember(group, from)) {
+      // It is another device of theirs, which nobody has told of the Varo.
+      for (const state of groups.courses.signedSince(group, 0))
+        await groups.states.tell(groupId, [from], state);
+      return log("echo", "attune_restate");
+    }
     if (group.members.length >= mostMembers) return log("echo", "attune_reject", { why: "full" });
     const refusal = await groups.admin.change(chat, ["letFollow", from]);
     if (refusal === undefined)
