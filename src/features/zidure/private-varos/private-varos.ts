@@ -29,8 +29,8 @@ export class PrivateVaros extends Family {
   }
 
   /** What couldn't be asked while there was no connection. */
-  override async joined(): Promise<void> {
-    for (const [g, { key }] of [...this.#vias.all]) if (key) await this.#askForGroup({ ...key, g });
+  override joined(): void {
+    this.app.aside("attune_fail", this.#askForGroups());
   }
 
   override groupChanged({ echo, id, members }: Group): void {
@@ -164,7 +164,7 @@ export class PrivateVaros extends Family {
     }
     await rows.saved();
     notice(" · your device follows it too. Open Zidure to unfollow any time.");
-    this.app.aside("attune_fail", this.#askForGroup(key));
+    this.app.aside("attune_fail", this.#askForGroups());
   }
 
   /** Leaves a private Varo and takes it off this device. False when the user couldn't leave. */
@@ -212,9 +212,16 @@ export class PrivateVaros extends Family {
       if (!isMember(groups.groupOf(via), me)) this.#vias.delete(g);
   }
 
-  async #askForGroup(key: EchoKey): Promise<void> {
-    const asked = this.#vias.get(key.g);
-    if (asked && (await this.#ask(key))) this.#vias.set(key.g, { via: asked.via });
+  async #askForGroups(): Promise<void> {
+    const { clock, groups } = this.app;
+    for (const [g, { key }] of [...this.#vias.all]) {
+      if (!key) continue;
+      // On another device, the user may have followed and left it since.
+      while (groups.states.isCatchingUp) await clock.sleep(500);
+      const asked = this.#vias.get(g);
+      if (!asked?.key || this.optOut.has(g)) continue;
+      if (await this.#ask({ ...asked.key, g })) this.#vias.set(g, { via: asked.via });
+    }
   }
 
   async #ask({ c, g, k }: EchoKey): Promise<boolean> {
