@@ -17,6 +17,7 @@ export type DecisionKind =
   | "status"
   | "timer"
   | "tune"
+  | "unfollowed"
   | "work";
 
 /** Of which decision something is part that an account keeps. "here": it holds on this device alone, as does every secret. */

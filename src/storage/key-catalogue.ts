@@ -275,7 +275,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly fsiAskedAt = this.value("velmura.fsi_asked_at", integerOr(0), "same", "here");
 
   // Zidure
-  readonly echoOptOut = this.value("velmura.echo_optout", textSet, "nothing", "here");
+  readonly echoOptOut = this.value("velmura.echo_optout", textSet, "nothing", "unfollowed");
   readonly echoConsent = this.value("velmura.echo_consent", textOrEmpty, "nothing", "here");
 
   // Display and behaviour settings

@@ -2,10 +2,12 @@ import { expect, test } from "vitest";
 import type { DecisionKind } from "#records/decision.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { groupChat } from "#test/groups.ts";
 import { linkedTo } from "#test/linked.ts";
 import { putUnderRules } from "#test/orgs.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
+import { plantVaro } from "#test/zidure/varos.ts";
 
 const idOf = ({ app }: Phone) => app.relayAccountId ?? "";
 
@@ -117,6 +119,18 @@ const decisions: Readonly<
   tune: {
     decide: ({ app }, _, again) => app.calls.preferences.setMyCallerTune(again ? "default" : "chime"),
     seen: ({ app }) => app.calls.preferences.myCallerTune,
+  },
+  unfollowed: {
+    decide: async (at, { friend }, again) => {
+      const { privateVaros } = at.app.zidure;
+      const [left = ""] = privateVaros.optOut;
+      if (again)
+        return privateVaros.attuneWithKey({ g: left, c: idOf(friend), k: "key", hd: "sea_club", n: "" });
+      const chat = groupChat(at, await plantVaro(at.app));
+      if (chat.group.echo) chat.group.echo.v = "a group";
+      return privateVaros.fadeEcho(chat);
+    },
+    seen: ({ app }) => [...app.zidure.privateVaros.optOut],
   },
 };
 

@@ -196,6 +196,12 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     take: ({ calls }, _, tune) => calls.preferences.followCallerTune(tune ?? undefined),
     cameLate: tellAgain,
   }),
+  /** By group: private Varos that no group may bring back. */
+  unfollowed: row({
+    form: v.literal(true),
+    here: ({ zidure }) => new Map(Array.from(zidure.privateVaros.optOut, (id) => [id, true] as const)),
+    take: ({ zidure }, id, out) => zidure.privateVaros.keepOut(id, out === true),
+  }),
 };
 
 const none: ReadonlyMap<string, never> = new Map<string, never>();

@@ -110,15 +110,25 @@ export class GroupStates extends Family {
     return states.some((item) => this.hasToListen(item));
   }
 
+  /** What others have changed while this device was away may not all be here yet. */
+  get isCatchingUp(): boolean {
+    const { incoming } = this.app;
+    const letInFor = this.#letInFor;
+    return letInFor <= longestListening && (letInFor < listeningFor || incoming.isBehind);
+  }
+
+  get #letInFor(): number {
+    return this.app.clock.steady() - this.app.connection.letInAt;
+  }
+
   /** It was made before this device was let in again, and something else may have waited for that. */
   hasToListen({ chat, content }: OutboxItem): boolean {
-    const { clock, connection, groups, incoming, outbox } = this.app;
+    const { clock, groups, outbox } = this.app;
     const group = groups.groupOf(groupIdOf(chat) ?? "");
     const made = group && groups.courses.of(group).recent.find((one) => one.own && isOf(content, one));
-    const letInFor = clock.steady() - connection.letInAt;
+    const letInFor = this.#letInFor;
     const isNew = !made || clock.now() - made.came <= letInFor;
-    if (isNew || letInFor > longestListening || (letInFor >= listeningFor && !incoming.isBehind))
-      return false;
+    if (isNew || !this.isCatchingUp) return false;
     if (this.#listening.has(chat)) return true;
     this.#listening.add(chat);
     const tell = () => outbox.flushMembers(chat, { heldUp: true }).then(() => outbox.wakeChat(chat));

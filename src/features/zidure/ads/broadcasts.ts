@@ -59,9 +59,9 @@ export class Broadcasts extends Keeper {
 
   /** What an answer of the service offers, if the user is to see it. */
   broadcastOf(offered: unknown): Broadcast | undefined {
-    const { clock, zidure } = this.app;
+    const { connection, zidure } = this.app;
     const broadcast = Broadcast.fromJson(offered);
-    if (!broadcast || Broadcast.over(broadcast, clock.now())) return undefined;
+    if (!broadcast || Broadcast.over(broadcast, connection.toldByRelay)) return undefined;
     if (this.broadcastDampened(broadcast.id) || this.isTopicOff(broadcast)) return undefined;
     const { seen } = this.#today;
     if (this.bcDial === "fewer" && !seen.has(broadcast.id) && seen.size >= fewest) return undefined;
@@ -154,7 +154,7 @@ export class Broadcasts extends Keeper {
   }
 
   get #today(): DayOfCounts {
-    const date = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const date = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
     if (date !== this.#day.date) this.#day = new DayOfCounts(date);
     return this.#day;
   }

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { EchoKey } from "#records/zidure/echo-key.ts";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
 import { groupChat, makeGroup, noticesAt, sayIn } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -23,6 +24,7 @@ test("whoever holds the key follows, reads and answers, and nobody gets a chat o
   await c.clock.settle();
   expect(groupChat(a, gid).group.members).not.toContain(idOf(c));
   await c.app.deepLinks.handleUri(EchoKey.toUri(key));
+  await guest.attuneWithKey(key);
   await c.clock.settle();
   expect(await noticesAt(a, gid)).toContainEqual(expect.stringMatching(/ followed$/));
   expect([a, c].map(({ app }, n) => app.conversations.byAccount(idOf([c, a][n] ?? a)))).toEqual([
@@ -41,8 +43,12 @@ test("whoever holds the key follows, reads and answers, and nobody gets a chat o
   const tag = guest.echoTagFor(gid);
   expect(there.posts).toMatchObject([{ replyCount: 1, replies: [{ text: "Thanks", echoTag: tag }] }]);
 
+  // The Conductor has answered this account before.
   const tablet = await c.another();
   await c.clock.skip(seconds(60));
+  await tablet.app.zidure.privateVaros.attuneWithKey(key);
+  await c.clock.skip(seconds(60));
+  expect(groupChat(tablet, gid).group.members).toContain(idOf(c));
   // The Conductor changes it before they hear that somebody has left.
   const release = a.relay.test.hold(idOf(a));
   await c.app.zidure.privateVaros.fadeEcho(groupChat(c, gid));
@@ -123,6 +129,25 @@ test("a group asks again for whom the Conductor has refused, and not for whoever
   for (const phone of [c, tablet])
     expect((await noticesAt(phone, gid)).at(-1)).toMatch(/you had unfollowed it, so nothing changed for you/);
   expect(isIn()).toBe(false);
+});
+
+test("a device that was off doesn't follow with a group what the user has left meanwhile", async () => {
+  const { a, b } = await friends();
+  const varo = await plantVaro(a.app);
+  const gid = await makeGroup(a, [b]);
+  const tablet = await b.another();
+  await b.clock.skip(minutes(2));
+  for (const { app } of [b, tablet]) await app.zidure.access.acceptEchoConsent();
+  tablet.wire.cut();
+  await a.app.zidure.privateVaros.cascadeEcho(groupChat(a, gid), groupChat(a, varo));
+  await a.clock.skip(seconds(60));
+  for (let n = 0; n < 30; n++) await sayIn(a, gid, `Wave ${n}`);
+  expect(await b.app.zidure.privateVaros.fadeEcho(groupChat(b, varo))).toBe(true);
+  await b.clock.skip(seconds(60));
+  tablet.wire.mend();
+  await b.clock.skip(minutes(2));
+  expect(groupChat(a, varo).group.members).toEqual([idOf(a)]);
+  expect(b.app.groups.groupConvo(varo)).toBeUndefined();
 });
 
 test("two devices of a Conductor that hear two followers in different order end with both", async () => {

@@ -18,19 +18,19 @@ export const amplified = "🔊";
  */
 export class PrivateVaros extends Family {
   /** Those that came through a group and that the user has left: no group can make this device follow them again. */
-  readonly #optOut = new KeptSet(this.app.secureStore.echoOptOut);
+  readonly optOut = new KeptSet(this.app.secureStore.echoOptOut);
   /** Those that the user has left in this run. */
   readonly #faded = new Set<string>();
   /** Through which group each was asked for that hasn't answered yet. */
   readonly #vias = this.app.rows.varoVias;
 
   override load(): Promise<void> {
-    return this.#optOut.load();
+    return this.optOut.load();
   }
 
   /** What couldn't be asked while there was no connection. */
-  override async joined(): Promise<void> {
-    for (const [g, { key }] of [...this.#vias.all]) if (key) await this.#askForGroup({ ...key, g });
+  override joined(): void {
+    this.app.aside("attune_fail", this.#askForGroups());
   }
 
   override groupChanged({ echo, id, members }: Group): void {
@@ -67,11 +67,11 @@ export class PrivateVaros extends Family {
 
   /** Asks the Conductor to let the user in. The Varo appears once one of their devices answers. */
   async attuneWithKey(key: EchoKey): Promise<string | undefined> {
-    const { groups, relayAccountId: me, relayChannel, selfSync } = this.app;
+    const { book, groups, relayAccountId: me, relayChannel, selfSync } = this.app;
     if (!me || !relayChannel) return "Connect to the relay first.";
     if (key.c === me) return "That is your own Varo's key.";
     if (isMember(groups.groupConvo(key.g)?.group, me)) return `You already follow :::${key.hd}.`;
-    await this.wantBack(key.g);
+    await book.decided("unfollowed", key.g, null, () => this.wantBack(key.g));
     // Or the user's other devices would refuse it, and tell everybody that the user has left.
     await selfSync.selfSyncSent(me, { grp: { id: key.g, e: 0 }, ctl: { op: "echo_attune" } });
     return (await this.#ask(key)) ? undefined : "Could not reach the Conductor right now — try again.";
@@ -84,12 +84,12 @@ export class PrivateVaros extends Family {
     this.#vias.delete(groupId);
     rows.groupExits.delete(groupId);
     groups.welcome.admit(groupId);
-    await this.#optOut.put(groupId, false);
+    await this.optOut.put(groupId, false);
   }
 
-  /** The user has left it, here or on another of their devices, and no group brings them back. */
-  async keepOut(groupId: string): Promise<void> {
-    await this.#optOut.put(groupId, true);
+  /** The user has left it, here or on another of their devices, and no group brings them back. Without `out`, one may again. */
+  async keepOut(groupId: string, out = true): Promise<void> {
+    await this.optOut.put(groupId, out);
   }
 
   /** For a Conductor: somebody shows the key and wants to follow. Nobody is told that it was the wrong one. */
@@ -99,8 +99,12 @@ export class PrivateVaros extends Family {
     const group = chat?.group;
     if (!chat || !group?.echo || group.ended || !isAdmin(group, me)) return;
     if (asText(fields.key) !== group.echo.k) return log("echo", "attune_reject", { why: "key" });
-    // Whoever is in already shows an old epoch, and is sent the latest state for that.
-    if (isMember(group, from)) return log("echo", "attune_restate");
+    if (isMember(group, from)) {
+      // It is another device of theirs, which nobody has told of the Varo.
+      for (const state of groups.courses.signedSince(group, 0))
+        await groups.states.tell(groupId, [from], state);
+      return log("echo", "attune_restate");
+    }
     if (group.members.length >= mostMembers) return log("echo", "attune_reject", { why: "full" });
     // Another device of the Conductor's has let them in, and they have left since.
     const { recent } = groups.courses.of(group);
@@ -149,7 +153,7 @@ export class PrivateVaros extends Family {
         " — you have not agreed to Zidure yet, so nothing changed for you. Open the Zidure tab to read how it works.",
       );
     }
-    if (this.#optOut.has(key.g)) {
+    if (this.optOut.has(key.g)) {
       log("echo", "cascade_optout");
       return notice(" — you had unfollowed it, so nothing changed for you.");
     }
@@ -164,18 +168,18 @@ export class PrivateVaros extends Family {
     }
     await rows.saved();
     notice(" · your device follows it too. Open Zidure to unfollow any time.");
-    this.app.aside("attune_fail", this.#askForGroup(key));
+    this.app.aside("attune_fail", this.#askForGroups());
   }
 
   /** Leaves a private Varo and takes it off this device. False when the user couldn't leave. */
   async fadeEcho(conversation: Conversation): Promise<boolean> {
-    const { conversations, groups, log, relayAccountId: me, selfSync } = this.app;
+    const { book, conversations, groups, log, relayAccountId: me, selfSync } = this.app;
     const { group } = conversation;
     if (!group?.echo) return false;
     const via = group.echo.v !== undefined;
     if (via) {
-      await this.keepOut(group.id);
-      // Or the next time, another of the user's devices would ask for them to be let in.
+      await book.decided("unfollowed", group.id, true, () => this.keepOut(group.id));
+      // Earlier versions don't find it in the book.
       if (me) await selfSync.selfSyncSent(me, { grp: { id: group.id, e: 0 }, ctl: { op: "echo_fade" } });
     }
     if (isMember(group, me) && !group.ended && !(await groups.admin.groupLeave(conversation))) return false;
@@ -212,9 +216,16 @@ export class PrivateVaros extends Family {
       if (!isMember(groups.groupOf(via), me)) this.#vias.delete(g);
   }
 
-  async #askForGroup(key: EchoKey): Promise<void> {
-    const asked = this.#vias.get(key.g);
-    if (asked && (await this.#ask(key))) this.#vias.set(key.g, { via: asked.via });
+  async #askForGroups(): Promise<void> {
+    const { clock, groups } = this.app;
+    for (const [g, { key }] of [...this.#vias.all]) {
+      if (!key) continue;
+      // On another device, the user may have followed and left it since.
+      while (groups.states.isCatchingUp) await clock.sleep(500);
+      const asked = this.#vias.get(g);
+      if (!asked?.key || this.optOut.has(g)) continue;
+      if (await this.#ask({ ...asked.key, g })) this.#vias.set(g, { via: asked.via });
+    }
   }
 
   async #ask({ c, g, k }: EchoKey): Promise<boolean> {
