@@ -18,6 +18,11 @@ export function readPeerDevices(json: unknown): readonly PeerDevice[] {
   );
 }
 
+/** With which each of a person's devices seals its previews. Earlier versions kept one key for all of them. */
+export function readPreviewKeys(json: unknown): ReadonlyMap<string, string> | undefined {
+  return typeof json === "string" ? new Map([["", json]]) : asObject(json) && asMap(json, asText);
+}
+
 /** What a device's certificate names, without the large ML-KEM key, which has a row of its own. */
 export type CertifiedKeys = Omit<DeviceKeys, "dkem">;
 

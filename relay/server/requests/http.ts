@@ -62,7 +62,7 @@ export class HttpDoor {
       if (!staged && cloud.links.serves(request))
         return await send(response, await this.#run(cloud.links.answer(request)));
       const answer = staged ?? (await this.#run(this.#carryOut(request, pathname, searchParams, connection)));
-      const withheld = this.relay.test?.withheld(pathname);
+      const withheld = this.relay.test?.withheld(pathname, request.method);
       if (!withheld) await send(response, answer);
       else if (withheld.status) response.writeHead(withheld.status).end("<h1>No answer from the server</h1>");
     } catch (error) {

@@ -61,8 +61,8 @@ export class Switches {
   }
 
   /**
-   * Does what the next request to a path or the next frame of an event asks for, and doesn't say so. With a status, something
-   * between the relay and the device answers that in its place.
+   * Does what the next request to a path ("POST /…": the next that posts there) or the next frame of an event asks for, and doesn't say
+   * so. With a status, something between the relay and the device answers that in its place.
    */
   withholdReply(to: string, status?: number): void {
     this.#withheld.push({ to, status });
@@ -160,8 +160,8 @@ export class Switches {
     return undefined;
   }
 
-  withheld(what: string): Withheld | undefined {
-    const at = this.#withheld.findIndex(({ to }) => to === what);
+  withheld(what: string, method = ""): Withheld | undefined {
+    const at = this.#withheld.findIndex(({ to }) => to === what || to === `${method} ${what}`);
     return at >= 0 ? this.#withheld.splice(at, 1)[0] : undefined;
   }
 

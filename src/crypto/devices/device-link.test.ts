@@ -114,6 +114,7 @@ describe("a device gives up its words", () => {
     [false, "never seen", { last_seen_at: null }],
     [false, "not a holder", { is_primary: false }],
     [false, "with another certificate", { cert: { msg: `${cert}0` } }],
+    [false, "that was turned away", { blocked: true }],
   ])("%s for another holder %s", (expected, _, change) => {
     expect(wordShed.otherHolder(listed(), "own", [{ ...row, ...change }], now)).toBe(expected);
   });

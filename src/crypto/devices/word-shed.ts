@@ -8,6 +8,8 @@ const recent = 14 * 86_400_000;
 
 /** One of the account's devices, as the relay tells of it. */
 interface OwnDeviceRow {
+  /** It was turned away, and erases itself. */
+  readonly blocked?: unknown;
   readonly device_id?: unknown;
   readonly is_primary?: unknown;
   readonly cert?: unknown;
@@ -32,8 +34,8 @@ function otherHolder(
 ): boolean {
   const list = listText === undefined ? undefined : deviceCertMsg.parseList(listText);
   if (!list) return false;
-  return devices.some(({ device_id: id, is_primary, cert, last_seen_at }) => {
-    if (typeof id !== "string" || id === own || is_primary !== true) return false;
+  return devices.some(({ blocked, device_id: id, is_primary, cert, last_seen_at }) => {
+    if (typeof id !== "string" || id === own || is_primary !== true || blocked) return false;
     const text = asObject(cert)?.msg;
     if (typeof text !== "string" || !isHolderCert(text, id, now) || !names(list, id, text)) return false;
     const seen = readTime(last_seen_at);

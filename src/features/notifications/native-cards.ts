@@ -13,7 +13,7 @@ const tokenLasts = 7 * 24 * 3_600_000;
 const cardSchema = v.object({
   /** What the user calls this person. */
   n: v.string(),
-  /** With which they seal the previews of what they write here. */
+  /** With which their devices seal the previews of what they write here, parted by blanks. */
   k: v.optional(v.string()),
   /** Nothing is told of them. */
   m: v.optional(v.boolean()),
@@ -109,13 +109,13 @@ export class NativeCardStore extends Family {
     const peers: NativeCards["peers"] = {};
     // Who is blocked is silent without a chat too.
     for (const account of blocks.blockedPeers) {
-      const k = controls.peerNpks.get(account);
+      const k = controls.previewKeysOf(account);
       if (k) peers[account] = { n: "", k, m: true };
     }
     for (const { contact } of conversations.all) {
       const { accountId, id } = contact;
       if (!accountId) continue;
-      const k = controls.peerNpks.get(accountId);
+      const k = controls.previewKeysOf(accountId);
       const { path = "", key: pictureKey } = rows.peerAvatars.get(accountId) ?? {};
       const hasPicture = settings.showNotifAvatars && this.#copied.get(path);
       const isSilent = chatSettings.isMutedChat(id) || blocks.blocksMessages(accountId);

@@ -47,6 +47,20 @@ test("a closed Velmura tells who writes and what, and its window doesn't sound f
   expect(chatOf(bea, ada).messages.at(-1)?.text).toBe("are you coming?");
 });
 
+test("a friend is told of by name from whichever of their devices they write", async () => {
+  const { ada, bea } = await known();
+  const other = await ada.another();
+  await other.clock.skip(seconds(30));
+  await say(other, bea, "I have a new computer");
+  await bea.clock.skip(seconds(30));
+  await bea.closeWindow();
+  bea.screen.shown.clear();
+  await write(ada, bea, "one");
+  await write(other, bea, "two");
+  await bea.clock.skip(seconds(11));
+  await expect.poll(() => bea.screen.texts.join()).toMatch(/^:Ada: two {2}· {2}2 new/);
+});
+
 test("what a host tells twice, as after a restart, doesn't silence what comes later", async () => {
   const { ada, bea } = await known();
   await bea.closeWindow();

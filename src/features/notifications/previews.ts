@@ -140,9 +140,11 @@ function numberOf({ id }: Json): number {
 function opened({ pv, seal }: Json, { peers }: NativeCards): { account?: string; text?: string } {
   const [box, digest] = [asText(pv), asText(seal)];
   if (!box || !digest || !/^[0-9a-f]{64}$/.test(digest)) return {};
-  for (const [account, { k }] of Object.entries(peers)) {
-    const text = k && previewCrypto.openBound(box, k, fromHex(digest));
-    if (text !== undefined && text !== "") return { account, text };
+  for (const [account, { k = "" }] of Object.entries(peers)) {
+    for (const key of k.split(" ")) {
+      const text = previewCrypto.openBound(box, key, fromHex(digest));
+      if (text) return { account, text };
+    }
   }
   return {};
 }

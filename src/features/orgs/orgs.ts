@@ -151,8 +151,9 @@ export class Orgs extends Door {
     return pair && b64u(pair.pub);
   }
 
-  markOf(org: string): KeyPair | undefined {
-    return this.#pairsFor(org)?.mark;
+  /** With a former Zidure key, the one that came of that. */
+  markOf(org: string, former?: Uint8Array): KeyPair | undefined {
+    return this.#pairsFor(org, former)?.mark;
   }
 
   boxOf(org: string): KeyPair | undefined {
@@ -160,8 +161,8 @@ export class Orgs extends Door {
   }
 
   /** Before the account joins. It may move to other words later, and its organisation must still know it. */
-  async keepPairsFor(org: string): Promise<void> {
-    const pairs = this.#pairsFor(org);
+  async keepPairsFor(org: string, former?: Uint8Array): Promise<void> {
+    const pairs = this.#pairsFor(org, former);
     if (!pairs) throw new Error("the account was locked meanwhile");
     await this.app.secureStore
       .org("org_pairs")
@@ -208,10 +209,11 @@ export class Orgs extends Door {
   }
 
   /** Nothing behind the lock. */
-  #pairsFor(org: string): Pairs | undefined {
-    const secret = this.app.zidure.keys.echoSecret;
-    if (!secret) return undefined;
+  #pairsFor(org: string, former?: Uint8Array): Pairs | undefined {
+    const { echoSecret } = this.app.zidure.keys;
+    if (!echoSecret) return undefined;
     if (this.#pairs && org === this.membership?.id) return this.#pairs;
+    const secret = former ?? echoSecret;
     return { mark: orgMarkPair(secret, org), box: orgBoxPair(secret, org) };
   }
 

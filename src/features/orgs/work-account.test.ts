@@ -345,11 +345,23 @@ test("nobody's own account becomes a work account, and a wipe takes along what i
   expect(await bea.program.accountSlots.orgPending()).toBeUndefined();
 });
 
-test("an organisation knows its members also after they have moved to other words", async () => {
-  const { ada } = await acme(0);
-  ada.app.identity = VelmuraIdentity.generate();
-  expect(await ada.app.orgs.directory.refresh()).toBeUndefined();
-  expect(namesIn(ada)).toEqual(["Admin admin"]);
+test("an organisation knows its members also after they have moved to other words, and on a device that never joined", async () => {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  await ada.app.orgs.directory.refresh();
+  const person = ada.app.orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
+  const made = person && (await ada.app.orgs.admin.makeRestoreCode(person));
+  if (!made || "error" in made) throw new Error("there is no code");
+  const { app } = await bea.another();
+  const { directory, joining } = app.orgs;
+  const found = await joining.lookup(made.code);
+  if (!app.identity || "error" in found) throw new Error("the code leads nowhere");
+  await app.formerKeys.leave(app.identity, 1);
+  for (const one of [ada.app, app]) one.identity = VelmuraIdentity.generate();
+
+  expect(await joining.join(made.code, found.info)).toBeUndefined();
+  for (const one of [ada.app.orgs.directory, directory]) expect(await one.refresh()).toBeUndefined();
+  expect(namesIn(ada)).toEqual(["Admin admin", "Bea member"]);
 });
 
 test("whoever is removed loses the work account alone, also when that was cut off", async () => {

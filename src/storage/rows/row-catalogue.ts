@@ -23,6 +23,7 @@ import {
   readKeptAvatar,
   readPeerDeviceList,
   readPeerDevices,
+  readPreviewKeys,
   readSealInfo,
   writePeerDeviceList,
 } from "#records/peer.ts";
@@ -102,7 +103,12 @@ export abstract class RowCatalogue extends Family {
   readonly sb2Devs = this.byPerson("velmura.sb2_devs", textSet, "nothing", "here");
   readonly pv3Devs = this.byPerson("velmura.pv3_devs", textSet, "nothing", "here");
   readonly gk1Devs = this.byPerson("velmura.gk1_devs", textSet, "nothing", "here");
-  readonly peerNpks = this.byPerson("velmura.peer_npks", text, "nothing", "here");
+  readonly peerNpks = this.byPerson(
+    "velmura.peer_npks",
+    { ...mapOf(asText), read: readPreviewKeys },
+    "nothing",
+    "here",
+  );
   /** The number of the build that told them how to seal to this account. */
   readonly sealAnnounced = this.byPerson("velmura.sealed_announced", integer, "nothing", "here");
   /** When a session with somebody who is neither a contact nor in a group of the user's was last repaired. They go after a day. */

@@ -88,7 +88,7 @@ export class LinkHolder extends Family {
     const { word } = program.platform.device;
     if (!(await pqKat.run()).ok)
       return `This ${word} cannot link a device right now: its security self-check did not pass. Restart Velmura and try again.`;
-    const uncertified = devices.ownDevices.filter(({ cert }) => !cert).length;
+    const uncertified = devices.ownDevices.filter(({ blocked, cert }) => !cert && !blocked).length;
     if (uncertified > 0) {
       log("device", "link_v3_wait", { uncertified });
       return "One of your devices runs an older Velmura. Update Velmura on every device, then link again.";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
-import { phones } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 
 test("friends know the status line, once for each time that it changes", async () => {
   const { a, b } = await friends();
@@ -50,9 +50,15 @@ test("a stranger learns nothing of the user until they are let in", async () => 
   expect(known()).toEqual([true, "at sea", true]);
 });
 
-test("whoever was written to can open previews", async () => {
+test("whoever was written to can open previews, also on a device that they get later", async () => {
   const { a, b, atA } = await friends();
+  const opensAt = ({ app }: Phone) => app.controls.previewKeysOf(a.app.relayAccountId ?? "") !== "";
   await a.app.outgoing.sendMessage(atA, "hello");
   await a.clock.settle();
-  expect(b.app.controls.peerNpks.has(a.app.relayAccountId ?? "")).toBe(true);
+  expect(opensAt(b)).toBe(true);
+  const later = await b.another();
+  await a.clock.skip(seconds(30));
+  await a.app.outgoing.sendMessage(atA, "hello again");
+  await a.clock.skip(seconds(30));
+  expect(opensAt(later)).toBe(true);
 });

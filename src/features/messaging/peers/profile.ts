@@ -39,6 +39,7 @@ export class Profile extends Family {
 
   /** This person may have missed it, since the session with them was lost. */
   offerAgain(peer: string): void {
+    this.#previewKeySentTo.delete(peer);
     this.#forget(peer);
     this.maybeSendAvatar(peer);
   }
@@ -66,6 +67,7 @@ export class Profile extends Family {
    * stays silent: its empty one would withdraw what another has sent.
    */
   sendAgain(peer: string): void {
+    this.#previewKeySentTo.delete(peer);
     if (!this.app.rows.avatarSent.has(peer)) return;
     this.#forget(peer);
     this.app.aside("profile_fail", this.sendAvatarTo(peer));

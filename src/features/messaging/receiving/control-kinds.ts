@@ -186,8 +186,9 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   profile_req: control(nothing, { peer: ({ profile }, { from }) => profile.answerProfileRequest(from) }),
   face_req: control(nothing, { peer: ({ faces }, { from }) => faces.cards.answerFaceRequest(from) }),
   npk: control(v.object({ k: key }), {
-    async peer({ controls, log }, { from, fields }) {
-      if (await controls.notePreviewKey(from, fields.k)) log("push", "npk_recv", { from: shortId(from) });
+    async peer({ controls, log }, { device, from, fields }) {
+      if (await controls.notePreviewKey(from, fields.k, device))
+        log("push", "npk_recv", { from: shortId(from) });
     },
   }),
   rshare: control(shareFields, {

@@ -3,6 +3,7 @@ import { asObject, asText } from "#core/json.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
+import { mostDevices } from "#records/wire-names.ts";
 import type { SendOnce } from "./fan-out.ts";
 import type { Keep } from "./outbox/outbox.ts";
 import { addresseeOf, newItem, outboxKinds, toldNothing } from "./outbox/outbox-kinds.ts";
@@ -34,7 +35,7 @@ export interface DirectControl {
 export class Controls extends Family {
   /** Somebody has photographed a chat that should be kept from that. */
   screenshotAlert: string | undefined;
-  /** With which people seal the previews of what they send here. */
+  /** With which people seal the previews of what they send here, by account, then by device. */
   readonly peerNpks = this.app.rows.peerNpks.all;
 
   /**
@@ -79,10 +80,20 @@ export class Controls extends Family {
     return outgoing.sendOnce(to, peer ? gate.controlBody(peer, ctl) : { ctl }, how);
   }
 
+  /** Those of the devices that the person still has, parted by blanks. Each seals with a key of its own. */
+  previewKeysOf(account: string): string {
+    const theirs = this.app.rows.peerDeviceLists.get(account)?.usable;
+    const keys = [...(this.peerNpks.get(account) ?? [])];
+    return keys.flatMap(([device, key]) => (!device || (theirs?.has(device) ?? true) ? key : [])).join(" ");
+  }
+
   /** Gives whether the key is new. */
-  async notePreviewKey(account: string, key: string): Promise<boolean> {
-    if (this.peerNpks.get(account) === key) return false;
-    this.app.rows.peerNpks.set(account, key);
+  async notePreviewKey(account: string, key: string, device = ""): Promise<boolean> {
+    const known = this.peerNpks.get(account);
+    if (known?.get(device) === key) return false;
+    const others = [...(known ?? [])].filter(([id]) => id !== "" && id !== device);
+    const all = [...others, [device, key] as const].slice(-mostDevices);
+    this.app.rows.peerNpks.set(account, new Map(all));
     this.app.changed();
     await this.app.rows.saved();
     return true;

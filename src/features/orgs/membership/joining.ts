@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
-import { b64u, toBase64, unb64u } from "#crypto/primitives/encoding.ts";
+import { b64u, fromBase64, toBase64, unb64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { pathOf } from "#net/address.ts";
 import { newMembership } from "../records/membership.ts";
@@ -162,25 +162,29 @@ export class OrgJoining extends Family {
   async join(code: string, info: OrgCodeInfo): Promise<string | undefined> {
     if (info.role !== "restore") return this.#join(code, info);
     await this.#unanswered.save(encodePending({ slot: this.app.slot, mode: "join", code, info }));
-    const problem = await this.#join(code, info);
+    let problem = await this.#join(code, info);
+    // Whoever has moved to other words since they joined is known by what came of the earlier ones.
+    for (const { echo } of this.app.formerKeys.all.toReversed())
+      if (problem === refusalSentence(this.app, "not_yours"))
+        problem = await this.#join(code, info, fromBase64(echo));
     if (problem !== noAnswer) await this.app.aside("org_code_kept", this.#unanswered.remove());
     return problem;
   }
 
-  async #join(code: string, info: OrgCodeInfo): Promise<string | undefined> {
+  async #join(code: string, info: OrgCodeInfo, former?: Uint8Array): Promise<string | undefined> {
     const { log, orgs } = this.app;
     const { id, role, sector } = info;
     const isBack = role === "restore";
     const keys = keysIn(info, code);
     if (!keys) return refusalSentence(this.app, "no_code");
-    const by = orgs.service.signerFor(id);
+    const by = orgs.service.signerFor(id, former);
     if (!by) return noAnswer;
     try {
       const request = orgRequests.join(by, orgSeal.codeHex(code), this.#entry(by, keys.directoryKey));
       const given = asText((await orgs.service.ask(request)).role);
       // Before the membership: with that alone, the duties would take this key for lost.
       if (keys.archiveKey) await orgs.keepArchiveKey(toBase64(keys.archiveKey));
-      await this.#enter(info, given ?? (isBack ? "member" : role), keys.directoryKey);
+      await this.#enter(info, given ?? (isBack ? "member" : role), keys.directoryKey, former);
     } catch (error) {
       return whyNot(this.app, error, { noCode: isBack ? "not_yours" : "no_code" });
     }
@@ -212,9 +216,10 @@ export class OrgJoining extends Family {
     { id, name, sector }: Pick<OrgCodeInfo, "id" | "name" | "sector">,
     role: string,
     dirKey: Uint8Array,
+    former?: Uint8Array,
   ): Promise<void> {
     const { clock, orgs } = this.app;
-    await orgs.keepPairsFor(id);
+    await orgs.keepPairsFor(id, former);
     await orgs.keep(newMembership({ id, name, sector, role, dirKey }, clock.now()));
     orgs.orgChanged();
     orgs.directory.refreshSoon();

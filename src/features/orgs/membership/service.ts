@@ -10,8 +10,8 @@ type Answer = Readonly<Record<string, unknown>>;
  */
 export class OrgService extends Family {
   /** Nothing while there is no identity. */
-  signerFor(org: string): OrgSigner | undefined {
-    const pair = this.app.orgs.markOf(org);
+  signerFor(org: string, former?: Uint8Array): OrgSigner | undefined {
+    const pair = this.app.orgs.markOf(org, former);
     if (!pair) return undefined;
     return {
       ...{

@@ -31,7 +31,9 @@ export async function requestRotation(
   if (!isValidMnemonic(phrase) || phrase === identity.phrase) return "Those are not new recovery words.";
   // The relay would complete the move, and nobody here would have its words.
   if (secureStore.memoryOnly) return storesNothing;
-  if (await newWords.rotationRecord())
+  const waiting = await newWords.rotationRecord();
+  // Without an id, the relay may not have heard of it. It takes the same words again.
+  if (waiting && (waiting.id || waiting.mnemonic !== phrase))
     return "A move to new recovery words is already waiting on this device.";
   try {
     return await send(app, identity, relayAccountId, phrase, pin, usePasskey);
@@ -91,9 +93,12 @@ async function send(
     ...(pq_signed_prekey && { pq_signed_prekey }),
     lost_verifier: lostVerifier(lostCode(next)),
   };
+  const before = await newWords.rotationRecord();
   await keepRotationRecord(app, record);
   const answer = await relay.rotationRequest(body).catch(async (error) => {
-    if (error instanceof RelayException) await secureStore.rotationPending.remove();
+    // An earlier request for these words may have arrived.
+    if (error instanceof RelayException)
+      await (before ? keepRotationRecord(app, before) : secureStore.rotationPending.remove());
     throw error;
   });
   const pending = readPending(answer);

@@ -39,6 +39,12 @@ test("a move is asked for once, and another device stops it with the PIN", async
   await newWords.refreshRotation();
   expect(newWords.rotationStoppedText).toMatch(/stopped from another of your devices/);
   expect(await newWords.rotationRecord()).toBeUndefined();
+
+  expect(await ask()).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  expect(await a.app.accountPin.setVelmuraPin("161803")).toBeUndefined();
+  await newWords.refreshRotation();
+  expect(newWords.rotationStoppedText).toMatch(/your Velmura PIN was changed/);
 });
 
 test("a request whose answer was lost is found again, and one that never arrived is forgotten", async () => {
@@ -46,24 +52,21 @@ test("a request whose answer was lost is found again, and one that never arrived
   const { newWords } = a.app;
   await a.clock.jump(hours(73));
   await a.app.devices.refreshDevices();
-  a.relay.test.withholdReply("/api/rotation");
-  const asking = ask();
-  await a.clock.skip(minutes(2));
-  expect(await asking).toMatch(/could not be reached/);
-  expect((await newWords.rotationRecord())?.id).toBeUndefined();
+  a.relay.test.withholdReply("POST /api/rotation", 502);
+  expect(await ask()).toMatch(/could not be reached/);
   await newWords.refreshRotation();
-  expect((await newWords.rotationRecord())?.id).toBe(newWords.rotationPending?.id);
+  expect(newWords.rotationPending).toMatchObject({ id: (await newWords.rotationRecord())?.id });
   expect(await newWords.cancelRotation()).toBeUndefined();
   expect(newWords.rotationPending).toBeUndefined();
 
-  a.wire.cut();
+  // Something else answers in place of the relay.
+  a.relay.test.answer("POST /api/rotation", 302, {}, { times: 1 });
   expect(await ask()).toMatch(/could not be reached/);
-  a.wire.mend();
   await newWords.refreshRotation();
-  expect(newWords.rotationStoppedText).toBeUndefined();
+  expect(await newWords.rotationRecord()).toBeDefined();
   await a.clock.skip(minutes(11));
   await newWords.refreshRotation();
-  expect(await newWords.rotationRecord()).toBeUndefined();
+  expect([await newWords.rotationRecord(), newWords.rotationStoppedText]).toEqual([undefined, undefined]);
 });
 
 test("no move is asked for while its words would only be kept in memory", async () => {

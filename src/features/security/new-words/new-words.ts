@@ -41,6 +41,7 @@ export class NewWords extends Family {
   /** What a move that is complete has left to see to. */
   news: RotationOutcome | undefined;
   #ackedId: string | undefined;
+  #cancelledId: string | undefined;
   /** The connection since which the relay was asked whether the keys here are still the account's. */
   #checkedOn: unknown;
   #movedOn: unknown;
@@ -217,6 +218,8 @@ export class NewWords extends Family {
 
   /** Takes this device's own request back. Gives why it didn't work. */
   cancelRotation(): Promise<string | undefined> {
+    // Only the answer may get lost.
+    this.#cancelledId = this.rotationPending?.id;
     return cancelRotation(this.app);
   }
 
@@ -291,13 +294,21 @@ export class NewWords extends Family {
       // It was asked for after the relay had answered, and that says nothing about it.
     } else if (record.seq === seq + 1 && (record.id || clock.now() - record.at > lostAfter)) {
       await secureStore.rotationPending.remove();
-      this.rotationStoppedText =
-        this.rotationLockedUntil === undefined
-          ? "Your move to new recovery words was stopped from another of your devices. Your 12 words stay as they are."
-          : `Your move to new recovery words was stopped: another request competed with it. Moving is locked until ${plainWhen(this.rotationLockedUntil)}.`;
+      this.rotationStoppedText = this.#whyStopped(record);
       log("security", "rotation_stopped");
     }
     this.app.changed();
+  }
+
+  /** Nothing for a move that the user has taken back, or of which they have read that it couldn't be asked for. */
+  #whyStopped({ at, id }: RotationRecord): string | undefined {
+    if (this.rotationLockedUntil !== undefined)
+      return `Your move to new recovery words was stopped: another request competed with it. Moving is locked until ${plainWhen(this.rotationLockedUntil)}.`;
+    if (id === undefined || id === this.#cancelledId) return undefined;
+    // The relay ends a move with each new PIN, since the old one would come back with it.
+    if ((this.app.accountPin.pinSetAt ?? 0) > at)
+      return "Your move to new recovery words was stopped, since your Velmura PIN was changed. Your 12 words stay as they are until you start it again.";
+    return "Your move to new recovery words was stopped from another of your devices. Your 12 words stay as they are.";
   }
 
   /**

@@ -22,7 +22,7 @@ async function drop(target: Locator, text: string): Promise<void> {
   await gone(target);
 }
 
-test("an account comes back from dropped pictures of its printed code, or of its pieces", {
+test("an account comes back from dropped pictures of its printed code or its pieces, or from the code as a mail has wrapped it", {
   timeout: 180_000,
 }, async () => {
   const { page } = await openWindow();
@@ -35,11 +35,20 @@ test("an account comes back from dropped pictures of its printed code, or of its
   await scanner.locator("video").waitFor();
   // A click finds out whether the camera's picture covers it.
   await scanner.getByRole("heading", { name: "Scan their code" }).click();
-  await drop(scanner, await recoveryQr.seal(words, key, { argon2id: async (job) => argon2id(job) }));
+  const code = await recoveryQr.seal(words, key, { argon2id: async (job) => argon2id(job) });
+  await drop(scanner, code);
   await page.getByPlaceholder("seven words").fill(key);
   await page.getByRole("button", { name: "Unlock" }).click();
   await page.getByText("12 of 12 words").waitFor();
   expect(await firstWord.inputValue()).toBe("abandon");
+
+  await page.getByRole("button", { name: "Clear" }).click();
+  await page.getByRole("button", { name: "Code as text" }).click();
+  await page.getByTestId("recovery-code-text").fill(code.replace(/.{76}/g, "$&\n"));
+  await page.getByRole("button", { name: "Continue" }).click();
+  await page.getByPlaceholder("seven words").fill(key);
+  await page.getByRole("button", { name: "Unlock" }).click();
+  await page.getByText("12 of 12 words").waitFor();
 
   await page.getByRole("button", { name: "Clear" }).click();
   await page.getByRole("button", { name: "Trusted contacts" }).click();

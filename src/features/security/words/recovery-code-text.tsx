@@ -26,7 +26,8 @@ function RecoveryCodeText({ close }: PageProps<string>) {
   });
 
   function enter(): void {
-    const code = text.trim();
+    // Mail breaks such a long line, and whoever types it may do so too.
+    const code = text.replace(/\s/g, "");
     if (recoveryQr.looksLikeRecovery(code)) close(code);
     else setProblem("That is not a Velmura recovery code.");
   }
