@@ -83,6 +83,15 @@ test("what an application publishes is accepted, and nothing that its keys didn'
   expect(after.keymap_v).toBeGreaterThan(before.keymap_v);
   expect((await a.call("POST /api/keys/pq", prekey as never)).status).toBe(200);
   expect((await a.call("POST /api/keys/pqauth", proof as never)).status).toBe(200);
+
+  // Programs publish both with each start, signed anew, and nobody may see when that is.
+  const { keymap_v } = await seen();
+  await a.call(
+    "POST /api/keys/pqauth",
+    (await pqAuth.payload(identity, identity.signedPreKeyPub())) as never,
+  );
+  await a.call("POST /api/keys/pq", (await pqPrekey.publishPayload(identity)) as never);
+  expect((await seen()).keymap_v).toBe(keymap_v);
 });
 
 test("each one-time prekey is handed out once", async () => {

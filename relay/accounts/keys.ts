@@ -36,7 +36,10 @@ export class Keys {
 
     "POST /api/keys/pq": (call) => {
       const { account } = this.relay.tokens.caller(call);
-      this.#set(account, "pq_signed_prekey", readPqPrekey(call.body, this.of(account)));
+      const keys = this.of(account);
+      const prekey = readPqPrekey(call.body, keys);
+      if (!isKnown(prekey, this.#row(account)?.pq_signed_prekey, keys))
+        this.#set(account, "pq_signed_prekey", prekey);
       return {};
     },
 
@@ -51,6 +54,8 @@ export class Keys {
       const signature = call.body.key("spk_pq_signature", 3309);
       const signedPrekey = this.#signedPrekey(account);
       if (!pqSignedBy(key, signature, bytesOf(signedPrekey.public_key), pqAuth.ctxSpk)) throw badSignature();
+      // As with the prekey, another signature of the same key is no news.
+      if (key === this.of(account).pqSigningKey && signedPrekey.pq_signature) return {};
       this.#set(account, "signed_prekey", { ...signedPrekey, pq_signature: signature });
       this.#set(account, "pq_signing_key", key);
       return {};
@@ -223,6 +228,21 @@ function readPqPrekey(given: Given, keys: AccountKeys): Fields {
     public_key: publicKey,
     ...readSignatures(given, keys, message, pqAuth.ctxPqSpk),
   };
+}
+
+/**
+ * Devices publish it anew with each start, and the second signature is another each time. Nobody is to see by that when somebody's
+ * program starts.
+ */
+function isKnown(
+  prekey: Fields,
+  stored: string | null | undefined,
+  { pqSigningKey = "" }: AccountKeys,
+): boolean {
+  const known = JSON.parse(stored ?? "{}");
+  if (known.signature !== prekey.signature || !known.pq_signature) return false;
+  const message = pqPrekey.signedMessage(known.key_id, bytesOf(known.public_key));
+  return pqSignedBy(pqSigningKey, known.pq_signature, message, pqAuth.ctxPqSpk);
 }
 
 /** How the account vouches for a prekey. Not every device can make the second signature. */

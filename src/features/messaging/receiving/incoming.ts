@@ -7,6 +7,7 @@ import { Serial, SerialByName } from "#core/serial.ts";
 import { knockPrefix } from "#crypto/discovery/knock.ts";
 import { groupKeys } from "#crypto/groups/group-keys.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
 import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
@@ -213,8 +214,9 @@ export class Incoming extends Family {
       const opened = await sealing.openSealed(text);
       if (!opened) {
         log("security", "sealed_open_fail", { id: shortId(relayId) });
-        // It may be for keys that this device is about to get.
-        return (await newWords.waitsForKeys()) ? "later" : "broken";
+        // It may be for keys that this device is about to get, and nothing opens before the algorithms are proven here.
+        const opensLater = !(await pqKat.run()).ok || (await newWords.waitsForKeys());
+        return opensLater ? "later" : "broken";
       }
       if (opened.from === relayAccountId && opened.inner.startsWith(keysPrefix))
         return takeRotationKeys(this.app, opened.inner.slice(keysPrefix.length));

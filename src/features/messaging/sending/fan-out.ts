@@ -89,11 +89,20 @@ export class FanOut extends Family {
     const channel = this.app.relayChannel;
     if (!channel || !(await channel.whenCarrying())) return undefined;
     const isWanted = () => channel.carries && options.isWanted?.() !== false;
+    const { gate, identity } = this.app;
+    const mayLeave = () =>
+      this.app.identity === identity &&
+      gate.admits(peer, options.exception) &&
+      options.isWanted?.() !== false;
     const answers: Promise<Answer>[] = [];
-    const emit: Emit = (item, envelope) => answers.push(this.#handOver.deliver(channel, item, envelope));
+    let again: Posted["again"];
+    const emit: Emit = (item, envelope) => {
+      answers.push(this.#handOver.deliver(channel, item, envelope));
+      again ??= async () => !mayLeave() || this.#handOver.getsThrough(item, envelope);
+    };
     const isWhole = await this.#encrypt(peer, body, { ...options, isWanted, terms }, emit);
     if (answers.length === 0) return undefined;
-    return { answer: Promise.all(answers).then((all) => (isWhole ? answerOfAll(all) : "later")) };
+    return { answer: Promise.all(answers).then((all) => (isWhole ? answerOfAll(all) : "later")), again };
   }
 
   /** What may wait is given to the channel, which keeps it for so long; its answer is "later". */

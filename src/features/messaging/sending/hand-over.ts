@@ -29,6 +29,17 @@ export class HandOver {
     return opened === "later" ? answerOfAll([opened, own]) : own;
   }
 
+  /** Delivers an envelope a second time. False when the connection ends under it. */
+  async getsThrough(item: RelayItem, envelope: string): Promise<boolean> {
+    const { clock, relayChannel } = this.app;
+    const first = this.#firstOf(item);
+    // Whether the message in that one may still leave is asked by whoever writes the next.
+    const mayOpen = !first || first.envelope === envelope || (!first.about && mayWait(first, clock.now()));
+    if (!relayChannel || !mayOpen) return true;
+    const answer = await this.deliver(relayChannel, again(item, envelope), envelope);
+    return answer !== "later" || relayChannel.carries;
+  }
+
   /** Without an answer. What finds no connection waits in the channel, as long as its terms allow. */
   pass(channel: RelayChannel, item: RelayItem, envelope: string, terms: Terms): void {
     const first = this.#firstOf(item);

@@ -9,6 +9,8 @@ import { bodyBytes } from "./wire-body.ts";
 /** A parcel that is on its way. */
 export interface Posted {
   readonly answer: Promise<Answer>;
+  /** Sends one of its envelopes once more, as it is, if that may still leave. False when the connection has ended under it. */
+  readonly again?: (() => Promise<boolean>) | undefined;
   /** Members whom the group's envelope doesn't reach. Each gets an item of their own once this one is taken. */
   readonly singly?: readonly string[];
 }

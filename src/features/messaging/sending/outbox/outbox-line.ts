@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { Rounds } from "#core/serial.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";
+import type { Timer } from "#platform/clock.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
@@ -9,6 +10,8 @@ import { newItem, outboxKinds, type Parcel } from "./outbox-kinds.ts";
 
 /** So many items leave before the first answer is waited for. */
 const mostInFlight = 32;
+/** How long it rests once two connections in a row have ended under what it sent. */
+const rest = 10_000;
 
 /** What a line needs of the outbox. */
 export interface LineOwner {
@@ -39,6 +42,9 @@ export class OutboxLine {
   /** The peer's devices were looked up since something last left. */
   #lookedUp = false;
   #isHeldUp = false;
+  /** On its way when the connection ended. Nothing was taken since. */
+  #lost: Posted | undefined;
+  #resting: Timer | undefined;
 
   constructor(
     private readonly app: AppState,
@@ -95,13 +101,17 @@ export class OutboxLine {
 
   async #sendAll(): Promise<number> {
     let count = 0;
-    for (let goesOn = true; goesOn && (await this.#hasWay()); ) {
+    for (let goesOn = true; goesOn && (await this.#hasWay()) && (await this.#getsThrough()); ) {
       const inFlight: InFlight[] = [];
       const isOpen = await this.#post(inFlight);
       goesOn = isOpen;
       for (const one of inFlight) {
         const answer = await this.#settle(one);
-        if (answer === "taken") count++;
+        if (answer === "taken") {
+          count++;
+          this.#lost = undefined;
+        }
+        if (answer === "later" && !this.app.relayChannel?.carries) this.#noteLost(one);
         if (answer === "later" || answer === "again") {
           goesOn = answer === "again";
           break;
@@ -115,6 +125,31 @@ export class OutboxLine {
 
   async #hasWay(): Promise<boolean> {
     return !this.isEmpty && (await this.app.relayChannel?.whenCarrying()) === true;
+  }
+
+  /**
+   * A relay without room ends each connection on which something comes. To encrypt everything anew for each would take a session further
+   * than its reader can follow, so one envelope goes ahead as it was.
+   */
+  async #getsThrough(): Promise<boolean> {
+    if (this.#resting) return false;
+    const lost = this.#lost;
+    if (!lost?.again) return true;
+    const isThrough = await lost.again();
+    if (isThrough) this.#lost = undefined;
+    else this.#noteLost(lost);
+    return isThrough;
+  }
+
+  #noteLost(one: Posted): void {
+    const { clock, outbox } = this.app;
+    if (this.#lost) {
+      this.#resting ??= clock.after(rest, () => {
+        this.#resting = undefined;
+        outbox.wakeChat(this.chat);
+      });
+    }
+    this.#lost = one;
   }
 
   /** Puts the next items on their way. Gives whether another round could send more. */
@@ -141,7 +176,7 @@ export class OutboxLine {
       const isWanted = () => !hasFailed && stands();
       const options = { ...parcel.options, isWanted };
       // What only the user's other devices are told keeps its place too, so that their copies come in order.
-      const posted = parcel.body
+      const posted: Posted | undefined = parcel.body
         ? await road.post(this.app, item, { ...parcel, options }, inFlight)
         : { answer: Promise.resolve<Answer>("taken") };
       if (posted && parcel.body) this.owner.left(item);
@@ -153,7 +188,15 @@ export class OutboxLine {
         hasFailed ||= answer === "later";
         return answer;
       });
-      inFlight.push({ ...posted, item, parcel, answer });
+      const repeat = posted?.again;
+      // What went wrong in this round keeps nothing back in the next.
+      const again =
+        repeat &&
+        (() => {
+          hasFailed = false;
+          return repeat();
+        });
+      inFlight.push({ ...posted, item, parcel, answer, again });
       if (!posted) return true;
     }
     return inFlight.length > 0;

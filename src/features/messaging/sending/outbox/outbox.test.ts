@@ -71,6 +71,22 @@ test("an unsend that the relay has no time for goes again", async () => {
   expect(await textsAt(b, a)).toEqual([]);
 });
 
+test("however often the relay had no room for it, what waited can be read once there is some", async () => {
+  const { a, b, atA } = await friends();
+  const message = await say(a, b, "oops");
+  await a.clock.skip(seconds(10));
+  const { limits } = a.relay.test;
+  const usual = limits.messagesSpareBytes;
+  limits.messagesSpareBytes = Number.MAX_SAFE_INTEGER;
+  for (const text of ["one", "two", "three", "four", "five"]) await a.app.outgoing.sendMessage(atA, text);
+  await a.app.messages.unsend(atA, message);
+  await a.clock.skip(minutes(10));
+  limits.messagesSpareBytes = usual;
+  await a.clock.skip(minutes(1));
+  expect(await textsAt(b, a)).toEqual(["one", "two", "three", "four", "five"]);
+  expect(b.log.join()).not.toContain("decrypt_fail");
+});
+
 test("a text is 'sending' until the relay has answered, and a start sends it at once, however much came since", async () => {
   const { a, b, atA } = await friends();
   a.wire.swallow();
