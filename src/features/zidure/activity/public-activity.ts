@@ -231,9 +231,9 @@ export class PublicActivity extends Keeper {
 
   #bellIn(community: Membership): void {
     const { memberships, reading } = this.app.zidure.communities;
-    // Before its posts are here, nobody can tell how much waits.
-    if (reading.hasFetched(community))
-      this.#communitiesBelled.set(community.id, memberships.waitingIn(community));
+    // Before its posts are here, more may wait than can be told.
+    const least = reading.hasFetched(community) ? 0 : (this.#communitiesBelled.get(community.id) ?? 0);
+    this.#communitiesBelled.set(community.id, Math.max(least, memberships.waitingIn(community)));
   }
 
   /** All that waits behind the Zidure tab: new posts of whom the user follows, and messages in their private Varos. */

@@ -39,10 +39,10 @@ export class Standings extends Family {
   /** The user has another face there from now on, or none. */
   avatarChanged(echo: string, avatar: string | undefined): void {
     const known = this.#known.get(echo);
-    this.#known.set(echo, { ...(known ?? EchoStanding.fromJson({})), avatar });
+    if (known) this.#known.set(echo, { ...known, avatar });
+    // It may have failed before.
+    else void this.loadMyStanding(echo);
     this.app.changed();
-    // It may have failed before, and the counts aren't known then.
-    if (!known) void this.loadMyStanding(echo);
   }
 
   /** Gives what was known before when the service doesn't say. */

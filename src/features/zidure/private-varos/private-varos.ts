@@ -1,9 +1,11 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
+import { Rounds } from "#core/serial.ts";
 import { echoTag } from "#crypto/identity/identity-codes.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, isAdmin, isMember, mostMembers } from "#records/group.ts";
 import type { Json, Message } from "#records/message.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
 import type { EchoKey } from "#records/zidure/echo-key.ts";
 import { KeptSet } from "#storage/kept-set.ts";
 
@@ -23,6 +25,7 @@ export class PrivateVaros extends Family {
   readonly #faded = new Set<string>();
   /** Through which group each was asked for that hasn't answered yet. */
   readonly #vias = this.app.rows.varoVias;
+  readonly #asking = new Rounds(() => this.#askForGroups());
 
   override load(): Promise<void> {
     return this.optOut.load();
@@ -30,7 +33,7 @@ export class PrivateVaros extends Family {
 
   /** What couldn't be asked while there was no connection. */
   override joined(): void {
-    this.app.aside("attune_fail", this.#askForGroups());
+    this.app.aside("attune_fail", this.#asking.run());
   }
 
   override groupChanged({ echo, id, members }: Group): void {
@@ -94,15 +97,17 @@ export class PrivateVaros extends Family {
 
   /** For a Conductor: somebody shows the key and wants to follow. Nobody is told that it was the wrong one. */
   async onEchoAttune(from: string, groupId: string, fields: Json, relayAt = Infinity): Promise<void> {
-    const { groups, log, relayAccountId: me } = this.app;
+    const { groups, log, outbox, relayAccountId: me } = this.app;
     const chat = groups.groupConvo(groupId);
     const group = chat?.group;
     if (!chat || !group?.echo || group.ended || !isAdmin(group, me)) return;
     if (asText(fields.key) !== group.echo.k) return log("echo", "attune_reject", { why: "key" });
     if (isMember(group, from)) {
+      const isTold = ({ kind, to }: OutboxItem) => kind === "groupState" && to === from;
       // It is another device of theirs, which nobody has told of the Varo.
-      for (const state of groups.courses.signedSince(group, 0))
-        await groups.states.tell(groupId, [from], state);
+      if (outbox.waitingIn(chat.contact.id, isTold).length === 0)
+        for (const state of groups.courses.signedSince(group, 0))
+          await groups.states.tell(groupId, [from], state);
       return log("echo", "attune_restate");
     }
     if (group.members.length >= mostMembers) return log("echo", "attune_reject", { why: "full" });
@@ -168,7 +173,7 @@ export class PrivateVaros extends Family {
     }
     await rows.saved();
     notice(" · your device follows it too. Open Zidure to unfollow any time.");
-    this.app.aside("attune_fail", this.#askForGroups());
+    this.app.aside("attune_fail", this.#asking.run());
   }
 
   /** Leaves a private Varo and takes it off this device. False when the user couldn't leave. */
@@ -217,13 +222,14 @@ export class PrivateVaros extends Family {
   }
 
   async #askForGroups(): Promise<void> {
-    const { clock, groups } = this.app;
+    const { clock, groups, relayAccountId: me } = this.app;
     for (const [g, { key }] of [...this.#vias.all]) {
       if (!key) continue;
       // On another device, the user may have followed and left it since.
       while (groups.states.isCatchingUp) await clock.sleep(500);
       const asked = this.#vias.get(g);
-      if (!asked?.key || this.optOut.has(g)) continue;
+      // Whoever has left the group has left with it what it follows.
+      if (!asked?.key || this.optOut.has(g) || !isMember(groups.groupOf(asked.via), me)) continue;
       if (await this.#ask({ ...asked.key, g })) this.#vias.set(g, { via: asked.via });
     }
   }

@@ -34,9 +34,8 @@ export const noteField = {
   maxLength: unitsFor(mostCharacters),
   limit(old: string, typed: string): string {
     if (typed.length <= old.length || noteFits(cleanNote(typed))) return typed;
-    const [least, wanted] = [charactersIn(old), charactersIn(typed)];
     // One character may take many bytes.
-    for (let most = Math.min(wanted, mostCharacters); most >= least; most--) {
+    for (let most = Math.min(charactersIn(typed), mostCharacters); most >= 0; most--) {
       const cut = withRoom(old, typed, most);
       if (noteFits(cleanNote(cut))) return cut;
     }
