@@ -32,7 +32,7 @@ export class EnvelopeStamps {
   originTagsOn = false;
   /** They go with the identity, which the lock takes out of memory. */
   readonly #bindKeys = new WeakMap<VelmuraIdentity, { desk: AbuseKey; key: Uint8Array }>();
-  /** By wire id and content, since all copies of a message carry the same note until it is edited. */
+  /** By wire id, since all copies of a message carry the same note. */
   #origins = new Map<string, string>();
 
   constructor(private readonly app: AppState) {}
@@ -83,12 +83,11 @@ export class EnvelopeStamps {
   async #originFor(body: Json, peer: string, binding: Binding | undefined): Promise<string | undefined> {
     const wire = asText(body.mid);
     if (wire === undefined || !originTag.carries(body) || !this.#isSomebodyElse(peer)) return undefined;
-    const content = `${wire} ${originTag.contentHash(body)}`;
     const og =
-      originTag.of(body) ?? this.#origins.get(content) ?? (await this.#newOrigin(wire, body, peer, binding));
+      originTag.of(body) ?? this.#origins.get(wire) ?? (await this.#newOrigin(wire, body, peer, binding));
     if (og === undefined) return undefined;
     if (this.#origins.size > mostOrigins) this.#origins.clear();
-    this.#origins.set(content, og);
+    this.#origins.set(wire, og);
     return og;
   }
 
