@@ -53,7 +53,8 @@ export class Lost {
       const facts = { lane, erase_at: iso(eraseAt) };
       if (targets.length > 0) notices.write(account, "lost_reported", { ...facts, from: "device" });
       // Also those of an earlier report that haven't heard of it yet.
-      const sql = "SELECT count(*) AS n FROM lost_devices WHERE account = ? AND device <> ?";
+      const sql = `SELECT count(*) AS n FROM lost_devices AS lost JOIN devices USING (account)
+        WHERE account = ? AND devices.id = lost.device AND devices.id <> ?`;
       return { devices: store.get<{ n: number }>(sql, account, id)?.n ?? 0, ...facts };
     },
 

@@ -256,7 +256,8 @@ function downloadBlobV2(
       );
       if (isAbsent(part.status)) throw failed("downloadBlobV2")(part);
       // The relay is in trouble, or something on the way refuses. Either will let it pass later.
-      if (part.status !== 206) throw new RelayBusy(`downloadBlobV2 failed (${part.status})`);
+      if (part.status !== 206 && part.status !== 200)
+        throw new RelayBusy(`downloadBlobV2 failed (${part.status})`);
       if (!part.taken) throw new RelayException("downloadBlobV2 failed (bad range length)");
       relay.countedBlobs.note(id, part.headers);
       at += part.taken;

@@ -164,7 +164,7 @@ export class OrgJoining extends Family {
     await this.#unanswered.save(encodePending({ slot: this.app.slot, mode: "join", code, info }));
     let problem = await this.#join(code, info);
     // Whoever has moved to other words since they joined is known by what came of the earlier ones.
-    for (const { echo } of this.app.formerKeys.all.toReversed())
+    for (const { echo } of (await this.app.secureStore.formerKeys.read()).toReversed())
       if (problem === refusalSentence(this.app, "not_yours"))
         problem = await this.#join(code, info, fromBase64(echo));
     if (problem !== noAnswer) await this.app.aside("org_code_kept", this.#unanswered.remove());

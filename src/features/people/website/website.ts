@@ -84,7 +84,7 @@ export class Website extends Family {
     }
     await this.keepWebKey(key);
     this.app.aside("pin_typed_unsaved", appLock.pinTyped());
-    this.#sendToOwnDevices(key);
+    this.#tellOwnDevices();
     log("security", "web_signin_on");
     return undefined;
   }
@@ -100,7 +100,7 @@ export class Website extends Family {
       return unreached;
     }
     await this.keepWebKey(undefined);
-    this.#sendToOwnDevices(null);
+    this.#tellOwnDevices();
     log("security", "web_signin_off");
     return undefined;
   }
@@ -252,10 +252,13 @@ export class Website extends Family {
     return this.app.accountPin.accountControlSentence(error) ?? unreached;
   }
 
-  /** The lock may have closed while the relay was asked, and the disk may be full. */
-  #sendToOwnDevices(key: string | null): void {
-    const { relayAccountId = "", selfSync, storeBoot } = this.app;
-    const tell = () => selfSync.selfSyncSent(relayAccountId, { ctl: { op: "webkey", k: key } });
+  /** The lock may have closed while the relay was asked, and the disk may be full. By then, another key may hold. */
+  #tellOwnDevices(): void {
+    const { relayAccountId = "", secureStore, selfSync, storeBoot } = this.app;
+    const tell = async () => {
+      const k = (await secureStore.webKey.read()) ?? null;
+      await selfSync.selfSyncSent(relayAccountId, { ctl: { op: "webkey", k } });
+    };
     const send = () => whenThereIsRoom(this.app, tell);
     this.app.aside("selfsync_fail", storeBoot.whileOpen(send));
   }

@@ -279,6 +279,8 @@ export class NewWords extends Family {
     this.rotationLockedUntil = readTime(status.locked_until);
     const record = await this.rotationRecord();
     const pending = this.rotationPending;
+    // The relay hasn't taken it back.
+    if (pending && pending.id === this.#cancelledId) this.#cancelledId = undefined;
     if (!record) {
       if (pending && this.rotationMine) {
         // Nobody has its words any more.
