@@ -156,7 +156,7 @@ function register(bundle: RegistrationBundle & { platform?: string }): Operation
 function registrationRefused(reply: Reply): RelayException | undefined {
   const { status, text, json } = reply;
   if (status === 422 && text.includes("has already been taken")) return new RelayAlreadyRegistered();
-  if (status === 410 && errorCode(reply) !== undefined) return new RelayIdentityRotated();
+  if (status === 410) return new RelayIdentityRotated();
   switch (`${status} ${errorCode(reply)}`) {
     case "403 beta_full":
       return new RelayBetaFull(asInteger(json?.cap) ?? 0);
