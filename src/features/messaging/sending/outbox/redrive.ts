@@ -76,7 +76,7 @@ export class Redrive extends Family {
 
   /** The history has an index of such messages, so a pass costs next to nothing while there are none. */
   async redriveUndelivered({ onlyPeer, minAgeSec = 20 }: RedriveOptions = {}): Promise<void> {
-    const { clock, connection, conversations, log, messageStore } = this.app;
+    const { clock, connection, conversations, log, media, messageStore } = this.app;
     if (!connection.channelJoined) return;
     await this.#sendOwed();
     const now = clock.now();
@@ -86,6 +86,8 @@ export class Redrive extends Family {
       const peer = chat?.group ? undefined : chat?.contact.accountId;
       if (!chat || !peer || (onlyPeer !== undefined && peer !== onlyPeer) || !this.#mayGet(peer)) continue;
       const { wireId: wire } = message;
+      // An earlier pass is taking its file to the relay.
+      if (media.uploads.isInFlight(wire)) continue;
       const pass = { now, minAgeSec: this.#askedFor.has(wire) ? 0 : minAgeSec };
       if (!this.#stands(chat, message) || !mayGoAgain(message, pass, this.#leftAt.get(wire))) continue;
       if (!this.#isCurrent(message)) {
@@ -159,10 +161,11 @@ export class Redrive extends Family {
     message: SentMessage,
     options: SendOptions,
   ): Promise<Posted | undefined> {
-    const { clock, fanOut, messageStore, outgoing } = this.app;
+    const { clock, fanOut, media, messageStore, outgoing } = this.app;
+    const extras = await media.uploads.extrasAnew(chat, message);
     // An edit may have come since the pass began.
-    const fresh = await messageStore.messageByWire(chat.contact.id, message.wireId, "");
-    const body = fresh && resendBody(fresh, outgoing.senderWire(peer), clock.now());
+    const fresh = extras && (await messageStore.messageByWire(chat.contact.id, message.wireId, ""));
+    const body = fresh && resendBody(fresh, outgoing.senderWire(peer), clock.now(), extras);
     const how = {
       ...options,
       about: { chat: chat.contact.id, wire: message.wireId },
