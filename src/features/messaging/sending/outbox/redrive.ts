@@ -31,6 +31,8 @@ interface Owed {
 
 /** A peer may ask for everything again as often as it likes, and gets it so many milliseconds apart at least. */
 const rearmPause = 600_000;
+/** So often a device gets the same message again that others of its user have had. */
+const mostRepeats = 3;
 
 /** Sends again what left and reached nobody: its envelopes may be lost, or made for devices that are gone. */
 export class Redrive extends Family {
@@ -40,6 +42,8 @@ export class Redrive extends Family {
   #stalePeers = new Set<string>();
   /** No device asks again so soon. When it does so later, nothing of what went to it has opened. */
   readonly #resentToDevice = new OncePer(this.app.clock, 15_000);
+  /** By wire id and device. */
+  readonly #repeats = new RecentMap<number>(10_000);
   readonly #rearms = new OncePer(this.app.clock, rearmPause);
   /** Wire ids of copies for which a repair has asked too early. */
   readonly #askedFor = new RecentMap<true>(1000);
@@ -225,6 +229,7 @@ export class Redrive extends Family {
     const chat = conversations.byAccount(peer);
     if (!chat) return;
     const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
+    const repeatsOf = (message: SentMessage) => this.#repeats.get(keyOf(message)) ?? 0;
     const delivered = (await messageStore.loadDelivered(chat.contact.id, floor)) as SentMessage[];
     const missed = delivered.filter(
       (message) =>
@@ -232,6 +237,7 @@ export class Redrive extends Family {
         !message.viewOnce &&
         (wires?.has(message.wireId) ?? true) &&
         this.#stands(chat, message) &&
+        repeatsOf(message) < mostRepeats &&
         this.#resentToDevice.isDue(keyOf(message)),
     );
     if (missed.length === 0) return;
@@ -243,6 +249,7 @@ export class Redrive extends Family {
         continue;
       }
       this.#resentToDevice.note(keyOf(message));
+      this.#repeats.set(keyOf(message), repeatsOf(message) + 1);
       const posted = await this.#resendPending(chat, peer, message, { wake: "none", onlyDev: device });
       if (posted) n++;
       else if (!connection.channelJoined) owe(left.add(message.wireId));
