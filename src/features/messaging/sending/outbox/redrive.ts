@@ -252,7 +252,7 @@ export class Redrive extends Family {
       this.#repeats.set(keyOf(message), repeatsOf(message) + 1);
       const posted = await this.#resendPending(chat, peer, message, { wake: "none", onlyDev: device });
       if (posted) n++;
-      else if (!connection.channelJoined) owe(left.add(message.wireId));
+      else owe(left.add(message.wireId));
       void posted?.answer.then((answer) => answer === "later" && owe(left.add(message.wireId)));
     }
     const older = missed.length - chosen.length;
