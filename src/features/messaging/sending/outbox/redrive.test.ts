@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
+import { sendPicture } from "#test/send-media.ts";
 
 test("what reached nobody goes again a few times, and once more to a new device", async () => {
   const { a, b, atA } = await friends();
@@ -147,3 +148,19 @@ test.for(["lost", "delivered"] as const)(
     expect(again.length).toBeLessThan(10);
   },
 );
+
+test("a photo that a device has asked for goes once the relay takes its file again", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  const began = a.clock.now();
+  await sendPicture(a, b);
+  await a.clock.skip(seconds(10));
+  const tablet = await b.another();
+  await a.clock.skip(minutes(6));
+  a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });
+  await a.app.redrive.resendOpenedElsewhere(idOf(b), tablet.app.devices.deviceId ?? "", began);
+  await a.clock.skip(seconds(3));
+  await a.app.redrive.redriveUndelivered();
+  await a.clock.skip(minutes(2));
+  expect((await storedAt(tablet, a)).map(({ mediaKind }) => mediaKind)).toContain("image");
+});

@@ -235,10 +235,10 @@ export class Redrive extends Family {
       (message) =>
         // Its reader may have opened it on another device, before this one was there.
         !message.viewOnce &&
-        (wires?.has(message.wireId) ?? true) &&
+        // What is owed hasn't left, so it needs no pause.
+        (wires?.has(message.wireId) ?? this.#resentToDevice.isDue(keyOf(message))) &&
         this.#stands(chat, message) &&
-        repeatsOf(message) < mostRepeats &&
-        this.#resentToDevice.isDue(keyOf(message)),
+        repeatsOf(message) < mostRepeats,
     );
     if (missed.length === 0) return;
     const chosen = copyResend.newest(missed, ({ sentAt, ts }) => sentAt ?? ts);
