@@ -33,6 +33,8 @@ interface Owed {
 const rearmPause = 600_000;
 /** So often a device gets the same message again that others of its user have had. */
 const mostRepeats = 3;
+/** Milliseconds after a join. */
+const receiptsTake = 20_000;
 
 /** Sends again what left and reached nobody: its envelopes may be lost, or made for devices that are gone. */
 export class Redrive extends Family {
@@ -91,7 +93,7 @@ export class Redrive extends Family {
       if (!chat || !peer || (onlyPeer !== undefined && peer !== onlyPeer) || !this.#mayGet(peer)) continue;
       const { wireId: wire } = message;
       // An earlier pass is taking its file to the relay.
-      if (media.uploads.isInFlight(wire)) continue;
+      if (media.uploads.isInFlight(wire) || this.#awaitsReceipt(message)) continue;
       const pass = { now, minAgeSec: this.#askedFor.has(wire) ? 0 : minAgeSec };
       if (!this.#stands(chat, message) || !mayGoAgain(message, pass, this.#leftAt.get(wire))) continue;
       if (!this.#isCurrent(message)) {
@@ -129,6 +131,12 @@ export class Redrive extends Family {
    */
   #isCurrent(message: SentMessage): boolean {
     return !isCopy(message) || (this.#isInLongEnough && !this.app.incoming.isBehind);
+  }
+
+  /** The relay brings it soon after a join. Without it, a file that all have had would go up once more for nobody. */
+  #awaitsReceipt({ mediaKey }: SentMessage): boolean {
+    const { clock, connection } = this.app;
+    return mediaKey !== undefined && clock.steady() - connection.letInAt < receiptsTake;
   }
 
   get #isInLongEnough(): boolean {
