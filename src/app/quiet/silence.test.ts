@@ -123,8 +123,7 @@ test("no request leaves the quiet session, one under way is cut, and notices, ta
   a.screen.allowed = true;
   await armQuietSwitch(a, [atA]);
   await say(b, a, "on the screen");
-  await a.app.notices.scheduled.schedulePing({
-    id: "1",
+  await a.app.pings.addPing(atA, undefined, {
     name: "Bea",
     action: "Call",
     at: a.clock.now() + minutes(5),

@@ -7,6 +7,7 @@ import { emptyFolder } from "#test/folder.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn, textsAt } from "#test/groups.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { sendPicture } from "#test/send-media.ts";
 
 function textsWith({ app }: Phone, peer: Phone): string[] {
   const chat = app.conversations.byAccount(peer.app.relayAccountId ?? "");
@@ -163,8 +164,9 @@ test("a device whose data folder was set back, and the user's others, have all t
   const copy = await emptyFolder();
   await cp(a.folder, copy, { recursive: true });
   await a.start();
-  await say(a, b, "three");
-  await say(tablet, b, "four");
+  await sendPicture(tablet, b);
+  await a.clock.skip(seconds(10));
+  for (const phone of [a, tablet, a, tablet]) await say(phone, b, "three");
   await a.stop();
   await rm(a.folder, { recursive: true });
   await cp(copy, a.folder, { recursive: true });
@@ -176,6 +178,9 @@ test("a device whose data folder was set back, and the user's others, have all t
   await a.clock.skip(minutes(1));
   for (const phone of [a, tablet])
     expect((await storedAt(phone, b)).map(({ text }) => text)).toEqual(expect.arrayContaining(texts));
+  // Its file had left the relay.
+  const photo = (await storedAt(a, b)).find(({ mediaKind }) => mediaKind === "image");
+  expect(photo && (await a.app.media.files.mediaBytes(photo))).toBeDefined();
 });
 
 test("what was written after the data folder was set back reaches a device that was off until the writer's next start", async () => {

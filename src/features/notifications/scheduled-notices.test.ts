@@ -16,13 +16,17 @@ async function withPing({ lock = false } = {}) {
   const [phone] = await phones(1, { registered: true });
   phone.screen.allowed = true;
   const at = phone.clock.now() + minutes(10);
-  await phone.app.notices.scheduled.schedulePing({ id: "p1", name: "Rent", action: "Pay Ada", at });
+  const { id } = await phone.app.pings.addPing(chat(person("c1")), undefined, {
+    name: "Rent",
+    action: "Pay Ada",
+    at,
+  });
   if (lock) {
     await phone.app.appLock.setAppPin("830571");
     await phone.app.appLock.setAppLockEnabled(true);
   }
   const seen = () => phone.screen.all.map(({ title, body }) => `${title}: ${body}`);
-  return { phone, at, seen };
+  return { phone, at, seen, id };
 }
 
 test("it shows once at its time, also after a kill and a sleep, and a cancelled one never", async () => {
@@ -147,14 +151,14 @@ test.each([
   ["has no text when there is a lock", { lock: true }, [withoutText]],
   ["isn't shown after a log-out", { logOut: true }, []],
 ])("without a page it %s, and no history is opened", async (_, how, expected) => {
-  const { phone, at, seen } = await withPing({ lock: "lock" in how });
+  const { phone, at, seen, id } = await withPing({ lock: "lock" in how });
   if ("logOut" in how) await phone.app.accounts.logOut();
   const { build, platform } = phone.program;
   await phone.program.stop();
   await platform.tasks.cancelAll("");
   await phone.clock.jump(minutes(10));
   const messageStore = () => expect.unreachable("the history was opened");
-  const task = { name: "notice:ping:p1", slot: "", at };
+  const task = { name: `notice:ping:${id}`, slot: "", at };
   for (const _ of [1, 2])
     await runAlone({ ...platform, messageStore }, build, task, new AbortController().signal);
   expect(seen()).toEqual(expected);

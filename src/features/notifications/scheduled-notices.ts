@@ -8,6 +8,7 @@ import { type PushService, securityId } from "./push-service.ts";
 
 const taskPrefix = "notice:";
 const callPrefix = "scall:";
+const pingPrefix = "ping:";
 
 /** Its texts say in how many minutes something starts, which is no longer true then. */
 const lateAfter = 60_000;
@@ -63,7 +64,7 @@ export class ScheduledNotices {
     const name = ping.name.trim();
     const lockedTitle = lang.tx("Pinging you to act");
     return this.#schedule("ping", {
-      ...{ id: `ping:${ping.id}`, at: ping.at, lockedTitle },
+      ...{ id: pingPrefix + ping.id, at: ping.at, lockedTitle },
       title: name ? lang.tx("Pinging you to act · {0}", name) : lockedTitle,
       body: ping.action.trim() || name,
       lockedBody: lang.tx("Open Velmura to read it"),
@@ -71,7 +72,14 @@ export class ScheduledNotices {
   }
 
   cancelPing(ping: string): Promise<void> {
-    return this.#cancel(`ping:${ping}`);
+    return this.#cancel(pingPrefix + ping);
+  }
+
+  /** For what an end in the middle of a change has left: no other pings are reminded of any more. */
+  async cancelPingsBut(pings: readonly string[]): Promise<void> {
+    const kept = new Set(pings.map((ping) => pingPrefix + ping));
+    for (const { id } of await this.#read())
+      if (id.startsWith(pingPrefix) && !kept.has(id)) await this.#cancel(id);
   }
 
   /**

@@ -111,3 +111,15 @@ test("a ping that the disk doesn't take isn't shown as set, and one that it does
   await phone.clock.skip(minutes(11));
   expect(reminded()).toEqual(["Milk"]);
 });
+
+test("a ping that was deleted or done right before the end doesn't remind", async () => {
+  const { add, phone, reminded } = await withPings();
+  const [rent, milk] = [await add("Rent"), await add("Milk")];
+  void phone.app.pings.deletePing(rent);
+  void phone.app.pings.setPingDone(milk, true);
+  await phone.app.until(() => phone.app.pings.pings.every(({ done }) => done));
+  await phone.kill();
+  await phone.start();
+  await phone.clock.skip(minutes(11));
+  expect(reminded()).toEqual([]);
+});

@@ -23,6 +23,8 @@ export class Pings extends Family {
   override async load(): Promise<void> {
     const stored = await this.app.secureStore.pings.read();
     this.pings = stored.map(pingFromJson).filter((ping) => ping !== undefined);
+    const open = this.pings.filter(({ done }) => !done).map(({ id }) => id);
+    this.app.aside("ping_fail", this.app.notices.scheduled.cancelPingsBut(open));
     // One that fell due meanwhile is left alone: its reminder is still waiting to be shown.
     for (const ping of this.pings) if (this.#isAhead(ping)) this.app.aside("ping_fail", this.#arm(ping));
     this.app.watchedMessages.follow((gone) => this.#dropQuotes(gone));

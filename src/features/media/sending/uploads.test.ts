@@ -264,14 +264,18 @@ test("a member who is added during an upload doesn't use up the copy of one who 
   expect(a.log.join()).not.toContain("upload_fail");
 });
 
-test.for(["the wire", "a kill"] as const)(
+test.for(["the wire", "a kill", "the receipt"] as const)(
   "a photo whose answer was lost with %s reaches a device that was linked since, though the relay has deleted its file",
   async (how) => {
     const { a, b, atB } = await friends();
     await say(a, b, "hello");
-    a.relay.test.withholdReply("sealed:send");
+    if (how !== "the receipt") a.relay.test.withholdReply("sealed:send");
     const { blobId } = await sendPicture(a, b);
     expect(atB.messages).toHaveLength(2);
+    if (how === "the receipt") {
+      a.relay.test.drop(idOf(a), 1);
+      await a.clock.skip(seconds(10));
+    }
     if (how === "a kill") await a.kill();
     const tablet = await b.another();
     if (how === "a kill") await a.start();

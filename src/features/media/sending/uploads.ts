@@ -95,17 +95,35 @@ export class Uploads extends Family implements Retriable {
     return { extras, wake: this.#wakeFor(item) };
   }
 
+  /**
+   * The extras of a message that goes again beside the outbox, once the relay has its file, which it may have deleted since. Nothing when
+   * that fails.
+   */
+  async extrasAnew(conversation: Conversation, message: Message): Promise<Json | undefined> {
+    const { ended, log } = this.app;
+    if (!message.mediaKey || !message.mediaPath) return {};
+    if (this.isInFlight(message.wireId ?? "")) return undefined;
+    const upload = new Upload(this.app, conversation, message, ended, { sent: 0 });
+    try {
+      return await this.#inLane(message, () => upload.run());
+    } catch (error) {
+      if (!ended.aborted) logError(log, "upload_fail", error, { to: readersOf(conversation) });
+      return undefined;
+    }
+  }
+
   async #run(item: OutboxItem, conversation: Conversation, message: Message): Promise<void> {
-    const { wire = "" } = item;
-    const lane = this.#lanes[isMediaV2(message.mediaKey) ? "parts" : "oneRequest"];
-    this.#uploadsInFlight.add(wire);
-    const isSettled = await lane
-      .run(() => this.#try(item, conversation, message))
-      .finally(() => {
-        this.#uploadsInFlight.delete(wire);
-        this.app.media.transfers.setProgress(message, undefined);
-      });
+    const isSettled = await this.#inLane(message, () => this.#try(item, conversation, message));
     if (isSettled) this.app.outbox.wakeChat(item.chat);
+  }
+
+  #inLane<T>(message: Message, work: () => Promise<T>): Promise<T> {
+    const { mediaKey, wireId: wire = "" } = message;
+    this.#uploadsInFlight.add(wire);
+    return this.#lanes[isMediaV2(mediaKey) ? "parts" : "oneRequest"].run(work).finally(() => {
+      this.#uploadsInFlight.delete(wire);
+      this.app.media.transfers.setProgress(message, undefined);
+    });
   }
 
   /** False when it has failed in a way that a later try may get past. */

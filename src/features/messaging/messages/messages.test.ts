@@ -117,6 +117,7 @@ test("what was taken back before it left never leaves, unless the user wants it 
   a.wire.cut();
   await a.clock.settle();
   await a.app.outgoing.sendMessage(atA, "secret");
+  await a.app.messagePins.togglePin(atA, latest(atA));
   await a.app.messages.deleteForThem(atA, latest(atA));
   a.wire.mend();
   await a.restart();
@@ -127,6 +128,7 @@ test("what was taken back before it left never leaves, unless the user wants it 
   await a.app.outbox.retryStuck(chat, latest(chat));
   await a.clock.settle();
   expect(textsOf(atB)).toEqual(["secret"]);
+  expect(a.app.messagePins.pinnedIn(chat)).toEqual([latest(chat)]);
 });
 
 test("a deletion can be undone for a moment, and brings back what became of the message", async () => {

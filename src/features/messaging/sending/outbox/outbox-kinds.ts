@@ -253,12 +253,26 @@ export function copyAnew(app: AppState, conversation: Conversation, message: Mes
   return to !== undefined && told ? outbox.copyOf({ chat, to, wire: message.wireId }, told) : [];
 }
 
-async function packCopy({ devices }: AppState, { content }: OutboxItem): Promise<Packed> {
+async function packCopy(app: AppState, item: OutboxItem): Promise<Packed> {
+  const { devices } = app;
   // Right after a start nobody has asked for them yet.
   if (devices.ownDevices.length === 0 && !(await devices.refreshDevices())) return "wait";
-  const { onlyDev, ...copy } = content;
+  const { onlyDev, ...told } = item.content;
+  const goesAgain = typeof onlyDev === "string";
+  if (goesAgain ? !devices.siblingKeys(onlyDev) : devices.siblingDevices().length === 0) return "void";
+  const copy = goesAgain ? await withFile(app, item, told) : told;
   // What follows nothing that was told somebody is a letter of its own.
   const body = copy.to === undefined ? copy : { ss: copy };
-  if (typeof onlyDev !== "string") return devices.siblingDevices().length > 0 ? { body } : "void";
-  return devices.siblingKeys(onlyDev) ? { body, options: { onlyDev } } : "void";
+  return goesAgain ? { body, options: { onlyDev } } : { body };
+}
+
+/** A copy that goes again may name a file that the relay has deleted since. */
+async function withFile(app: AppState, { chat, wire }: OutboxItem, copy: Json): Promise<Json> {
+  const { clock, conversations, media, messageStore } = app;
+  const conversation = conversations.byId(chat);
+  if (!conversation || !wire || !copy.media) return copy;
+  const message = await messageStore.messageByWire(chat, wire, "");
+  const extras = message && (await media.uploads.extrasAnew(conversation, message));
+  const body = extras && copyBody(message, clock.now(), extras);
+  return body?.media ? { ...copy, media: body.media } : copy;
 }

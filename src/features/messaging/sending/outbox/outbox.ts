@@ -302,7 +302,7 @@ export class Outbox extends Family {
 
   /** Those that are tried together have one `batch`, so that their reader is woken once. */
   async retryStuck(conversation: Conversation, message: Message, batch?: string): Promise<void> {
-    const { log, messageStore, outgoing } = this.app;
+    const { log, messagePins, messageStore, outgoing } = this.app;
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
     const { wireId: failed } = message;
     if (to === undefined || !failed || !this.outboxStuck(message) || outgoing.refusesIn(conversation)) return;
@@ -319,6 +319,9 @@ export class Outbox extends Family {
       message.wireId = wire;
       this.notSent.forget(failed);
     });
+    const before = { ...message, wireId: failed };
+    if (wire !== failed && messagePins.isPinned(conversation, before))
+      for (const one of [before, message]) await messagePins.togglePin(conversation, one);
     log("msg", "outbox_retry_asked", { wire });
     this.app.changed(message);
   }

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
+import { sendPicture } from "#test/send-media.ts";
 
 test("what reached nobody goes again a few times, and once more to a new device", async () => {
   const { a, b, atA } = await friends();
@@ -126,14 +127,40 @@ test("a text that the relay has forgotten is written anew", async () => {
   expect(await storedAt(b, a)).toMatchObject([{ text: "old news", forwardHops: 2 }]);
 });
 
-test("a friend who never stops asking for what was missed gets it a few times", async () => {
+test.for(["lost", "delivered"] as const)(
+  "a friend who never stops asking for what was %s gets it a few times",
+  async (what) => {
+    const { a, b } = await friends();
+    if (what === "lost") a.relay.test.drop(idOf(b), 1000);
+    for (const text of ["one", "two"]) await say(a, b, text);
+    await a.clock.skip(seconds(10));
+    const sent = a.relay.test.received.length;
+    const asked = {
+      op: "rekey_ping",
+      ...(what === "delivered" && { dev: b.app.devices.deviceId, since: 1 }),
+    };
+    for (let time = 0; time < 100; time++) {
+      await b.app.controls.sendControl(idOf(a), asked, { late: 0 });
+      await a.clock.skip(seconds(1));
+    }
+    const again = a.relay.test.received.slice(sent).filter(({ to }) => to.includes(idOf(b)));
+    expect(again.length).toBeGreaterThan(3);
+    expect(again.length).toBeLessThan(10);
+  },
+);
+
+test("a photo that a device has asked for goes once the relay takes its file again", async () => {
   const { a, b } = await friends();
-  a.relay.test.drop(idOf(b), 1000);
-  for (const text of ["one", "two"]) await say(a, b, text);
-  const sent = a.relay.test.received.length;
-  for (let time = 0; time < 20; time++) {
-    await b.app.controls.sendControl(idOf(a), { op: "rekey_ping" }, { late: 0 });
-    await a.clock.skip(seconds(1));
-  }
-  expect(a.relay.test.received.slice(sent).filter(({ to }) => to.includes(idOf(b))).length).toBeLessThan(10);
+  await say(a, b, "hello");
+  const began = a.clock.now();
+  await sendPicture(a, b);
+  await a.clock.skip(seconds(10));
+  const tablet = await b.another();
+  await a.clock.skip(minutes(6));
+  a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });
+  await a.app.redrive.resendOpenedElsewhere(idOf(b), tablet.app.devices.deviceId ?? "", began);
+  await a.clock.skip(seconds(3));
+  await a.app.redrive.redriveUndelivered();
+  await a.clock.skip(minutes(2));
+  expect((await storedAt(tablet, a)).map(({ mediaKind }) => mediaKind)).toContain("image");
 });

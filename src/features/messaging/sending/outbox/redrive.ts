@@ -31,6 +31,10 @@ interface Owed {
 
 /** A peer may ask for everything again as often as it likes, and gets it so many milliseconds apart at least. */
 const rearmPause = 600_000;
+/** So often a device gets the same message again that others of its user have had. */
+const mostRepeats = 3;
+/** Milliseconds after a join. */
+const receiptsTake = 20_000;
 
 /** Sends again what left and reached nobody: its envelopes may be lost, or made for devices that are gone. */
 export class Redrive extends Family {
@@ -40,6 +44,8 @@ export class Redrive extends Family {
   #stalePeers = new Set<string>();
   /** No device asks again so soon. When it does so later, nothing of what went to it has opened. */
   readonly #resentToDevice = new OncePer(this.app.clock, 15_000);
+  /** By wire id and device. */
+  readonly #repeats = new RecentMap<number>(10_000);
   readonly #rearms = new OncePer(this.app.clock, rearmPause);
   /** Wire ids of copies for which a repair has asked too early. */
   readonly #askedFor = new RecentMap<true>(1000);
@@ -76,7 +82,7 @@ export class Redrive extends Family {
 
   /** The history has an index of such messages, so a pass costs next to nothing while there are none. */
   async redriveUndelivered({ onlyPeer, minAgeSec = 20 }: RedriveOptions = {}): Promise<void> {
-    const { clock, connection, conversations, log, messageStore } = this.app;
+    const { clock, connection, conversations, log, media, messageStore } = this.app;
     if (!connection.channelJoined) return;
     await this.#sendOwed();
     const now = clock.now();
@@ -86,6 +92,8 @@ export class Redrive extends Family {
       const peer = chat?.group ? undefined : chat?.contact.accountId;
       if (!chat || !peer || (onlyPeer !== undefined && peer !== onlyPeer) || !this.#mayGet(peer)) continue;
       const { wireId: wire } = message;
+      // An earlier pass is taking its file to the relay.
+      if (media.uploads.isInFlight(wire) || this.#awaitsReceipt(message)) continue;
       const pass = { now, minAgeSec: this.#askedFor.has(wire) ? 0 : minAgeSec };
       if (!this.#stands(chat, message) || !mayGoAgain(message, pass, this.#leftAt.get(wire))) continue;
       if (!this.#isCurrent(message)) {
@@ -125,6 +133,12 @@ export class Redrive extends Family {
     return !isCopy(message) || (this.#isInLongEnough && !this.app.incoming.isBehind);
   }
 
+  /** The relay brings it soon after a join. Without it, a file that all have had would go up once more for nobody. */
+  #awaitsReceipt({ mediaKey }: SentMessage): boolean {
+    const { clock, connection } = this.app;
+    return mediaKey !== undefined && clock.steady() - connection.letInAt < receiptsTake;
+  }
+
   get #isInLongEnough(): boolean {
     const { clock, connection } = this.app;
     return isInLongEnough(clock.steady() - connection.letInAt);
@@ -159,10 +173,11 @@ export class Redrive extends Family {
     message: SentMessage,
     options: SendOptions,
   ): Promise<Posted | undefined> {
-    const { clock, fanOut, messageStore, outgoing } = this.app;
+    const { clock, fanOut, media, messageStore, outgoing } = this.app;
+    const extras = await media.uploads.extrasAnew(chat, message);
     // An edit may have come since the pass began.
-    const fresh = await messageStore.messageByWire(chat.contact.id, message.wireId, "");
-    const body = fresh && resendBody(fresh, outgoing.senderWire(peer), clock.now());
+    const fresh = extras && (await messageStore.messageByWire(chat.contact.id, message.wireId, ""));
+    const body = fresh && resendBody(fresh, outgoing.senderWire(peer), clock.now(), extras);
     const how = {
       ...options,
       about: { chat: chat.contact.id, wire: message.wireId },
@@ -222,14 +237,16 @@ export class Redrive extends Family {
     const chat = conversations.byAccount(peer);
     if (!chat) return;
     const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
+    const repeatsOf = (message: SentMessage) => this.#repeats.get(keyOf(message)) ?? 0;
     const delivered = (await messageStore.loadDelivered(chat.contact.id, floor)) as SentMessage[];
     const missed = delivered.filter(
       (message) =>
         // Its reader may have opened it on another device, before this one was there.
         !message.viewOnce &&
-        (wires?.has(message.wireId) ?? true) &&
+        // What is owed hasn't left, so it needs no pause.
+        (wires?.has(message.wireId) ?? this.#resentToDevice.isDue(keyOf(message))) &&
         this.#stands(chat, message) &&
-        this.#resentToDevice.isDue(keyOf(message)),
+        repeatsOf(message) < mostRepeats,
     );
     if (missed.length === 0) return;
     const chosen = copyResend.newest(missed, ({ sentAt, ts }) => sentAt ?? ts);
@@ -240,9 +257,10 @@ export class Redrive extends Family {
         continue;
       }
       this.#resentToDevice.note(keyOf(message));
+      this.#repeats.set(keyOf(message), repeatsOf(message) + 1);
       const posted = await this.#resendPending(chat, peer, message, { wake: "none", onlyDev: device });
       if (posted) n++;
-      else if (!connection.channelJoined) owe(left.add(message.wireId));
+      else owe(left.add(message.wireId));
       void posted?.answer.then((answer) => answer === "later" && owe(left.add(message.wireId)));
     }
     const older = missed.length - chosen.length;
