@@ -48,8 +48,9 @@ test("two who write first at the same moment read each other, and go on in one s
   await a.clock.skip(seconds(1));
   await Promise.all(release.map((go) => go()));
   await a.clock.skip(seconds(1));
-  const kept = [a, b].map(({ log }) => log.find((line) => line.includes("session_crossed")) ?? "");
-  expect(kept.map((line) => /mine|theirs/.exec(line)?.[0]).sort()).toEqual(["mine", "theirs"]);
+  const kept = () =>
+    [a, b].map(({ log }) => /session_crossed.*(mine|theirs)/.exec(log.join("\n"))?.[1]).sort();
+  await expect.poll(kept).toEqual(["mine", "theirs"]);
 
   for (const text of texts.slice(1)) sendBoth(text);
   await a.clock.skip(seconds(1));
