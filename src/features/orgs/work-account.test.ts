@@ -35,6 +35,17 @@ async function portalOf({ app, program }: Phone): Promise<PortalVisit> {
   return page;
 }
 
+/** An admin has made one for a member of theirs. */
+async function withRestoreCode() {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  await ada.app.orgs.directory.refresh();
+  const person = ada.app.orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
+  const made = person && (await ada.app.orgs.admin.makeRestoreCode(person));
+  if (!made || "error" in made) throw new Error("there is no code");
+  return { ada, bea, made };
+}
+
 /** An organisation whose first admin is Ada. */
 async function acme(others: 0 | 1 | 2 = 1): Promise<{ ada: Phone; page: PortalVisit; members: Phone[] }> {
   const [ada, ...members] = (await phones((others + 1) as 3, { registered: true })) as [Phone, ...Phone[]];
@@ -158,12 +169,7 @@ test("a member comes back with a restore code, although the admin was killed whi
 });
 
 test("a restore code whose answer gets lost works with the next try", async () => {
-  const { ada, members } = await acme();
-  const [bea] = members as [Phone];
-  await ada.app.orgs.directory.refresh();
-  const person = ada.app.orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
-  const made = person && (await ada.app.orgs.admin.makeRestoreCode(person));
-  if (!made || "error" in made) throw new Error("there is no code");
+  const { bea, made } = await withRestoreCode();
   await bea.app.secureStore.org("org_ak").remove();
   await bea.restart();
   expect(bea.app.orgs.backupReadiness).toBe("restore");
@@ -185,12 +191,7 @@ test("a restore code whose answer gets lost works with the next try", async () =
 });
 
 test("a work account that came back by its words takes the restore code itself, and isn't there twice", async () => {
-  const { ada, members } = await acme();
-  const [bea] = members as [Phone];
-  await ada.app.orgs.directory.refresh();
-  const person = ada.app.orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
-  const made = person && (await ada.app.orgs.admin.makeRestoreCode(person));
-  if (!made || "error" in made) throw new Error("there is no code");
+  const { bea, made } = await withRestoreCode();
 
   const fresh = await bea.another();
   expect(fresh.app.orgs.membership).toBeUndefined();
@@ -346,12 +347,7 @@ test("nobody's own account becomes a work account, and a wipe takes along what i
 });
 
 test("an organisation knows its members also after they have moved to other words, and on a device that never joined", async () => {
-  const { ada, members } = await acme();
-  const [bea] = members as [Phone];
-  await ada.app.orgs.directory.refresh();
-  const person = ada.app.orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
-  const made = person && (await ada.app.orgs.admin.makeRestoreCode(person));
-  if (!made || "error" in made) throw new Error("there is no code");
+  const { ada, bea, made } = await withRestoreCode();
   const { app } = await bea.another();
   const { directory, joining } = app.orgs;
   const found = await joining.lookup(made.code);
