@@ -1,8 +1,9 @@
 import { asInteger, asMap, asObject, asText } from "#core/json.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { refundOf } from "../communities/payments/refunds.ts";
+import { renewalOf } from "../communities/payments/renewals.ts";
 import { Keeper, type KeptForm } from "./kept-document.ts";
-import { entriesOf } from "./kept-forms.ts";
+import { entriesOf, mapOf } from "./kept-forms.ts";
 import { allEntries, allIntegers, allRecords, allTexts } from "./merging-forms.ts";
 import { draftOf, type EchoFocus, flashbackOf, focusOf, savedPostOf } from "./v4-records.ts";
 
@@ -79,6 +80,8 @@ export class Holdings extends Keeper {
     "refunds_due",
     allRecords((one) => one.community, refundOf),
   );
+  /** Tries to get more time in a community that nobody has answered, by its id and what was given for it. */
+  readonly renewals = this.document.keep("renewals", mapOf(renewalOf));
   readonly codes = this.document.keep("codes", codes);
   readonly flashSeen = this.document.keep("flash_seen", allIntegers);
   readonly flashbacks = this.document.keep("flashbacks", {

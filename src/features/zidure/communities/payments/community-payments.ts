@@ -22,9 +22,6 @@ const neverRefunded = ["not_refundable", "bad_amount", "bad_request"];
 
 /** What the user pays communities, and gets back. Operations give what went wrong, if anything did. */
 export class CommunityPayments extends Family {
-  /** Tries to get more time that nobody has answered: when they were made, and on which end. Also the lock leaves them open. */
-  readonly #unanswered = new Map<string, { readonly until: number; readonly at: number }>();
-
   /** What is stored may be read after the relay has let this device in, or before. */
   override storeOpened(): void {
     if (this.app.connection.channelJoined) this.#collectDue();
@@ -107,7 +104,7 @@ export class CommunityPayments extends Family {
 
   /**
    * Has more time given for a plan or a code. Where an earlier try got no answer, this one builds on the same end, and the
-   * service refuses it if that try has moved the end already. So nobody pays twice who is told to try again.
+   * service refuses it if that try has moved the end already. So nobody pays twice who is told to try again, or is cut off.
    */
   async #prolong(
     membership: Membership,
@@ -122,6 +119,10 @@ export class CommunityPayments extends Family {
     const isAgain = tried !== undefined && now - tried.at < sameTry;
     const basis = due ?? (isAgain ? tried.until : undefined);
     const until = basis ?? membership.until;
+    if (until !== undefined) {
+      this.#unanswered.set(name, { until, at: now });
+      await this.app.zidure.v4Document.stored();
+    }
     let refusal: string | undefined;
     try {
       refusal = await ask(basis === undefined ? {} : { until: basis });
@@ -129,21 +130,26 @@ export class CommunityPayments extends Family {
       const code = codeOf(error);
       // A code without an end has left nothing to add to.
       const isDone = code === "outdated" || (code === "no_need" && isAgain);
-      if (code !== undefined && !isDone) throw error;
-      // Without an answer, the new end tells whether there is more time.
-      const unread = await reading.refreshCommunity(id, { anew: true });
-      if (!isDone && (unread !== undefined || membership.until === until)) {
-        if (until !== undefined) this.#unanswered.set(name, { until, at: now });
+      if (code !== undefined && !isDone) {
+        if (!isAgain) this.#answered(name);
         throw error;
       }
-      this.#unanswered.delete(name);
+      // Without an answer, the new end tells whether there is more time.
+      const unread = await reading.refreshCommunity(id, { anew: true });
+      if (!isDone && (unread !== undefined || membership.until === until)) throw error;
+      this.#answered(name);
       this.app.aside("velm_deposit_fail", this.app.zidure.wallet.depositLoose());
       return undefined;
     }
+    if (!refusal || !isAgain) this.#answered(name);
     if (refusal) return refusal;
-    this.#unanswered.delete(name);
     await reading.refreshCommunity(id, { anew: true });
     return undefined;
+  }
+
+  #answered(name: string): void {
+    this.#unanswered.delete(name);
+    this.app.zidure.v4Document.save();
   }
 
   /** Takes back what the user has paid to a community that doesn't let them in. */
@@ -234,5 +240,9 @@ export class CommunityPayments extends Family {
 
   get #refunds() {
     return this.app.zidure.holdings.refunds;
+  }
+
+  get #unanswered() {
+    return this.app.zidure.holdings.renewals.value;
   }
 }

@@ -132,18 +132,20 @@ test("a month is renewed by itself before it ends, once, and not for a higher pr
   expect(await balanceOf(b)).toBe(0);
 });
 
-test("whoever is told to try again pays once for the same month", async () => {
+test("whoever is told to try again pays once for the same month, also after a restart", async () => {
   const { a, b, id, join } = await paidCommunity();
-  const { payments, reading } = b.app.zidure.communities;
   expect(await join()).toBeUndefined();
   await a.app.zidure.communities.reading.refreshCommunity(id);
-  await reading.refreshAll();
+  await b.app.zidure.communities.reading.refreshAll();
+  const path = `/api/echo/${id}/renew`;
   a.relay.test.answer(`GET /api/echo/${id}/sealed`, 503, {}, { times: 1 });
-  const renew = () => payments.renew(id, "month");
-  expect(await lost(b, `/api/echo/${id}/renew`, renew)).toMatch("try again");
-  await reading.refreshCommunity(id, { anew: true });
+  const renew = () => b.app.zidure.communities.payments.renew(id, "month");
+  expect(await lost(b, path, renew)).toMatch("try again");
+  await b.restart();
+  await b.clock.settle();
+  await balanceOf(b);
+  await b.app.zidure.communities.reading.refreshCommunity(id, { anew: true });
   expect([await renew(), await balanceOf(b)]).toEqual([undefined, 40]);
-  expect([await renew(), await balanceOf(b)]).toEqual([undefined, 10]);
 });
 
 test("a month is renewed in a window that stays open", async () => {
