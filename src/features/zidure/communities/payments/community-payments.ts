@@ -114,6 +114,8 @@ export class CommunityPayments extends Family {
     const { reading } = this.app.zidure.communities;
     const { id } = membership;
     const name = `${id} ${by}`;
+    const unclear = await this.#settleOthers(membership, name);
+    if (unclear) return unclear;
     const now = this.app.clock.now();
     const tried = this.#unanswered.get(name);
     const isAgain = tried !== undefined && now - tried.at < sameTry;
@@ -144,6 +146,17 @@ export class CommunityPayments extends Family {
     if (!refusal || !isAgain) this.#answered(name);
     if (refusal) return refusal;
     await reading.refreshCommunity(id, { anew: true });
+    return undefined;
+  }
+
+  /** Before the end moves: another try that never arrived is a new one when it comes again. */
+  async #settleOthers(membership: Membership, name: string): Promise<string | undefined> {
+    const { id } = membership;
+    const others = [...this.#unanswered].filter(([other]) => other !== name && other.startsWith(`${id} `));
+    if (others.length === 0) return undefined;
+    const refusal = await this.app.zidure.communities.reading.refreshStanding(id, { anew: true });
+    if (refusal) return refusal;
+    for (const [other, { until }] of others) if (until === membership.until) this.#answered(other);
     return undefined;
   }
 

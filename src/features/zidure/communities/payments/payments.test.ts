@@ -146,6 +146,14 @@ test("whoever is told to try again pays once for the same month, also after a re
   await balanceOf(b);
   await b.app.zidure.communities.reading.refreshCommunity(id, { anew: true });
   expect([await renew(), await balanceOf(b)]).toEqual([undefined, 40]);
+
+  // This time it never arrives, and a code moves the end before it comes again.
+  a.relay.test.answer(path, 502, {}, { times: 1 });
+  expect(await renew()).toBeDefined();
+  const { codes } = await a.app.zidure.communities.invites.makeCodes(id, 30, 1);
+  const [code = ""] = codes;
+  expect(await b.app.zidure.communities.payments.renewWithCode(id, code)).toBeUndefined();
+  expect([await renew(), await balanceOf(b)]).toEqual([undefined, 10]);
 });
 
 test("a month is renewed in a window that stays open", async () => {
