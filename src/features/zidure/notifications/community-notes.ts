@@ -116,7 +116,12 @@ export function newsOf(
       body: "Renew from the community's menu.",
       icon: "eventBusy",
     });
-  else if (until !== undefined && until - now < renewsSoon && balance < price)
+  else if (
+    Membership.isActive(membership) &&
+    until !== undefined &&
+    until - now < renewsSoon &&
+    balance < price
+  )
     news.push({
       tag: "low",
       noticed: name(`low:${until}`),

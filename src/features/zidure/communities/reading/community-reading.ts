@@ -284,7 +284,7 @@ export class CommunityReading extends Family {
         const wasNeverFounded = code === "no_echo" && membership.state === "founding";
         const isOut = code === "not_member" || code === "removed" || wasNeverFounded;
         if (isOut && !isOver() && this.#counts(membership, asked)) {
-          change(membership, { state: "removed", pendingRequests: 0, refundable: false });
+          change(membership, { state: "removed", pendingRequests: 0, refundable: false, lapsed: false });
           memberships.keep();
         }
         throw error;
