@@ -43,8 +43,11 @@ export function useCommunity(id: string, { info: known }: KnownCommunity): Commu
       // The user may have been let in meanwhile.
       const refusal = mine && (await reading.refreshCommunity(id, { anew: true }));
       if (memberships.readsAsMember(id)) return {};
-      const info = memberships.communityOf(id)?.info ?? latestKnown.current;
-      if (info && CommunityInfo.isHidden(info)) return { problem: refusal };
+      const found = memberships.visited.get(id)?.info ?? latestKnown.current;
+      const info = memberships.communityOf(id)?.info ?? found;
+      // What is kept of a former membership may be older than what the user has found since.
+      const hasOpened = mine?.state === "removed" && found && !CommunityInfo.isHidden(found);
+      if (info && CommunityInfo.isHidden(info) && !hasOpened) return { problem: refusal };
       const { code, error } = await reading.visit(id);
       return code === "not_open" ? { notOpen: true } : { problem: error };
     }
