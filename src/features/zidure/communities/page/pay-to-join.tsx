@@ -143,7 +143,8 @@ function Payment({ info, invite, onDone }: PreviewProps & { onDone: (outcome: Ou
     const refusal = await communities.joining.join(info, { plan, invite });
     if (here.gone) return;
     if (refusal) showVelmuraSnack(here, refusal, { kind: "error" });
-    else onDone("paid");
+    // Somebody whose time was over is back at once.
+    else onDone(communities.memberships.readsAsMember(info.id) ? "back" : "paid");
   });
   return (
     <>
