@@ -49,6 +49,7 @@ interface Content extends Omit<CommunityPostOptions, "draft" | "media"> {
 
 const idLength = 16;
 const mostMedia = 10;
+const mostPins = 50;
 const longestBody = 20_000;
 /** Two files of one length that begin with the same bytes are one. */
 const enoughToTell = 65_536;
@@ -104,7 +105,8 @@ export class CommunityPosting extends Family {
       // Others of the staff may have pinned something since.
       reading.changePresent(membership, async (basis) => {
         const others = membership.info.pins.filter((one) => one !== post);
-        const posts = isPinned ? [post, ...others] : others;
+        // The service keeps no more: the oldest goes.
+        const posts = (isPinned ? [post, ...others] : others).slice(0, mostPins);
         await requests.post({
           ...{ community: id, to: "pin", keys, body: { pids: posts, ...basis } },
           text: (caller) => communityStatements.pinMessage(caller, posts),
