@@ -76,6 +76,16 @@ test("a new code that is asked for during the sign-in leaves no account without 
   expect(app.identity).toBeDefined();
 });
 
+test("a link whose last answer gets lost hasn't failed", async () => {
+  const [a, b] = await phones(2);
+  await a.register();
+  const code = await b.app.linking.newDevice.beginDeviceLink();
+  a.relay.test.withholdReply("POST /api/provision");
+  const scanned = scan(a, code);
+  await a.clock.skip(seconds(20));
+  expect(await scanned).toBeUndefined();
+});
+
 test("a link that was given up leaves no name behind for the next account", async () => {
   const [a, other] = await phones(2, { registered: true });
   for (const next of ["linked", "new"]) {
