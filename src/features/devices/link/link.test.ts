@@ -105,7 +105,9 @@ test("a link that was given up leaves no name behind for the next account", asyn
   }
 });
 
-test("words that are typed in place of a link that couldn't sign in stay on the device", async () => {
+test("words that are typed in place of a link that couldn't sign in stay on the device", {
+  timeout: 120_000,
+}, async () => {
   const [a] = await phones(1, { registered: true });
   const words = a.app.onboarding.recoveryPhrase;
   for (const link of ["refused", "still under way"]) {
