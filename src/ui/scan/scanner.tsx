@@ -24,7 +24,7 @@ interface ScannerProps {
   problemView: (problem: CameraProblem, paste: () => void) => ReactNode;
   /** Offers the torch and the other camera, where there are any. */
   controls?: boolean;
-  /** Lies above it, and nothing more is read meanwhile. */
+  /** Lies above it. Meanwhile, nothing more is read, and there is no way out. */
   children?: ReactNode;
 }
 
@@ -138,7 +138,7 @@ function ScannerPage({
             {controls && canFlip && (
               <IconButton icon="cameraswitch" label="Flip camera" onClick={() => camera.flip()} />
             )}
-            <ScanCloseButton />
+            {!children && <ScanCloseButton />}
           </>
         }
       />

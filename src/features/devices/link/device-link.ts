@@ -54,11 +54,9 @@ export class DeviceLink extends Family {
   /** Gives what the code says. Unless it is to be a `fresh` one, it is the same as last time. */
   async beginDeviceLink({ fresh = false } = {}): Promise<string> {
     const { connection, log, onboarding, secureStore } = this.app;
+    // A sign-in may be under way. Without its keys, it would end in an account that can't be used.
+    if (fresh) await onboarding.turns.run(() => this.#giveUp());
     if (this.isDone) throw new Error("this device has an account");
-    if (fresh && (await this.#isLetIn())) {
-      await onboarding.forgetLink();
-      this.app.identity = undefined;
-    }
     const [rid, seed] = fresh ? [] : ((await secureStore.linkSession.read()) ?? "").split(seedMark);
     if (rid && seed) {
       const session = { rid, seed, pk: linkSeal.publicOf(seed) };
@@ -73,6 +71,12 @@ export class DeviceLink extends Family {
     const ofp = await this.#putLinkOffer(session.rid);
     log("device", "link_begin", { rid: this.linkTag, v: ofp ? 3 : 2 });
     return codeOf(session, ofp, connection.relayUrl);
+  }
+
+  async #giveUp(): Promise<void> {
+    if (!(await this.#isLetIn())) return;
+    await this.app.onboarding.forgetLink();
+    this.app.identity = undefined;
   }
 
   /** The code isn't shown any more. It is still good when it is shown again. */

@@ -70,7 +70,7 @@ export class LinkHolder extends Family {
     try {
       // What was scanned may hold no key at all.
       blob = sealed(request, payload);
-      await this.#relayFor(request).putProvision(request.rid, blob);
+      await leave(this.#relayFor(request), request.rid, blob);
     } catch (error) {
       if (error instanceof ProvisionTaken) return this.#taken();
       log("error", "link_provision_fail", { err: errorText(error) });
@@ -141,7 +141,7 @@ export class LinkHolder extends Family {
       settings: await this.#linkExtras(),
     });
     const blob = sealed(request, payload);
-    await waiting.putProvision(request.rid, blob);
+    await leave(waiting, request.rid, blob);
     log("device", "link_provisioned", { rid: shortId(request.rid), v: 3, bytes: blob.length });
     this.#followUp();
     return undefined;
@@ -205,6 +205,14 @@ export class LinkHolder extends Family {
 
 function sealed({ key, rid }: LinkRequest, payload: object): string {
   return toBase64(linkSeal.sealTo(key, rid, utf8(JSON.stringify(payload))));
+}
+
+/** The relay may have taken it, and only the answer was lost. It takes the same again, and nothing else. */
+async function leave(relay: RelayApi, rid: string, blob: string): Promise<void> {
+  await relay.putProvision(rid, blob).catch((error) => {
+    if (error instanceof ProvisionTaken) throw error;
+    return relay.putProvision(rid, blob);
+  });
 }
 
 function sentenceFor(code: string | undefined, word: string): string {

@@ -20,7 +20,7 @@ const patience = 45;
 
 interface Waiting {
   /** What the code says. */
-  payload?: string;
+  payload?: string | undefined;
   error?: string | undefined;
   stuck: boolean;
 }
@@ -113,7 +113,7 @@ function useLink(): Waiting & { regenerate: () => void } {
     }
 
     async function wait(): Promise<void> {
-      change({ error: undefined, stuck: false });
+      change({ payload: undefined, error: undefined, stuck: false });
       change({ payload: await linking.newDevice.beginDeviceLink({ fresh: codes > 0 }) });
       for (let ticks = 1; !over.signal.aborted; ticks++) {
         await clock.sleep(pollPause);

@@ -11,6 +11,7 @@ import { CameraProblemView } from "#ui/scan/camera-problem-view.tsx";
 import { Scanner } from "#ui/scan/scanner.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useNoWayBack } from "#ui/use-way-back.ts";
 import styles from "./link.module.css";
 import { codeFor, type LinkRequest, linkMark, parseLinkQr, takesWords } from "./link-request.ts";
 
@@ -36,6 +37,8 @@ export function LinkScanScreen({ forMove, close }: LinkScanScreenProps) {
     const refusal = await linking.holder.provisionScannedDevice(request, { wordsMayGo });
     close(refusal ?? "");
   });
+  // Whoever left would never read what came of it.
+  useNoWayBack(handOver.busy);
 
   async function serve(text: string): Promise<void> {
     const request = parseLinkQr(text);

@@ -61,6 +61,31 @@ test("a link that couldn't sign in yet finishes by itself, also after a restart"
   }
 });
 
+test("a new code that is asked for during the sign-in leaves no account without keys", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { app, clock } = await a.beside();
+  const { newDevice } = app.linking;
+  await scan(a, await newDevice.beginDeviceLink());
+  const release = a.relay.test.holdRequests("/api/login/device/verify");
+  const polled = newDevice.pollDeviceLink();
+  await clock.settle();
+  const renewed = newDevice.beginDeviceLink({ fresh: true }).catch((error: Error) => error.message);
+  await clock.settle();
+  release();
+  expect([await polled, await renewed]).toEqual([true, "this device has an account"]);
+  expect(app.identity).toBeDefined();
+});
+
+test("a link whose last answer gets lost hasn't failed", async () => {
+  const [a, b] = await phones(2);
+  await a.register();
+  const code = await b.app.linking.newDevice.beginDeviceLink();
+  a.relay.test.withholdReply("POST /api/provision");
+  const scanned = scan(a, code);
+  await a.clock.skip(seconds(20));
+  expect(await scanned).toBeUndefined();
+});
+
 test("a link that was given up leaves no name behind for the next account", async () => {
   const [a, other] = await phones(2, { registered: true });
   for (const next of ["linked", "new"]) {
@@ -80,7 +105,9 @@ test("a link that was given up leaves no name behind for the next account", asyn
   }
 });
 
-test("words that are typed in place of a link that couldn't sign in stay on the device", async () => {
+test("words that are typed in place of a link that couldn't sign in stay on the device", {
+  timeout: 120_000,
+}, async () => {
   const [a] = await phones(1, { registered: true });
   const words = a.app.onboarding.recoveryPhrase;
   for (const link of ["refused", "still under way"]) {

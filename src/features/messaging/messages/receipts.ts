@@ -11,6 +11,7 @@ import { mostReceipts, owedFor, owedReceipts } from "./owed-receipts.ts";
 
 export type ReceiptKind = "delivered" | "read";
 
+/** Messages, however many members of a group tell of each. */
 const mostEarly = 300;
 /** To how many peers receipts are sent once more after a start. */
 const mostPeersAgain = 10;
@@ -20,8 +21,8 @@ export class Receipts extends Family {
   /** What is still to be told, by peer. */
   #pending = new Map<string, Map<ReceiptKind, Set<string>>>();
   #timers = new Map<string, Timer>();
-  /** What came for messages that aren't here yet, by who sent it and the wire id. */
-  readonly #early = new RecentMap<MessageStatus>(mostEarly);
+  /** What came for messages that aren't here yet, by the wire id and who sent it. */
+  readonly #early = new RecentMap<Map<string, MessageStatus>>(mostEarly);
   #reemitted = false;
 
   /** The relay may have let this device in before the chats were there. */
@@ -132,9 +133,10 @@ export class Receipts extends Family {
 
   /** How far a message had come when its copy arrived here from another device of the user. */
   takeEarlyStatus(peer: string, wireId: string): MessageStatus {
-    const key = `${peer}|${wireId}`;
-    const status = this.#early.get(key) ?? "sent";
-    this.#early.delete(key);
+    const told = this.#early.get(wireId);
+    const status = told?.get(peer) ?? "sent";
+    told?.delete(peer);
+    if (told?.size === 0) this.#early.delete(wireId);
     return status;
   }
 
@@ -201,9 +203,9 @@ export class Receipts extends Family {
   }
 
   #noteEarly(from: string, wireId: string, status: ReceiptKind): void {
-    const key = `${from}|${wireId}`;
-    const before = this.#early.get(key) ?? "sending";
-    this.#early.set(key, isHigher(status, before) ? status : before);
+    const told = this.#early.get(wireId) ?? new Map<string, MessageStatus>();
+    if (isHigher(status, told.get(from) ?? "sending")) told.set(from, status);
+    this.#early.set(wireId, told);
   }
 }
 

@@ -134,13 +134,13 @@ async function chooseAfterReset(
   identity: VelmuraIdentity,
   pinAsker: PinAsker,
 ): Promise<RelayLogin | Refused | undefined> {
-  const { accountPin, clock } = app;
+  const { accountPin, connection } = app;
   try {
     await loginExisting(app, identity, { reset: "start" });
   } catch (error) {
     if (!(error instanceof RelayPinResetStarted)) throw error;
     const { resetDueAt = 0 } = error;
-    if (resetDueAt > clock.now()) {
+    if (resetDueAt > connection.toldByRelay) {
       await accountPin.waitForReset(resetDueAt);
       throw error;
     }

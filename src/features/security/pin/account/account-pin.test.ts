@@ -105,6 +105,8 @@ test("a device that a new PIN signed out says so, and is back once it is typed",
 test("a forgotten PIN is replaced after a week, and the day isn't missed", async () => {
   const a = await withPin();
   const b = await a.beside();
+  // Only the relay's clock counts.
+  b.clockLead = week + hours(1);
   answer(b, "forgot");
   expect(await restore(b, a)).toBe("__velmura_pin_reset_pending__");
   expect(b.app.accountPin.pinResetWaitUntil).toBe(b.clock.now() + week);

@@ -240,10 +240,11 @@ export class AccountPin extends Family {
 
   async waitForReset(until: number | undefined): Promise<void> {
     if (until === undefined) return;
-    const { notices, secureStore } = this.app;
+    const { clock, connection, notices, secureStore } = this.app;
     this.pinResetWaitUntil = until;
     await secureStore.pinResetDue.save(until);
-    await notices.scheduled.scheduleSecurity(until);
+    // By the clock here, which may be days off.
+    await notices.scheduled.scheduleSecurity(until + clock.now() - connection.toldByRelay);
     this.app.changed();
   }
 
