@@ -14,7 +14,10 @@ interface Outcomes {
   failed?: Words;
 }
 
-/** Changes a group and tells the user how that went. Gives whether it has changed. */
+/**
+ * Changes a group and tells the user how that went: a failure also when they have left the view meanwhile. Gives whether it has
+ * changed.
+ */
 export async function showOutcome(
   here: Place,
   operation: (admin: GroupAdmin) => Promise<boolean>,
@@ -23,7 +26,7 @@ export async function showOutcome(
   const { admin } = here.app.groups;
   const isDone = await operation(admin);
   const words = isDone ? done : (admin.lastGroupError ?? failed);
-  if (words && !here.gone) showVelmuraSnack(here, words, { kind: isDone ? "success" : "error" });
+  if (words && !(isDone && here.gone)) showVelmuraSnack(here, words, { kind: isDone ? "success" : "error" });
   return isDone;
 }
 

@@ -9,10 +9,10 @@ const ReviewScreen = lazyView(() => import("./review-screen.tsx"), "ReviewScreen
 
 /** Gives the photo or video that the user sends from the camera. Nothing when they closed it. */
 export function openCamera(
-  { app, layer }: Place,
+  { app, isPublic, layer }: Place,
   options: CameraOptions = {},
 ): Promise<Captured | undefined> {
-  return app.pages.open(CameraCaptureScreen, options, { layer }).answer;
+  return app.pages.open(CameraCaptureScreen, options, { layer, isPublic }).answer;
 }
 
 /**
@@ -30,7 +30,7 @@ export async function withCamera(
     const { review, trim, viewOnce } = captured;
     if (!review) return;
     const props = { review, trim, viewOnce, isPublic, isOnlyCopy: true };
-    captured = await app.pages.open(ReviewScreen, props, { layer }).answer;
+    captured = await app.pages.open(ReviewScreen, props, { layer, isPublic: here.isPublic }).answer;
   }
 }
 

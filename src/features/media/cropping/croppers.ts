@@ -8,14 +8,17 @@ const BannerCropScreen = lazyView(() => import("./banner-crop-screen.tsx"), "Ban
 
 /** Gives the square that the user chose, as a PNG of 512 × 512. Nothing when they left. */
 export function showAvatarCropper(
-  { app, layer }: Place,
+  { app, isPublic, layer }: Place,
   bytes: Uint8Array,
   options: AvatarCropOptions = {},
 ): Promise<Uint8Array | undefined> {
-  return app.pages.open(AvatarCropScreen, { bytes, ...options }, { layer }).answer;
+  return app.pages.open(AvatarCropScreen, { bytes, ...options }, { layer, isPublic }).answer;
 }
 
 /** Gives the 10:3 rectangle that the user chose, for `pictures.cropped`. Nothing when they left. */
-export function showBannerCropper({ app, layer }: Place, bytes: Uint8Array): Promise<Rectangle | undefined> {
-  return app.pages.open(BannerCropScreen, { bytes }, { layer }).answer;
+export function showBannerCropper(
+  { app, isPublic, layer }: Place,
+  bytes: Uint8Array,
+): Promise<Rectangle | undefined> {
+  return app.pages.open(BannerCropScreen, { bytes }, { layer, isPublic }).answer;
 }

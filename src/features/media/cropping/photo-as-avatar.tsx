@@ -7,7 +7,7 @@ import { canForward, type Message, mayLeave } from "#records/message.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import { scaledOrWhyNot } from "#ui/choose-picture.ts";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
@@ -86,7 +86,9 @@ async function flashMediaIt(here: Place, message: Message): Promise<void> {
   const how = { ...media.limits.photoPickerLimits, type: "image/jpeg" } as const;
   const ready = await scaledOrWhyNot(program.platform, photo, how);
   const problem = typeof ready === "string" ? ready : await flashes.posting.postImageStory(ready);
-  tellOutcome(here, problem, "Flashed");
+  // Whoever has closed the viewer meanwhile would believe that it was posted.
+  if (problem || !here.gone)
+    showVelmuraSnack(here, problem ?? "Flashed", { kind: problem ? "error" : "success" });
 }
 
 async function photoOf(here: Place, message: Message): Promise<Uint8Array | undefined> {

@@ -6,7 +6,7 @@ import { attempt } from "#ui/attempt.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { exportSealedMediaToDevice, exportTextToDevice } from "../saving/documents.ts";
-import { shareMediaMessage, shareText, tell } from "../saving/media-actions.ts";
+import { shareMediaMessages, shareText, tell } from "../saving/media-actions.ts";
 import type { DataPick } from "./data-index.ts";
 import { type Section, sections } from "./sections.ts";
 
@@ -38,10 +38,8 @@ export const shareItems: BulkAction = async (here, section, items) => {
     await shareText(here, linksText(here, allowed), refusal);
     return true;
   }
-  for (const message of allowed) {
-    await shareMediaMessage(here, message, refusal);
-    if (here.gone) return false;
-  }
+  // All at once: a browser opens one sharing sheet for each tap.
+  if (allowed.length > 0) await shareMediaMessages(here, allowed, "", refusal);
   return true;
 };
 

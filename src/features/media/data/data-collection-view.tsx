@@ -1,6 +1,7 @@
 import {
   type ComponentType,
   type KeyboardEvent,
+  type RefObject,
   useEffect,
   useLayoutEffect,
   useMemo,
@@ -59,6 +60,7 @@ export function DataCollectionView({ hub, isShown, LinkRow, picksOne }: Collecti
   const lines = useMemo(() => linesOf(groups, perLine), [groups, perLine]);
   const Row = (section === "links" ? LinkRow : rows[section]) ?? ItemRow;
   const View = isGrid ? MediaTile : Row;
+  const moving = useRef<string>(undefined);
   return (
     <div className={styles.scroller} data-scrolls>
       <RowsInSight name={sections[section].label} items={lines} keyOf={keyOfLine}>
@@ -68,7 +70,7 @@ export function DataCollectionView({ hub, isShown, LinkRow, picksOne }: Collecti
             {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys come from the buttons in it */}
             <div className={isGrid ? styles.tiles : styles.row} onKeyDown={moveInLine}>
               {group.entries.slice(from, from + perLine).map((item) => (
-                <Entry key={item.key} {...{ hub, isShown, item, tabIndex, View }} />
+                <Entry key={item.key} {...{ hub, isShown, item, moving, tabIndex, View }} />
               ))}
             </div>
           </>
@@ -82,8 +84,13 @@ function linesOf(groups: readonly DataGroup[], perLine: number): Line[] {
   const lines: Line[] = [];
   for (const group of groups)
     for (let from = 0; from < group.entries.length; from += perLine)
-      lines.push({ key: group.entries[from]?.key ?? "", group, from });
+      lines.push({ key: keyAt(group, from, perLine), group, from });
   return lines;
+}
+
+/** When a tile comes, the others move on by one. Their lines stay where they are, or all tiles would be drawn anew. */
+function keyAt({ entries, groupId }: DataGroup, from: number, perLine: number): string {
+  return perLine > 1 ? `${groupId} ${from}` : (entries[from]?.key ?? "");
 }
 
 function keyOfLine({ key }: Line): string {
@@ -141,13 +148,15 @@ function Heading({ group: { entries, groupId }, hub, picksOne, tabIndex }: Headi
 }
 
 interface EntryProps extends Pick<CollectionProps, "hub" | "isShown"> {
+  /** The key of the item that went with the cursor on it. */
+  moving: RefObject<string | undefined>;
   item: DataItem;
   tabIndex: number;
   View: ComponentType<ItemViewProps>;
 }
 
 /** An item's own view, and over it what picks it. */
-function Entry({ hub, isShown, item, tabIndex, View }: EntryProps) {
+function Entry({ hub, isShown, item, moving, tabIndex, View }: EntryProps) {
   const here = usePlace();
   const lang = useLang();
   const found = useMessageOf(item);
@@ -156,6 +165,14 @@ function Entry({ hub, isShown, item, tabIndex, View }: EntryProps) {
   const toggle = () => hub.setPicked([item], !isPicked);
   const press = useLongPress(selecting ? undefined : toggle);
   const box = useRef<HTMLDivElement>(null);
+  // An item that moves to another line is drawn anew there, and the cursor goes along.
+  useLayoutEffect(() => {
+    if (moving.current === item.key && document.activeElement === document.body)
+      box.current?.focus({ preventScroll: true });
+    return () => {
+      if (box.current?.contains(document.activeElement)) moving.current = item.key;
+    };
+  }, [item.key, moving]);
   // The cursor goes on to whichever button has just come, or has taken the place of the one that had it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: these two say which buttons there are
   useLayoutEffect(() => {

@@ -143,6 +143,8 @@ test("a deletion can be undone for a moment, and brings back what became of the 
   await messages.deleteForMe(atA, two);
   expect([textsOf(atA), await stored()]).toEqual([["three"], ["two", "three"]]);
   await receipts.handleReceipts(atA.contact.accountId ?? "", [two.wireId ?? ""], "read");
+  // An older notice offers to bring back the other one.
+  expect(await messages.undoDeleteForMe(one)).toBe(false);
   expect([await messages.undoDeleteForMe(), await messages.undoDeleteForMe()]).toEqual([true, false]);
   expect(atA.messages).toMatchObject([{ text: "two", status: "read" }, { text: "three" }]);
 

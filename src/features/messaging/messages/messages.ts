@@ -155,8 +155,9 @@ export class Messages extends Family {
     );
   }
 
-  /** False when there is nothing to bring back. */
-  async undoDeleteForMe(): Promise<boolean> {
+  /** Brings back what was deleted last. False when there is nothing, or when that isn't the message that is meant. */
+  async undoDeleteForMe(meant?: Message): Promise<boolean> {
+    if (meant && !this.#pending?.items.some(({ id }) => id === meant.id)) return false;
     const pending = this.#takePending();
     if (!pending) return false;
     await this.#bringBack(pending).finally(() => this.#decide());

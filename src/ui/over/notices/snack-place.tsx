@@ -10,7 +10,7 @@ import { PopupScope, useTheme } from "../../theme/themed.tsx";
 import { ChromePanel } from "../chrome-surfaces.tsx";
 import { usePlace } from "../place-scope.tsx";
 import styles from "./snack-place.module.css";
-import { type SnackKind, snackMotion } from "./snacks.ts";
+import { type Snack, type SnackKind, snackMotion } from "./snacks.ts";
 
 const icons: Record<SnackKind, IconName> = { success: "checkCircle", error: "error", info: "info" };
 
@@ -20,6 +20,8 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
   const { snacks } = here.app;
   const { shown, leaving } = useApp(({ snacks: { shown, leaving } }) => ({ shown, leaving }));
   const from = useRef(0);
+  /** Its action was taken, which can be done once. */
+  const acted = useRef<Snack>(undefined);
   if (shown?.layer !== layer) return <div className={styles.place} aria-live="polite" />;
 
   const { id, message, kind, action } = shown;
@@ -47,7 +49,11 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
             <button
               type="button"
               onClick={() => {
-                if (snacks.dismiss(shown)) attempt(here, action.run);
+                // It may be leaving: a hand that rises a little as it lets go has swiped it away.
+                if (acted.current === shown) return;
+                acted.current = shown;
+                snacks.dismiss(shown);
+                attempt(here, action.run);
               }}
             >
               <Text>{action.label}</Text>

@@ -68,9 +68,8 @@ export class Snacks extends Family {
     else void this.app.until(() => isOver() || isSeen()).then(begin);
   }
 
-  /** False when it was leaving already. */
-  dismiss(snack: Snack): boolean {
-    if (this.shown !== snack || this.leaving) return false;
+  dismiss(snack: Snack): void {
+    if (this.shown !== snack || this.leaving) return;
     this.#timer.stop();
     this.leaving = true;
     this.#timer = this.app.clock.after(snackMotion, () => {
@@ -79,7 +78,6 @@ export class Snacks extends Family {
       this.app.changed();
     });
     this.app.changed();
-    return true;
   }
 }
 

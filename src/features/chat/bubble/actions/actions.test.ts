@@ -72,7 +72,12 @@ test("messages are reacted to, edited, and deleted in three ways", async () => {
   await choose("two", "Delete for me");
   await press("Delete");
   await row("two").waitFor({ state: "detached" });
-  await press("Undo");
+  // A hand rises a little as it lets go.
+  const undo = page.getByRole("button", { name: "Undo", exact: true });
+  await undo.hover({ position: { x: 9, y: 20 } });
+  await page.mouse.down();
+  await undo.hover({ position: { x: 9, y: 5 } });
+  await page.mouse.up();
   await both().toEqual(["one,two,three,four", "one,two,three,four👍"]);
 
   const box = page.getByRole("checkbox", { name: "Don’t ask me again" });

@@ -1,6 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { type Extent, undoLasts } from "#features/messaging/messages/messages.ts";
 import { isFocus } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -45,14 +46,14 @@ export async function runDelete(
   else if (key === "both") await messages.unsend(conversation, message, extent);
   else {
     await messages.deleteForMe(conversation, message, extent);
-    const action = { label: "Undo", run: () => undo(here) };
+    const action = { label: "Undo", run: () => undo(here, message) };
     if (!here.gone) showVelmuraSnack(here, "Deleted for you", { action, duration: undoLasts });
   }
   return true;
 }
 
-async function undo(here: Place): Promise<void> {
-  if (!(await here.app.messages.undoDeleteForMe())) showGone(here);
+async function undo(here: Place, message: Message): Promise<void> {
+  if (!(await here.app.messages.undoDeleteForMe(message))) showGone(here);
 }
 
 /** For one item that is looked at by itself: the rest of its album stays. */
