@@ -70,7 +70,7 @@ test("plain copies never share a file, and don't outlive the next start", async 
   expect(readdirSync(storage.dirFor("tmp"))).toEqual([]);
 });
 
-test("sweeping spares what is new, and a backup that may still go on", async () => {
+test("sweeping spares what is new or in use, and a backup that may still go on", async () => {
   const [phone] = await phones(1);
   const { storage } = phone.app;
   const write = (path: string) => phone.platform.files.write(path, utf8("old"));
@@ -81,7 +81,11 @@ test("sweeping spares what is new, and a backup that may still go on", async () 
   };
   for (const name of ["old", "new", "velmura-backup-1"]) await write(`${tmp}/${name}`);
   age(`${tmp}/old`, hours(2));
+  const { path, key } = await storage.sealAndWrite("media", "a.enc", utf8("a"));
+  const playing = (await storage.tmpPlainCopy(path, key, "a.mp4")) ?? "";
+  age(playing, hours(2));
   expect(await storage.sweepTmpOlderThan(hours(1))).toBe(3);
+  expect(await phone.platform.files.stat(playing)).toBeDefined();
 
   const lock = `${storage.root}/backup.lock`;
   for (const [lockAge, left] of [

@@ -128,17 +128,19 @@ export class VelmuraStorage {
     return { key: keyB64, path: await this.writeSealedBlob(folder, name, blob) };
   }
 
-  /** A copy that players and other programs can read. Whoever asked for it disposes of it, or it goes with its file. */
+  /**
+   * A copy that players and other programs can read. Whoever asked for it disposes of it, or it goes with its file. One for a program
+   * that never says when it is done `mayGo` after a while.
+   */
   async tmpPlainCopy(
     path: string,
     key: string,
     name: string,
-    { outlivesFile = false } = {},
+    { mayGo = false, outlivesFile = false } = {},
   ): Promise<string | undefined> {
     this.#mustBeOpen();
     const { jobs } = this.platform;
-    // Other programs that get one never say when they are done with it.
-    const copy = await this.newScratchFile(name, { mayGo: true });
+    const copy = await this.newScratchFile(name, { mayGo });
     const sealed = resolveMedia(path, this);
     const source = outlivesFile ? undefined : sealed;
     this.#copies.set(copy, source);

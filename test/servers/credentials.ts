@@ -12,6 +12,8 @@ export class Credentials {
   /** How many bytes of PRF the provider gives, when it creates a passkey and when it is asked for one. */
   prfLength = { create: 32, assertion: 32 };
   inVault: string | undefined;
+  /** The key ring is locked, and the user doesn't open it. */
+  ringIsClosed = false;
   #newest: Uint8Array | undefined;
 
   readonly parts: { passkeys: Passkeys; biometrics: Biometrics; vault: Vault } = {
@@ -35,15 +37,24 @@ export class Credentials {
     },
     vault: {
       put: async (text) => {
+        this.#useRing();
         this.inVault = text;
         return true;
       },
-      peek: async () => this.inVault,
+      peek: async () => {
+        this.#useRing();
+        return this.inVault;
+      },
       clear: async () => {
+        this.#useRing();
         this.inVault = undefined;
       },
     },
   };
+
+  #useRing(): void {
+    if (this.ringIsClosed) throw new PlatformError("denied", "the key ring is closed");
+  }
 
   #prompt(): true {
     this.prompts++;

@@ -33,7 +33,7 @@ async function eraseOnce(
   const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
   const steps: Record<string, () => Promise<void>> = {
     start: () => accountSlots.startLeaving(slot),
-    vault: async () => new SeedVault(platform).forget(await secureStore.mnemonic.read()),
+    vault: () => emptyVault(platform, secureStore),
     keys: () => secureStore.clear(kept),
     // There is one log for all accounts, and its lines don't say whose they are.
     log: () => platform.eventLog.erase(),
@@ -62,6 +62,16 @@ async function eraseOnce(
     }
   }
   return failed;
+}
+
+/** A key ring that doesn't answer counts only where it should have these words. */
+async function emptyVault(platform: Platform, { bioRecovery, mnemonic }: SecureStore): Promise<void> {
+  const isThere = await bioRecovery.read();
+  try {
+    await new SeedVault(platform).forget(await mnemonic.read());
+  } catch (error) {
+    if (isThere) throw error;
+  }
 }
 
 /** Also removes their journals, and the copies that were set aside as unreadable. */

@@ -8,7 +8,6 @@ import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { takeIdentity } from "#features/security/new-words/finish-rotation.ts";
-import { SeedVault } from "#features/security/recovery/seed-vault.ts";
 import { errorText } from "#platform/log-text.ts";
 import { readOwnCert } from "./own-cert.ts";
 
@@ -60,12 +59,11 @@ export async function isReadyToShed(app: AppState): Promise<boolean> {
 
 /** The words go only when all that replaces them is known to work. */
 async function shedWords(app: AppState, holder: VelmuraIdentity): Promise<void> {
-  const { accounts, devices, log, program, secureStore } = app;
+  const { accounts, devices, log, recovery, secureStore } = app;
   const words = await secureStore.mnemonic.read();
   if (!words || !(await storeReplacement(app, words))) return;
   await app.formerKeys.forgetBackupKeys();
-  await new SeedVault(program.platform).forget(words);
-  await secureStore.bioRecovery.save(false);
+  await app.aside("seed_vault", recovery.comingBack.forget(words));
   await secureStore.phrasePending.remove();
   await secureStore.mnemonic.remove();
   const linked = await accounts.storedIdentity();

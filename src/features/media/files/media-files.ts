@@ -81,14 +81,19 @@ export class MediaFiles extends Family {
    * A plain copy for another program. Whoever asked disposes of it with `storage.disposeTmp`; the lock does so too.
    * With `export`, none is made of what is view-once, or what its sender doesn't want saved.
    */
-  async mediaTmpPlain(message: Message, { export: leaves = true } = {}): Promise<string | undefined> {
+  async mediaTmpPlain(
+    message: Message,
+    { export: leaves = true, mayGo = false } = {},
+  ): Promise<string | undefined> {
     const { mediaKey, mediaPath, wireId } = message;
     if (!mediaPath || !mediaKey || this.#isLocked) return undefined;
     if (leaves && !mayLeave(message)) {
       this.app.log("trust", "save_blocked", { wire: wireId });
       return undefined;
     }
-    const copy = await this.app.storage.tmpPlainCopy(mediaPath, mediaKey, this.copyNameOf(message));
+    const copy = await this.app.storage.tmpPlainCopy(mediaPath, mediaKey, this.copyNameOf(message), {
+      mayGo,
+    });
     if (!copy) await this.hasFile(message);
     if (!this.#isLocked) return copy;
     await this.app.storage.disposeTmp(copy);

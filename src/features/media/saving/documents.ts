@@ -27,7 +27,7 @@ export async function openDocumentWith(here: Place, message: Message): Promise<v
   await openBy(here, message, (exports, copy) => exports.openWith(copy, opener?.id));
 }
 
-/** The copy that another program has taken stays in "tmp" until its message goes, the lock closes or the window ends. */
+/** The copy that another program has taken stays in "tmp" until its message goes, the lock closes, it is swept or the window ends. */
 async function openBy(
   here: Place,
   message: Message,
@@ -37,7 +37,7 @@ async function openBy(
   if (!mayLeave(message)) return tell(here, refusal, "info");
   if (!isSafeToOpen(nameOf(here, message))) return offerToSave(here, message);
   const copy = await media.files
-    .mediaTmpPlain(message)
+    .mediaTmpPlain(message, { mayGo: true })
     .catch((error) => logError(log, "file_open_fail", error));
   if (!copy) {
     // When the file is missing, its card says so by now.

@@ -66,6 +66,10 @@ test("protecting all chats leaves alone those for which the user has chosen, and
     return a.app.controls.screenshotAlert;
   };
   expect(await photograph()).toBeUndefined();
+  // Quicker than the first one is done.
+  await Promise.all([true, false].map((on) => a.app.protection.setProtectAll(on)));
+  await a.clock.settle();
+  expect(asked()).toEqual([false, false]);
   await a.app.protection.setProtectAll(true);
   await a.clock.settle();
   expect(asked()).toEqual([true, true]);

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type Conversation, isGroup, syncKeyOf } from "#records/conversation.ts";
 import { KeptSet } from "#storage/kept-set.ts";
@@ -14,6 +15,8 @@ export class Protection extends Family {
   readonly protectOverridden = new KeptSet(this.app.secureStore.protectOverridden);
   /** People who ask. */
   readonly protectedByPeer = new KeptSet(this.app.secureStore.protectedByPeer);
+  /** Each choice for all goes by what the one before it has changed. */
+  readonly #forAll = new Serial();
 
   override async load(): Promise<void> {
     for (const set of this.#sets()) await set.load();
@@ -97,7 +100,7 @@ export class Protection extends Family {
   /** The same for all people for whom they haven't. Some may have a chat on this device alone. */
   async followForAll(on: boolean): Promise<void> {
     await this.app.settings.set("protectDefault", on);
-    await this.#protect(this.#chatsThatFollow(on), on);
+    await this.#forAll.run(() => this.#protect(this.#chatsThatFollow(on), on));
   }
 
   /**

@@ -6,7 +6,6 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
-import { SeedVault } from "../recovery/seed-vault.ts";
 import { takeIdentity } from "./finish-rotation.ts";
 import { rotationKeysMessage } from "./rotation-keys.ts";
 import { endedWaysBack } from "./rotation-outcome.ts";
@@ -129,10 +128,9 @@ export async function keepInPlaceOfWords(
 
 /** The account has other words now. */
 export async function forgetLeftWords(app: AppState, words: string): Promise<void> {
-  const { formerKeys, program, secureStore } = app;
+  const { formerKeys, recovery, secureStore } = app;
   await formerKeys.forgetBackupKeys();
-  await new SeedVault(program.platform).forget(words);
-  await secureStore.bioRecovery.save(false);
+  await app.aside("seed_vault", recovery.comingBack.forget(words));
   await secureStore.phrasePending.remove();
   await secureStore.shedStage.remove();
   await secureStore.mnemonic.remove();

@@ -37,8 +37,10 @@ test("whoever sits at an open window gets neither the words nor what stands for 
   }
   await page.keyboard.press("Escape");
   await settingsRow(page, "Security").click();
-  await settingsRow(page, "Come back with a passkey").click();
-  await isRefused();
+  for (const title of ["Come back on this computer with Face ID", "Come back with a passkey"]) {
+    await settingsRow(page, title).click();
+    await isRefused();
+  }
   await settingsRow(page, "Trusted contacts").click();
   for (const name of ["Bea", "Max", "Ina"]) await page.getByRole("checkbox", { name }).click();
   await page.getByRole("button", { name: "Hand out the pieces" }).click();

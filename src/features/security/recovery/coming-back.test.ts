@@ -45,6 +45,14 @@ test("a wipe empties the vault of its own words only, and starting fresh empties
   expect(user.inVault).toBeUndefined();
 });
 
+test("words that a closed key ring doesn't give up aren't said to be gone", async () => {
+  const [{ app }, user] = await inVault();
+  user.ringIsClosed = true;
+  await expect(app.recovery.comingBack.setBioRecovery(false)).rejects.toThrow("closed");
+  expect(app.recovery.comingBack.bioRecovery).toBe(true);
+  expect(await app.accounts.deleteIdentity()).toBe(false);
+});
+
 test("an account whose words were pushed out of the vault no longer says that it can come back", async () => {
   const [a] = await inVault();
   const { slot } = a.app;

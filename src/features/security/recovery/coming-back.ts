@@ -54,7 +54,7 @@ export class ComingBack extends Family {
     }
     // The vault has room for one account, so no other may go on promising this way back.
     for (const { slot } of program.accountSlots.entries) {
-      if (slot !== this.app.slot) await program.secureStoreOf(slot).bioRecovery.remove();
+      if (slot !== this.app.slot) await program.secureStoreOf(slot).bioRecovery.keep(false);
     }
     return undefined;
   }
@@ -90,15 +90,22 @@ export class ComingBack extends Family {
   /** For somebody who doesn't want the account that was here. */
   async startFreshInstead(): Promise<void> {
     const { accounts, secureStore, start } = this.app;
-    await this.#vault.clear();
+    await this.app.aside("seed_vault", this.#vault.clear());
     this.#seed = undefined;
     // A return that failed half-way has stored the words too.
     if (await secureStore.mnemonic.read()) await accounts.deleteIdentity();
     else await start.leaveWelcomeBack();
   }
 
+  /** These words leave this device. While the key ring doesn't give them up, the switch stays on, and can be turned off later. */
+  async forget(words: string): Promise<void> {
+    await this.#vault.forget(words);
+    await this.#keep(false);
+  }
+
+  /** The key ring has changed by now, so it counts whatever the disk says. */
   async #keep(on: boolean): Promise<void> {
-    await this.app.secureStore.bioRecovery.save(on);
+    await this.app.secureStore.bioRecovery.keep(on);
     this.#isOn = on;
     this.app.changed();
   }

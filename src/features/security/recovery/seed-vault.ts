@@ -12,7 +12,7 @@ export interface VaultSeed {
   readonly bioKey: string;
 }
 
-/** The words of at most one account, in the system's key ring. No operation fails. */
+/** The words of at most one account, in the system's key ring. Only taking them out fails, and then they may still be there. */
 export class SeedVault {
   constructor(private readonly platform: Platform) {}
 
@@ -22,19 +22,23 @@ export class SeedVault {
   }
 
   async peek(): Promise<VaultSeed | undefined> {
-    const { clock, vault } = this.platform;
-    const kept = readJsonObject((await this.#logged(clock.within(patience, () => vault.peek()))) ?? "");
-    const [words, bioKey] = [asText(kept?.words)?.trim(), asText(kept?.bioKey)];
-    return words && bioKey && isValidMnemonic(words) ? { words, bioKey } : undefined;
+    return this.#logged(this.#read());
   }
 
-  async clear(): Promise<void> {
-    await this.#logged(this.platform.vault.clear());
+  clear(): Promise<void> {
+    return this.platform.vault.clear();
   }
 
   /** Leaves the words of another account alone. */
   async forget(words: string | undefined): Promise<void> {
-    if (words && (await this.peek())?.words === words.trim()) await this.clear();
+    if (words && (await this.#read())?.words === words.trim()) await this.clear();
+  }
+
+  async #read(): Promise<VaultSeed | undefined> {
+    const { clock, vault } = this.platform;
+    const kept = readJsonObject((await clock.within(patience, () => vault.peek())) ?? "");
+    const [words, bioKey] = [asText(kept?.words)?.trim(), asText(kept?.bioKey)];
+    return words && bioKey && isValidMnemonic(words) ? { words, bioKey } : undefined;
   }
 
   #logged<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {

@@ -84,6 +84,8 @@ function heldSubtitle({ recovery }: AppState): Words {
 }
 
 async function toggleBioRecovery(here: Place, on: boolean): Promise<void> {
+  // Without a key of the owner's, whoever sits here would enrol one of their own.
+  if (on && !here.app.biometrics.isOn && !(await mayTakeWords(here))) return;
   const success = on
     ? `Face ID / fingerprint can bring Velmura back on this ${wordOf(here.app)}`
     : "Turned off — a reinstall will need your 12 words";
