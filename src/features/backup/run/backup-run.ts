@@ -28,8 +28,6 @@ export interface Run {
   readonly backup: CollectedBackup;
   readonly key: string;
   readonly startedAt: number;
-  /** Its places couldn't be reached the last time. */
-  readonly again: boolean;
   /** The whole backup, which is sealed once, for the first place that needs it. */
   readonly base: () => Promise<BaseArchive>;
   /** The same without media, for a place that can't take it whole. */
@@ -176,7 +174,7 @@ export class BackupRun extends Family {
       const userKey = await readBackupKey(secureStore);
       const key = await keys.forSealing();
       if (!key) throw new Error("there are no words");
-      const run = { ...this.#begin(backup, key, startedAt, userKey), again };
+      const run = this.#begin(backup, key, startedAt, userKey);
       for (const [index, { id }] of places.entries()) {
         // The user may have removed it, or switched it off, while others were sent theirs.
         const place = this.app.backups.places.placesOn.find((one) => one.id === id);
@@ -217,12 +215,7 @@ export class BackupRun extends Family {
     return reached && !isOutdated;
   }
 
-  #begin(
-    backup: CollectedBackup,
-    key: string,
-    startedAt: number,
-    userKey: string | undefined,
-  ): Omit<Run, "again"> {
+  #begin(backup: CollectedBackup, key: string, startedAt: number, userKey: string | undefined): Run {
     const { archives } = this.app.backups;
     let base: Promise<BaseArchive> | undefined;
     const seal = async () => {

@@ -40,8 +40,6 @@ export async function sendBackup(
   onProgress: OnProgress,
 ): Promise<number> {
   const destination = await app.backups.places.destinationOf(place);
-  // Or a whole backup would be sealed each hour for a server that is off for weeks. One that can't be looked at would be sent a letter.
-  if (run.again && destination.canList) await destination.check();
   if (destination.canList) return sendChainMember(app, place, destination, run, onProgress);
   const base = await built(app, run.base());
   // Nobody can put a chain together again from there.
@@ -82,12 +80,14 @@ async function sendDelta(
   onProgress: OnProgress,
 ): Promise<number | Why> {
   const { archives } = app.program.platform;
+  // Asked first: or a whole backup would be sealed each hour for a place that can't be reached for weeks.
+  const kept = await destination.list();
   const since = app.backups.chains.pathFor(placeId);
   const last = await archives.chainIn({ key, state: since });
   if (!last) return "none";
   // Only the latest are remembered, and a place that fails for days brings a new one with each try.
   await app.backups.chains.noteWhose(last.chain, "device");
-  const members = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name) === last.chain);
+  const members = kept.filter(({ name }) => BackupChain.chainOf(name) === last.chain);
   const isOther = members.length !== last.seq + 1;
   const { places } = app.backups;
   const status = places.placeStatus.get(placeId);
