@@ -10,7 +10,6 @@ import {
   type OnProgress,
   type RemoteBackup,
 } from "../places/destination.ts";
-import { largestMail } from "../places/destinations/email-destination.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { confirmArrival } from "./arrival.ts";
 import type { Run } from "./backup-run.ts";
@@ -41,9 +40,8 @@ export async function sendBackup(
 ): Promise<number> {
   const destination = await app.backups.places.destinationOf(place);
   if (destination.canList) return sendChainMember(app, place, destination, run, onProgress);
-  const base = await built(app, run.base());
   // Nobody can put a chain together again from there.
-  const { path, size } = base.size > largestMail * 1_048_576 ? await built(app, run.chats()) : base;
+  const { path, size } = await built(app, run.letter());
   await destination.upload(path, BackupNames.make(run.startedAt), onProgress);
   app.log("backup", "place_ok", { kind: place.kind, mode: "full" });
   return size;
