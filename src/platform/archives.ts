@@ -101,6 +101,8 @@ export interface ArchiveToWrite {
   /** Where the chain's new state is written. */
   state?: string;
   startedAt: number;
+  /** How many bytes its place takes. It fails where its files don't fit beside the messages, and its filler ends there. */
+  most?: number;
   signal?: AbortSignal;
 }
 

@@ -109,7 +109,11 @@ test("what lies on a damaged page is left out, and doesn't count as deleted", as
     }
   };
   const key = toBase64(randomBytes(32));
-  expect(await write({ begins: "0a1b2c3d", state })).toMatchObject({ messages: 301, unread: 0 });
+  // No filler goes beyond what its place takes.
+  const most = 1.5 * mib;
+  expect(await write({ begins: "0a1b2c3d", most, state })).toMatchObject({
+    ...{ messages: 301, size: most, unread: 0 },
+  });
 
   const path = `${files.support}/velmura_messages.db`;
   const file = await open(path, "r+");

@@ -83,7 +83,7 @@ export class ArchiveWriter {
 
   async #fill(file: BlockingFile): Promise<WrittenArchive> {
     const { machine } = this;
-    const { fields, files, media, state } = this.job;
+    const { fields, files, media, most = Infinity, state } = this.job;
     const header = new SealedText(machine, file, headerAt, this.#key);
     header.write("{");
     for (const [name, value] of Object.entries(fields))
@@ -100,6 +100,9 @@ export class ArchiveWriter {
       return { ...counts, unread: this.#unread, size: 0, bytesOfFiles: 0, unchanged: true };
 
     let end = headerAt + length;
+    const bytes = fresh.reduce((sum, { entry }) => sum + entry.len, 0);
+    // Told before gigabytes are copied.
+    if (bytes > 0 && end + bytes > most) throw new PlatformError("too-long", "the files don't fit");
     const there: Listed[] = [];
     for (const one of fresh) {
       if (!(await this.#copy(one, file, end))) continue;
@@ -270,7 +273,7 @@ export class ArchiveWriter {
 
   /** Gives the size of the whole archive. */
   #fillUp(file: BlockingFile, end: number): number {
-    const size = bucketOf(end);
+    const size = Math.max(end, Math.min(bucketOf(end), this.job.most ?? Infinity));
     for (let at = end; at < size; at += pieceSize)
       file.write(at, this.machine.random(Math.min(pieceSize, size - at)));
     return size;

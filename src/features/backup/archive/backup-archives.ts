@@ -107,7 +107,7 @@ export class BackupArchives extends Family {
   /** Fails when anything of it can't be read, or the lock closes the history. */
   async writeArchive(
     backup: CollectedBackup,
-    how: Pick<ArchiveToWrite, "key" | "path" | "startedAt" | "begins" | "since" | "state">,
+    how: Pick<ArchiveToWrite, "key" | "path" | "startedAt" | "begins" | "most" | "since" | "state">,
   ): Promise<WrittenArchive> {
     const { log, program, storage } = this.app;
     const fields = { ...backup.fields, ...(await this.#formerKeys(how.key)) };
@@ -201,7 +201,7 @@ function closed(): Error {
   return new Over("the history is closed");
 }
 
-/** Of an archive that would hold more messages than any device reads. */
+/** Of an archive that would hold more messages than any device reads, or more than its place takes. */
 export function isTooMuch(error: unknown): boolean {
   return error instanceof PlatformError && error.code === "too-long";
 }

@@ -114,10 +114,8 @@ export class BackupPlaces extends Family {
     const renewed = { ...known, on: true, s: known.kind === "cloud" ? known.s : { ...known.s, ...s } };
     if (secret) await this.app.secureStore.backupSecret(known.id).save(secret);
     await this.#savePlaces(this.backupPlaces.map((one) => (one.id === known.id ? renewed : one)));
-    const status = this.placeStatus.get(known.id);
-    // It was checked just now, so what was wrong with it before is over.
-    if (status)
-      await this.noteStatuses(new Map([[known.id, { ...status, err: undefined, code: undefined }]]));
+    // It was checked just now.
+    await this.forgetFailure(known.id);
     return renewed;
   }
 
@@ -147,6 +145,12 @@ export class BackupPlaces extends Family {
       return [id, { named, ...status }];
     });
     await this.#saveStatuses([...this.placeStatus, ...news].filter(([id]) => known.has(id)));
+  }
+
+  /** What was wrong with it is over. Its last backup still counts. */
+  async forgetFailure(id: string): Promise<void> {
+    const status = this.placeStatus.get(id);
+    if (status) await this.noteStatuses(new Map([[id, { ...status, err: undefined, code: undefined }]]));
   }
 
   forgetStatus(id: string): Promise<void> {

@@ -130,8 +130,10 @@ export class OrgBackupRule extends Family {
   /** What the last run was refused for is over, so the next one needn't wait. */
   async #endRefusal(): Promise<void> {
     const { places, schedule } = this.app.backups;
-    if (this.orgBackupBlocked !== undefined || places.placeStatus.get(orgPlaceId)?.code !== "org") return;
-    await places.forgetStatus(orgPlaceId);
+    const { code, lastOk } = places.placeStatus.get(orgPlaceId) ?? {};
+    if (this.orgBackupBlocked !== undefined || code !== "org") return;
+    if (lastOk && places.backupPlaces.some(isOrgs)) await places.forgetFailure(orgPlaceId);
+    else await places.forgetStatus(orgPlaceId);
     await schedule.setBackupRetry(undefined);
     await schedule.armBackupSchedule();
   }

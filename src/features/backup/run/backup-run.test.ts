@@ -223,8 +223,12 @@ test("a backup counts only once the place shows all of it, and is sent again wit
   const { id } = await a.app.backups.places.addBackupPlace("cloud", { region: "eu" });
   await a.app.backups.schedule.setBackupPlan({ ...usualPlan, freq: "weekly" });
   const { places, run } = a.app.backups;
-  const goOn = a.relay.test.holdRequests("/cloud/eu/v1/list");
+  const hold = () => a.relay.test.holdRequests("/cloud/eu/v1/list");
+  const begin = hold();
   const running = run.backupNow();
+  await a.clock.settle();
+  begin();
+  const goOn = hold();
   await a.clock.settle();
   a.relay.cloud.store.run("UPDATE backups SET size = 5");
   goOn();

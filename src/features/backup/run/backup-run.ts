@@ -6,9 +6,10 @@ import { PlatformError } from "#platform/platform.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
 import type { KeyCatalogue } from "#storage/key-catalogue.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
-import type { CollectedBackup } from "../archive/backup-archives.ts";
+import { type CollectedBackup, isTooMuch } from "../archive/backup-archives.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import { BackupDestError, type OnProgress } from "../places/destination.ts";
+import { largestMail } from "../places/destinations/email-destination.ts";
 import { orgPlaceId } from "../places/org-backup-rule.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { placeTitle } from "../places/place-kinds.ts";
@@ -28,12 +29,10 @@ export interface Run {
   readonly backup: CollectedBackup;
   readonly key: string;
   readonly startedAt: number;
-  /** Its places couldn't be reached the last time. */
-  readonly again: boolean;
   /** The whole backup, which is sealed once, for the first place that needs it. */
   readonly base: () => Promise<BaseArchive>;
-  /** The same without media, for a place that can't take it whole. */
-  readonly chats: () => Promise<SealedArchive>;
+  /** The same for a mailbox, without media where they don't fit into a letter. */
+  readonly letter: () => Promise<SealedArchive>;
   /** The account has got other words or another PIN share meanwhile, and those open nothing of this run. */
   readonly isOutdated: () => Promise<boolean>;
 }
@@ -176,7 +175,7 @@ export class BackupRun extends Family {
       const userKey = await readBackupKey(secureStore);
       const key = await keys.forSealing();
       if (!key) throw new Error("there are no words");
-      const run = { ...this.#begin(backup, key, startedAt, userKey), again };
+      const run = this.#begin(backup, key, startedAt, userKey);
       for (const [index, { id }] of places.entries()) {
         // The user may have removed it, or switched it off, while others were sent theirs.
         const place = this.app.backups.places.placesOn.find((one) => one.id === id);
@@ -217,12 +216,7 @@ export class BackupRun extends Family {
     return reached && !isOutdated;
   }
 
-  #begin(
-    backup: CollectedBackup,
-    key: string,
-    startedAt: number,
-    userKey: string | undefined,
-  ): Omit<Run, "again"> {
+  #begin(backup: CollectedBackup, key: string, startedAt: number, userKey: string | undefined): Run {
     const { archives } = this.app.backups;
     let base: Promise<BaseArchive> | undefined;
     const seal = async () => {
@@ -231,20 +225,21 @@ export class BackupRun extends Family {
       const written = await archives.writeArchive(backup, { begins, key, path, startedAt, state });
       return { path, state, chain: begins, size: written.size };
     };
-    let chats: Promise<SealedArchive> | undefined;
-    const sealChats = async () => {
-      const path = this.workFile("chats.velmura");
-      const { size } = await archives.writeArchive(await archives.collectBackup(false), {
-        key,
-        path,
-        startedAt,
+    let letter: Promise<SealedArchive> | undefined;
+    const sealLetter = async () => {
+      const path = this.workFile("letter.velmura");
+      const most = largestMail * 1_048_576;
+      const write = (what: CollectedBackup) => archives.writeArchive(what, { key, path, startedAt, most });
+      const { size } = await write(backup).catch(async (error) => {
+        if (!isTooMuch(error)) throw error;
+        return write(await archives.collectBackup(false));
       });
       return { path, size };
     };
     return {
       ...{ backup, key, startedAt },
       base: () => (base ??= seal()),
-      chats: () => (chats ??= sealChats()),
+      letter: () => (letter ??= sealLetter()),
       isOutdated: isOtherKey(this.app.secureStore, userKey),
     };
   }

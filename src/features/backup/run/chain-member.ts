@@ -10,7 +10,6 @@ import {
   type OnProgress,
   type RemoteBackup,
 } from "../places/destination.ts";
-import { largestMail } from "../places/destinations/email-destination.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { confirmArrival } from "./arrival.ts";
 import type { Run } from "./backup-run.ts";
@@ -40,12 +39,9 @@ export async function sendBackup(
   onProgress: OnProgress,
 ): Promise<number> {
   const destination = await app.backups.places.destinationOf(place);
-  // Or a whole backup would be sealed each hour for a server that is off for weeks. One that can't be looked at would be sent a letter.
-  if (run.again && destination.canList) await destination.check();
   if (destination.canList) return sendChainMember(app, place, destination, run, onProgress);
-  const base = await built(app, run.base());
   // Nobody can put a chain together again from there.
-  const { path, size } = base.size > largestMail * 1_048_576 ? await built(app, run.chats()) : base;
+  const { path, size } = await built(app, run.letter());
   await destination.upload(path, BackupNames.make(run.startedAt), onProgress);
   app.log("backup", "place_ok", { kind: place.kind, mode: "full" });
   return size;
@@ -82,12 +78,14 @@ async function sendDelta(
   onProgress: OnProgress,
 ): Promise<number | Why> {
   const { archives } = app.program.platform;
+  // Asked first: or a whole backup would be sealed each hour for a place that can't be reached for weeks.
+  const kept = await destination.list();
   const since = app.backups.chains.pathFor(placeId);
   const last = await archives.chainIn({ key, state: since });
   if (!last) return "none";
   // Only the latest are remembered, and a place that fails for days brings a new one with each try.
   await app.backups.chains.noteWhose(last.chain, "device");
-  const members = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name) === last.chain);
+  const members = kept.filter(({ name }) => BackupChain.chainOf(name) === last.chain);
   const isOther = members.length !== last.seq + 1;
   const { places } = app.backups;
   const status = places.placeStatus.get(placeId);

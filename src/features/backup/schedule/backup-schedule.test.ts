@@ -156,6 +156,8 @@ test("a place that was off while another one got its backup has its own within t
   await phone.clock.skip(minutes(3));
   expect(await running).toBe(true);
   expect(places.placeStatus.get(cloud.id)).toMatchObject({ code: "network" });
+  // Nothing is sealed for a place that can't be reached.
+  expect(phone.log.filter((line) => line.includes("[backup] export_ok"))).toHaveLength(1);
   const { lastBackupAt } = schedule;
   phone.wire.mend();
   await phone.clock.skip(minutes(62));

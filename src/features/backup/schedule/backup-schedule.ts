@@ -6,6 +6,8 @@ export const backupTask = "app.velmura.backup";
 
 const hour = 3_600_000;
 const lowBattery = 15;
+/** The codes of places that would fail again an hour later. */
+const inVain: ReadonlySet<string | undefined> = new Set([keepsCutting, "too_large"]);
 
 /**
  * When backups run by themselves. Behind the lock and without a window, the host makes them. One that couldn't run, as while
@@ -53,11 +55,11 @@ export class BackupSchedule extends Family {
     return next === undefined || retry > now + hour ? next : Math.max(next, retry);
   }
 
-  /** When a backup last went to places that all keep cutting it, or 0. They would be sent a whole one each hour. */
+  /** When a backup last went to places that all keep cutting it, or take none so large, or 0. A whole one would be made each hour. */
   get #sentInVainAt(): number {
     const { placeStatus, placesOn } = this.app.backups.places;
     const statuses = placesOn.map(({ id }) => placeStatus.get(id));
-    return Math.min(...statuses.map((one) => (one?.code === keepsCutting && one.lastTry) || 0));
+    return Math.min(...statuses.map((one) => (inVain.has(one?.code) && one?.lastTry) || 0));
   }
 
   /**

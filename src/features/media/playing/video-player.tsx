@@ -45,15 +45,20 @@ export function VideoPlayer(props: VideoPlayerProps) {
   const runs = useInSight() && active;
   const { calls } = useAppState();
   const hasRun = useRef(false);
+  const wasPaused = useRef(false);
   // It was covered, as by a call that rings, and the user hasn't turned away from it.
   const isOnlyCovered = useEffectEvent(() => active);
   useEffect(() => {
     if (!runs) return;
     // A call that covered it was minimised: it would sound into that call, and waits for a tap.
-    if (hasRun.current && calls.live) player.load();
+    if (wasPaused.current || (hasRun.current && calls.live)) player.load();
     else player.play();
     hasRun.current = true;
-    return () => player.unload({ keepsPlace: isOnlyCovered() });
+    return () => {
+      const { phase, playing, starting } = player.state;
+      wasPaused.current = isOnlyCovered() && phase === "ready" && !playing && !starting;
+      player.unload({ keepsPlace: isOnlyCovered() });
+    };
   }, [calls, player, runs]);
 
   const ready = phase === "ready";

@@ -115,7 +115,7 @@ test("an account that is closed ends what it was sending", async () => {
   const uploads: IncomingMessage[] = [];
   const { url } = await serve((request, response) => {
     if (request.method === "PUT") uploads.push(request.resume());
-    else response.writeHead(405).end();
+    else response.writeHead(request.method === "PROPFIND" ? 404 : 405).end();
   });
   const { backups } = phone.app;
   await backups.places.addBackupPlace("webdav", { url, user: "u" }, "pw");
