@@ -73,6 +73,8 @@ test("a trimmed video has its sound, and neither the frames that were cut nor it
   });
   expect(await (await trimmed.getPrimaryAudioTrack())?.getCodec()).toBe("aac");
   expect(Buffer.from(bytes).includes("Filmed at home")).toBe(false);
+  // Half of it is left, and it still fits wherever the whole did.
+  expect(bytes.length).toBeLessThan((2 / 3) * sample("clip.mp4").length);
 });
 
 test(

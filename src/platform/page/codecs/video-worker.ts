@@ -5,13 +5,13 @@ import {
   Conversion,
   type ConversionOptions,
   Input,
+  type InputTrack,
   type InputVideoTrack,
   MATROSKA,
   MP4,
   Mp4OutputFormat,
   Output,
   QTFF,
-  QUALITY_HIGH,
   UrlSource,
   WEBM,
 } from "mediabunny";
@@ -22,6 +22,8 @@ import { serveJobs, tellProgress } from "./worker-job.ts";
 const formats = [MP4, QTFF, WEBM, MATROSKA];
 /** Of a frame in 8K. A file of a few kilobytes can name a size that would fill the memory. */
 const mostPixels = 8192 * 4352;
+/** The least and the most bits per second in which a video looks and sounds as it did. */
+const rates = { video: [100_000, 16_000_000], audio: [32_000, 128_000] } as const;
 
 const jobs = {
   async measure(address: string): Promise<VideoMeasures> {
@@ -56,11 +58,11 @@ const jobs = {
 
   async trim(address: string, { startMs, endMs }: VideoRange): Promise<Uint8Array> {
     const input = await inputAt(address);
-    await decodable(await videoTrackOf(input));
+    const track = await decodable(await videoTrackOf(input));
     return convert(input, {
       trim: { start: startMs / 1000, end: endMs / 1000 },
-      video: { codec: "avc", quality: QUALITY_HIGH },
-      audio: { codec: "aac" },
+      video: { codec: "avc", bitrate: await rateOf(track, "video") },
+      audio: { codec: "aac", bitrate: await rateOf(await input.getPrimaryAudioTrack(), "audio") },
     });
   },
 
@@ -84,11 +86,14 @@ const jobs = {
     );
   },
 
-  portable(recorded: Blob, audioBitRate: number): Promise<Uint8Array> {
-    return convert(new Input({ formats, source: new BlobSource(recorded) }), {
+  async portable(recorded: Blob, audioBitRate: number): Promise<Uint8Array> {
+    const input = new Input({ formats, source: new BlobSource(recorded) });
+    const track = await input.getPrimaryVideoTrack();
+    const isH264 = (await track?.getCodec()) === "avc";
+    return convert(input, {
       // Nothing is cut, so pictures that are H.264 already are taken over as they are.
       copy: {},
-      video: { codec: "avc" },
+      video: isH264 ? { codec: "avc" } : { codec: "avc", bitrate: await rateOf(track, "video") },
       audio: { codec: "aac", bitrate: audioBitRate },
     });
   },
@@ -118,6 +123,13 @@ async function decodable(track: InputVideoTrack): Promise<InputVideoTrack> {
   const pixels = (await track.getCodedWidth()) * (await track.getCodedHeight());
   if (pixels <= mostPixels && (await track.canDecode())) return track;
   throw new PlatformError("not-available", "this browser can't decode the video");
+}
+
+/** As it was recorded. Encoded any better, a video that just fits a message wouldn't fit any more. */
+async function rateOf(track: InputTrack | null, kind: keyof typeof rates): Promise<number> {
+  const [least, most] = rates[kind];
+  const { averageBitrate = 0 } = (await track?.computePacketStats()) ?? {};
+  return Math.round(Math.min(Math.max(averageBitrate, least), most));
 }
 
 async function convert(
