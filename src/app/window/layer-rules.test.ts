@@ -1,4 +1,7 @@
 import { expect, test } from "vitest";
+import { ring } from "#test/calls/calls.ts";
+import { minutes } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
 import { phones } from "#test/phone.ts";
 import { layersOf } from "./layer-rules.ts";
 
@@ -31,4 +34,13 @@ test("what covers the window tells nothing of the account over its lock, nor to 
   appLock.locked = false;
   Object.assign(quiet, { decoyActive: true });
   expect(above()).toEqual(ofRelay);
+});
+
+test("a call can be answered before the tour goes on", async () => {
+  const { a, b } = await friends();
+  await ring(a, b);
+  expect(layersOf(b.app)).toEqual(["main", "call", "launch"]);
+  b.app.calls.engine.reject();
+  await b.clock.skip(minutes(1));
+  expect(layersOf(b.app)).toEqual(["main", "tour", "launch"]);
 });

@@ -13,7 +13,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   // The lock has dropped the keys, so all that a call can do there is ring.
   callAboveLock: (app) => app.calls.ring.wakeCid !== undefined && isLockShown(app),
   phoneLocked: ({ calls }) => calls.keyguard.phoneLocked && calls.engine.phase === "idle",
-  tour: (app) => isTourDue(app) && isInView(app),
+  tour: (app) => isTourDue(app) && !isLockShown(app) && mayInterrupt(app),
   signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,
   desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
   regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
