@@ -58,7 +58,7 @@ test("nothing that the account keeps is within reach of the quiet session, but f
   await a.app.chatSettings.toggleStar(atA);
   await a.app.contacts.renameContact(atA, "Bea");
   a.app.handles.learnStatus(b.app.relayAccountId ?? "", "At the sea");
-  a.app.home.drafts.set(atA.contact.id, "Marker draft");
+  a.app.home.drafts.set(atA.contact.id, { text: "Marker draft" });
   await a.app.settings.set("calmMode", true);
   const { myHandle } = a.app.handles;
   const foundIn = (known: string) => markers.filter((marker) => known.includes(marker));

@@ -20,7 +20,7 @@ test("a chat that begins again after it was deleted isn't open, and has no draft
   const { conversations, home } = app;
   const chat = conversations.create(person("c1"));
   home.openPane(chat);
-  home.drafts.set("c1", "never mind");
+  home.drafts.set("c1", { text: "never mind" });
   await conversations.deleteConversation(chat);
   conversations.create(person("c1"));
   expect([home.paneConversation, home.drafts.size]).toEqual([undefined, 0]);

@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import type { Page } from "#core/pages.ts";
 import { type Tab, tabs } from "#core/tabs.ts";
 import type { ChatDetailProps } from "#features/chat/chat-detail-screen.tsx";
-import { Drafts } from "#features/chat/composer/drafts/drafts.ts";
+import { Drafts, type Unsent } from "#features/chat/composer/drafts/drafts.ts";
 import type { KeptTicket } from "#features/help/board/board-posts.ts";
 import type { Unposted } from "#features/zidure/front/unposted.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -24,7 +24,7 @@ interface Pane {
 
 /** Where the user was, and what they had written. */
 export interface HomePlace extends Readonly<Pick<Home, "tab" | "pane">> {
-  readonly drafts: ReadonlyMap<string, string>;
+  readonly drafts: ReadonlyMap<string, Unsent>;
   readonly ticket: KeptTicket;
   readonly unposted: ReadonlyMap<string, readonly Unposted[]>;
 }
@@ -52,7 +52,7 @@ export class Home extends Family {
 
   /** Goes on where an earlier application of this account was left. */
   resume({ drafts, pane, tab, ticket, unposted }: HomePlace): void {
-    for (const [chat, text] of drafts) this.drafts.set(chat, text);
+    for (const [chat, unsent] of drafts) this.drafts.set(chat, unsent);
     this.app.help.posts.resume(ticket);
     this.app.zidure.front.unposted.resume(unposted);
     this.pane = pane;

@@ -218,7 +218,7 @@ test("a reply that can't be kept waits in its chat, and a notice says so", async
   b.disk.fill();
   b.screen.tap(undefined, { action: "msg_reply", input: "Yes" });
   await b.clock.settle();
-  expect([b.app.home.drafts.get(atB.contact.id), atB.messages.length, bodies()]).toEqual([
+  expect([b.app.home.drafts.get(atB.contact.id)?.text, atB.messages.length, bodies()]).toEqual([
     "Yes",
     1,
     [expect.stringMatching(/^This message couldn't be saved/)],

@@ -68,7 +68,7 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
       await run.backupNow();
       const chat = conversations.byId(chatId);
       if (chat) await outgoing.sendMessage(chat, "new since then");
-      home.drafts.set(chatId, "half a thought");
+      home.drafts.set(chatId, { text: "half a thought" });
       await appLock.setAppPin("314159");
       await appLock.setAppLockEnabled(true);
     },
@@ -87,7 +87,7 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
 
   await page.keyboard.type("314159");
   await page.getByTestId("home-screen").waitFor();
-  expect(await inWindow(page, ({ home }, id) => home.drafts.get(id), chatId)).toBe("half a thought");
+  expect(await inWindow(page, ({ home }, id) => home.drafts.get(id)?.text, chatId)).toBe("half a thought");
   server.hangs = false;
   const isMadeUpFor = () =>
     inWindow(page, ({ backups: { schedule } }) => (schedule.lastBackupAt ?? 0) > Date.now() - 3_600_000);

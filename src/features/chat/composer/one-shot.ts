@@ -3,6 +3,7 @@ import { isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { replyQuoteSnippet } from "../bubble/quote/reply-quote.ts";
 import type { Visit } from "../visit.ts";
+import { eitherOf } from "./drafts/drafts.ts";
 
 /** What a message says of the one that it answers. */
 export interface ReplyRef {
@@ -23,9 +24,14 @@ const nothingArmed: OneShotOptions = { replyTo: undefined, viewOnce: false, msgT
 
 /** Options that apply to the next message only. */
 export class OneShot {
-  armed = nothingArmed;
+  armed: OneShotOptions;
 
-  constructor(private readonly visit: Visit) {}
+  constructor(
+    private readonly visit: Visit,
+    kept?: Partial<OneShotOptions>,
+  ) {
+    this.armed = { ...nothingArmed, ...kept };
+  }
 
   get isArmed(): boolean {
     const { msgTtlSec, viewOnce } = this.armed;
@@ -40,8 +46,14 @@ export class OneShot {
   }
 
   arm(options: Partial<OneShotOptions>): void {
-    this.armed = { ...this.armed, ...options };
+    this.#set({ ...this.armed, ...options });
     if ("viewOnce" in options) this.visit.draft.card.watch();
+  }
+
+  #set(armed: OneShotOptions): void {
+    this.armed = armed;
+    // Later, the text there may be that of another visit.
+    if (!this.visit.ended.aborted) this.visit.draft.keep();
     this.visit.changed();
   }
 
@@ -52,8 +64,7 @@ export class OneShot {
   /** Returns the options in the form that `sendMessage` takes, and resets them. */
   take() {
     const { armed, reply } = this;
-    this.armed = nothingArmed;
-    this.visit.changed();
+    this.#set(nothingArmed);
     const msgTtlSec = armed.msgTtlSec || undefined;
     return { viewOnce: armed.viewOnce, msgTtlSec, replyToText: reply?.reply, replyToWire: reply?.rw };
   }
@@ -75,11 +86,7 @@ export class OneShot {
   /** The next try must not go without what the user chose for this one. */
   giveBack({ msgTtlSec, replyTo, viewOnce }: OneShotOptions): void {
     const { armed } = this;
-    this.arm({
-      replyTo: armed.replyTo ?? replyTo,
-      viewOnce: armed.viewOnce || viewOnce,
-      msgTtlSec: armed.msgTtlSec || msgTtlSec,
-    });
+    this.arm({ replyTo: armed.replyTo ?? replyTo, ...eitherOf(armed, { msgTtlSec, viewOnce }) });
   }
 
   /**

@@ -16,9 +16,9 @@ export function VaroComposer({ varo }: { varo: Conversation & { group: Group } }
   const lang = useLang();
   const chat = varo.contact.id;
   // It waits with the drafts of the chats, also behind the lock.
-  const [text, setText] = useState(() => home.drafts.get(chat) ?? "");
+  const [text, setText] = useState(() => home.drafts.get(chat)?.text ?? "");
   useEffect(() => {
-    if (text.trim()) home.drafts.set(chat, text);
+    if (text.trim()) home.drafts.set(chat, { text });
     else home.drafts.delete(chat);
   }, [chat, home, text]);
   const mark = zidure.privateVaros.echoTagFor(varo.group.id);
@@ -28,7 +28,7 @@ export function VaroComposer({ varo }: { varo: Conversation & { group: Group } }
     // The user may have written on meanwhile.
     setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
     // Or have left, and then this field no longer keeps the drafts.
-    if (home.drafts.get(chat) === text) home.drafts.delete(chat);
+    if (home.drafts.get(chat)?.text === text) home.drafts.delete(chat);
   });
   return (
     <div className={styles.composer}>

@@ -70,7 +70,7 @@ test("a text whose card isn't ready is out of the field at once, and neither los
   expect(arrived()).toEqual([...first, [page(20), undefined]]);
   await a.clock.skip(seconds(14));
   expect(arrived()).toEqual([...first, [page(20), page(20)]]);
-  expect([asked, draft.text, [...(visit.drafts?.values() ?? [])]]).toEqual([
+  expect([asked, draft.text, [...(visit.drafts?.values() ?? [])].map(({ text }) => text)]).toEqual([
     [page(5), page(20)],
     " more",
     [" more"],

@@ -53,9 +53,11 @@ test("what was typed waits for the next visit as it was, until it is sent or wip
   const drafts = new Drafts();
   const visit = () => new Visit(a.app, atA, drafts).draft;
   visit().type(" half a ", 2);
+  visit().oneShot.arm({ viewOnce: true });
   expect(visit()).toMatchObject({ text: " half a ", caret: 8 });
   visit().send();
-  expect([drafts.size, atA.messages.at(-1)?.text]).toEqual([0, "half a"]);
+  expect([drafts.size, atA.messages.at(-1)]).toMatchObject([0, { text: "half a", viewOnce: true }]);
+  expect(visit().oneShot.isArmed).toBe(false);
   visit().type("no");
   visit().type("  ");
   expect(drafts.size).toBe(0);
@@ -138,7 +140,7 @@ test("a text that can't be kept joins what was typed since in another visit, or 
   const both = second.draft.send();
   second.leave();
   await both;
-  expect(visit().draft.text).toBe("One\nTwo");
+  expect(visit().draft).toMatchObject({ text: "One\nTwo", oneShot: { armed: { viewOnce: true } } });
 });
 
 test("the longest text that the composer takes arrives, and a longer one stays in the field", async () => {

@@ -8,7 +8,7 @@ import { Mentions } from "../mentions.ts";
 import { OneShot, type OneShotOptions } from "../one-shot.ts";
 import { TypingSignal } from "../typing-signal.ts";
 import { DraftCard } from "./draft-card.ts";
-import { joined } from "./drafts.ts";
+import { eitherOf, joined } from "./drafts.ts";
 
 /** How long a sent text waits for its link card. Meanwhile it shows in the chat, and the field is free. */
 const patience = 6000;
@@ -27,10 +27,11 @@ export class Draft {
 
   constructor(private readonly visit: Visit) {
     const { conversation, drafts, ended } = visit;
-    this.text = drafts?.get(conversation.contact.id) ?? "";
+    const kept = drafts?.get(conversation.contact.id);
+    this.text = kept?.text ?? "";
     drafts?.showIn(this, conversation.contact.id, ended);
     this.caret = this.text.length;
-    this.oneShot = new OneShot(visit);
+    this.oneShot = new OneShot(visit, kept?.armed);
     this.card = new DraftCard(visit);
     this.mentions = new Mentions(visit);
     this.#typing = new TypingSignal(visit);
@@ -53,21 +54,23 @@ export class Draft {
 
   /** What the field holds now, and what is selected in it. */
   type(text: string, from = text.length, to = from): void {
-    const { conversation, drafts } = this.visit;
     const caret = from === to ? from : undefined;
     if (text === this.text && caret === this.caret) return;
     this.text = text;
     this.caret = caret;
-    if (this.isEmpty) {
-      drafts?.delete(conversation.contact.id);
-      this.#typing.stop();
-    } else {
-      drafts?.set(conversation.contact.id, text);
-      this.#typing.goOn();
-    }
+    this.keep();
+    if (this.isEmpty) this.#typing.stop();
+    else this.#typing.goOn();
     this.card.watch();
     this.mentions.scan();
     this.visit.changed();
+  }
+
+  /** For the next visit. */
+  keep(): void {
+    const { conversation, drafts } = this.visit;
+    if (this.isEmpty) drafts?.delete(conversation.contact.id);
+    else drafts?.set(conversation.contact.id, { text: this.text, armed: eitherOf(this.oneShot.armed) });
   }
 
   /**

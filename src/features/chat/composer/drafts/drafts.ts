@@ -1,8 +1,16 @@
 import type { OneShotOptions } from "../one-shot.ts";
 import type { Draft } from "./draft.ts";
 
+/** A text with what the user has chosen for it: one that was to vanish must not go for good later. */
+export interface Unsent {
+  readonly text: string;
+  readonly armed?: Vanishing | undefined;
+}
+
+type Vanishing = Pick<OneShotOptions, "msgTtlSec" | "viewOnce">;
+
 /** What was typed and not sent, by the ids of the chats. */
-export class Drafts extends Map<string, string> {
+export class Drafts extends Map<string, Unsent> {
   /** Those that lie in a field now, which has the last word on them. */
   readonly #inFields = new Map<string, Draft>();
 
@@ -17,12 +25,21 @@ export class Drafts extends Map<string, string> {
   /** For a text that wasn't sent. The user may have left its chat since, or come back to it. */
   takeBack(chat: string, text: string, armed?: OneShotOptions): void {
     const field = this.#inFields.get(chat);
+    const since = this.get(chat);
     if (field) field.takeBack(text, armed);
-    else this.set(chat, joined(text, this.get(chat)));
+    else this.set(chat, { text: joined(text, since?.text), armed: eitherOf(since?.armed, armed) });
   }
 }
 
 /** What was typed since stands after it. */
 export function joined(text: string, since = ""): string {
   return /\S/.test(since) ? `${text}\n${since}` : text;
+}
+
+/** What holds for two texts that have become one. */
+export function eitherOf(one?: Vanishing, other?: Vanishing): Vanishing {
+  return {
+    viewOnce: one?.viewOnce || other?.viewOnce || false,
+    msgTtlSec: one?.msgTtlSec || other?.msgTtlSec || 0,
+  };
 }
