@@ -48,15 +48,15 @@ export class NumberCheck {
       const told = (code: string, madeAt: number) => {
         return { state, number, body: `VELMURA ${code}`, expires_at: iso(madeAt + codeLasts) };
       };
-      // The answer with the last one may have been lost, and there are only three a day.
+      store.run("DELETE FROM verify_codes WHERE made_at <= ?", now - day);
+      const given = store.all("SELECT 1 FROM verify_codes WHERE account = ?", account).length;
+      // The answer with the last one may have been lost, and there are only three a day. The third is told as long as it counts.
       const last = store.get<{ code: string; made_at: number }>(
         "SELECT code, made_at FROM verify_codes WHERE account = ? AND NOT used AND made_at > ? ORDER BY made_at DESC",
-        ...[account, now - codeLasts / 2],
+        ...[account, now - (given < codesPerDay ? codeLasts / 2 : codeLasts)],
       );
       if (last) return told(last.code, last.made_at);
-      store.run("DELETE FROM verify_codes WHERE made_at <= ?", now - day);
-      if (store.all("SELECT 1 FROM verify_codes WHERE account = ?", account).length >= codesPerDay)
-        throw new Refusal(429, "too_many");
+      if (given >= codesPerDay) throw new Refusal(429, "too_many");
       const code = randomLetters("ABCDEFGHJKMNPQRSTVWXYZ23456789", 12);
       store.run("INSERT INTO verify_codes (code, account, made_at) VALUES (?, ?, ?)", code, account, now);
       return told(code, now);
