@@ -9,6 +9,8 @@ import { showPinSheet } from "./asking/pin-sheet.tsx";
 export async function runSetPinFlow(here: Place, { replacing = false } = {}): Promise<boolean> {
   const { accountPin, program } = here.app;
   const { word } = program.platform.device;
+  // Another one would replace the account's, which a new device may not do.
+  if (accountPin.resumePinSetup()) return false;
   if (!replacing && !(await confirmOwner(here))) return false;
   let first = "";
   const chosen = await showPinSheet(here, replacing ? "Choose a new Velmura PIN" : "Choose a Velmura PIN", {

@@ -180,6 +180,16 @@ export class AccountPin extends Family {
     this.app.changed();
   }
 
+  /** Has the gate ask once more. False unless the account has a PIN that only has to be typed here. */
+  resumePinSetup(): boolean {
+    const { appLock, settings } = this.app;
+    const isKnown = this.accountPinSet && this.pinSetupDue && !appLock.hasAppPin && settings.connectedMode;
+    if (!isKnown) return false;
+    this.pinSetupDeferred = false;
+    this.app.changed();
+    return true;
+  }
+
   /**
    * The verifier to send for this PIN. While a change is pending, the relay may still expect the old PIN's, so it is told of the
    * change first.
