@@ -21,7 +21,9 @@ export function TourOverlay() {
     hasWords: !devices.linkedWithoutWords,
   }));
   const slides = tourSlides({ ...newcomer, device: program.platform.device.word });
-  const [index, setIndex] = useState(0);
+  const [reached, setReached] = useState(0);
+  // The last slide may go while it is read, with what it offers.
+  const index = Math.min(reached, slides.length - 1);
   const { icon, title, text } = slides[index] ?? slides[0];
   const isLast = index === slides.length - 1;
   // The tour's background is dark in every theme.
@@ -61,7 +63,7 @@ export function TourOverlay() {
             label={isLast ? "Allow notifications" : "Next"}
             icon={isLast ? "check" : "arrowForward"}
             busy={allow.busy}
-            onTap={isLast ? allow.run : () => setIndex(index + 1)}
+            onTap={isLast ? allow.run : () => setReached(index + 1)}
           />
           <div className={styles.later}>
             {isLast && <TextButton label="Not now" onPressed={allow.busy ? undefined : done.run} />}
