@@ -31,6 +31,7 @@ test("threads stand by what their likes are worth now, or by age, and count all 
     // They answer each other, and nothing that is there.
     post("a", "b", 4),
     post("b", "a", 5),
+    EchoPost.fromJson({ id: "ended", created: 14 * day, expires: 15 * day, kind: "flash" }),
   ];
   const order = (newestFirst: boolean) =>
     topPostsOf(echo, posts, { newestFirst, now: 15 * day }).map(({ count, post }) => `${post.id}${count}`);

@@ -27,7 +27,8 @@ export function topPostsOf(
     return met.size - 1;
   };
   const tops = posts
-    .filter(({ parent }) => parent === undefined)
+    // A Vazad has lost its words after its day.
+    .filter(({ expiresMs = Number.POSITIVE_INFINITY, parent }) => parent === undefined && expiresMs > now)
     .map((post) => ({
       height: newestFirst ? 0 : EchoPost.amplitude(post, halfLifeDays, now),
       top: { post, replies: repliesTo(post.id).map(({ post }) => post), count: countBelow(post.id) },
