@@ -25,7 +25,7 @@ export function BroadcastTile({ broadcast, tabIndex }: BroadcastTileProps) {
   const { broadcasts, likes } = useAppState().zidure;
   const { dampened, off } = useApp(({ zidure }) => ({
     dampened: zidure.broadcasts.broadcastDampened(broadcast.id),
-    off: zidure.broadcasts.isTopicOff(broadcast),
+    off: zidure.broadcasts.isUnwanted(broadcast),
   }));
   const { by, card, id } = broadcast;
 

@@ -57,12 +57,17 @@ export class Broadcasts extends Keeper {
     return this.bcTopicsOff.has(Broadcast.topic(broadcast) ?? "");
   }
 
+  /** The user wants none on its topic, or nothing from whoever has posted it. */
+  isUnwanted(broadcast: Broadcast): boolean {
+    return this.isTopicOff(broadcast) || !this.app.zidure.wants(broadcast.card);
+  }
+
   /** What an answer of the service offers, if the user is to see it. */
   broadcastOf(offered: unknown): Broadcast | undefined {
     const { connection, zidure } = this.app;
     const broadcast = Broadcast.fromJson(offered);
     if (!broadcast || Broadcast.over(broadcast, connection.toldByRelay)) return undefined;
-    if (this.broadcastDampened(broadcast.id) || this.isTopicOff(broadcast)) return undefined;
+    if (this.broadcastDampened(broadcast.id) || this.isUnwanted(broadcast)) return undefined;
     const { seen } = this.#today;
     if (this.bcDial === "fewer" && !seen.has(broadcast.id) && seen.size >= fewest) return undefined;
     zidure.feeds.withLikes([broadcast.card]);

@@ -42,7 +42,7 @@ export function FrequencyScreen({ tag }: FrequencyScreenProps & PageProps) {
 
   const cards = useApp(({ zidure }) => found?.cards.filter((card) => zidure.wants(card)) ?? []);
   const broadcast = useApp(({ zidure }) =>
-    found?.broadcast && !zidure.broadcasts.isTopicOff(found.broadcast) ? found.broadcast : undefined,
+    found?.broadcast && !zidure.broadcasts.isUnwanted(found.broadcast) ? found.broadcast : undefined,
   );
   const { error, next } = found ?? {};
   return (

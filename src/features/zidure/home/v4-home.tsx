@@ -43,7 +43,7 @@ export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
   const here = usePlace();
   const feed = useApp(({ zidure }) => zidure.home.feed(form));
   const { broadcast, failed, loading, rows } = useApp(({ zidure }) => ({
-    broadcast: feed.broadcast && !zidure.broadcasts.isTopicOff(feed.broadcast) ? feed.broadcast : undefined,
+    broadcast: feed.broadcast && !zidure.broadcasts.isUnwanted(feed.broadcast) ? feed.broadcast : undefined,
     failed: feed.failed,
     loading: feed.loading,
     rows: feed.rows,
