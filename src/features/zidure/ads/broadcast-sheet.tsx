@@ -1,4 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
+import { shownName } from "#records/shown-name.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
@@ -26,7 +27,11 @@ export function BroadcastSheetBody({ broadcast, close }: { broadcast: Broadcast 
 
   return (
     <div className={styles.sheet}>
-      <Text as="p" slots={[by, broadcastContextLabel(lang, kind, ctx)]} data-testid="broadcast-why">
+      <Text
+        as="p"
+        slots={[shownName(by), broadcastContextLabel(lang, kind, ctx)]}
+        data-testid="broadcast-why"
+      >
         {"{0} paid for this post to be shown on {1}. Velmura checked who they are and read the post first."}
       </Text>
       <Text as="p" className={styles.quiet} data-testid="broadcast-same">
