@@ -53,12 +53,12 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
   );
 }
 
-/** Only the service knows the user's @handle after a restore, and ever whether their lists are open. */
+/** Only the service knows what another device has changed, and ever whether the user's lists are open. */
 function useOwnAnswers(): Asking {
   const { followLists, profile } = useAppState().zidure;
   const [isDone, setDone] = useState(false);
   const { busy, run } = useAction(async () => {
-    const voice = await profile.loadMyVoice();
+    const voice = await profile.loadMyVoice({ force: true });
     if (voice) await followLists.followCounts(voice.id);
     setDone(true);
   });
