@@ -18,6 +18,7 @@ test.each([
 test.each([
   [" ##Music ", "music"],
   ["~Δέλτα", "δέλτα"],
+  ["cafe\u0301", "caf\u00e9"],
   ["#a", undefined],
   ["two words", undefined],
 ])("%j is searched for as %j", (typed, tag) => expect(EchoText.normTag(typed)).toBe(tag));

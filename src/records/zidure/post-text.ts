@@ -16,12 +16,13 @@ function tagsOf(text: string): string[] {
   return firstOf(text, hashtag);
 }
 
-/** A hashtag as somebody typed it, in the one form that is searched for. */
+/** A hashtag as somebody typed it, in the one form that is searched for, however its accents are written. */
 function normTag(text: string): string | undefined {
   const tag = text
     .trim()
     .replace(/^[~#]+/, "")
-    .toLowerCase();
+    .toLowerCase()
+    .normalize("NFC");
   return tagWord.test(tag) ? tag : undefined;
 }
 
