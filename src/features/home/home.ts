@@ -9,6 +9,8 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 
+export const unfinished = "Send or discard what you have begun first";
+
 export const ChatPage = lazyView(() => import("#features/chat/chat-detail-screen.tsx"), "ChatDetailScreen");
 
 export function isPageOf({ View, props }: Page, conversation: Conversation | undefined): boolean {
@@ -38,6 +40,7 @@ export class Home extends Family {
   readonly drafts = new Drafts();
   /** The relay has a shop, as it said when it last let this device in. */
   shopOn = false;
+  #keepers = 0;
 
   override joined(): void {
     this.shopOn = this.app.relayChannel?.settings.shopOn ?? false;
@@ -70,6 +73,8 @@ export class Home extends Family {
   /** In place of a tab that isn't offered, the chats. */
   show(tab: Tab): void {
     const shown = this.tabPages.includes(tab) ? tab : tabs.chats;
+    // It fills the window.
+    if (shown === tabs.echoes && shown !== this.tab && !this.#mayLeavePane()) return;
     if (shown !== this.tab) this.app.media.playback.stopAll();
     this.tab = shown;
     this.app.changed();
@@ -99,7 +104,18 @@ export class Home extends Family {
   }
 
   openPane({ contact }: Conversation, how: Omit<Pane, "id"> = {}): void {
-    this.#setPane({ id: contact.id, ...how });
+    if (contact.id === this.pane?.id || this.#mayLeavePane()) this.#setPane({ id: contact.id, ...how });
+  }
+
+  /** For a voice note, which ends with its visit: no tap beside the open chat leads away. Returns a function that ends it. */
+  keepPane(): () => void {
+    this.#keepers++;
+    return () => void this.#keepers--;
+  }
+
+  #mayLeavePane(): boolean {
+    if (this.#keepers > 0) this.app.snacks.showVelmuraSnack(unfinished);
+    return this.#keepers === 0;
   }
 
   /** Opens a chat above the page or the chat that is open, which stays as it is. */

@@ -4,6 +4,7 @@ import { openVaro } from "#features/zidure/private-varos/open-varo.ts";
 import { openPublicVaro } from "#features/zidure/public-varos/open-public-varo.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { Place } from "#ui/over/place.ts";
+import { unfinished } from "./home.ts";
 
 /**
  * Carries out the navigation that notifications and links ask for, both pending and future. Don't call it while
@@ -30,7 +31,7 @@ function takeRequests(app: AppState): void {
   const { home, navigation, orgs, pages, snacks, zidure } = app;
   // Nothing that was asked for is put off: a film that is sent goes to the chat that is open now.
   const mayLeave = () => {
-    if (pages.isKept) snacks.showVelmuraSnack("Send or discard what you have begun first");
+    if (pages.isKept) snacks.showVelmuraSnack(unfinished);
     return !pages.isKept;
   };
   const showTab = (tab: Tab) => {

@@ -12,7 +12,7 @@ import styles from "./recording-bar.module.css";
 
 /** Stands in the place of the field while the microphone records. Enter sends, and Escape cancels. */
 export function RecordingBar() {
-  const { voice } = useVisitState();
+  const { app, voice } = useVisitState();
   const { isPaused, level, seconds } = useVisit(() => ({
     isPaused: voice.isPaused,
     level: voice.recLevel,
@@ -21,6 +21,7 @@ export function RecordingBar() {
   const send = useRef<HTMLButtonElement>(null);
   useWayBack(true, () => voice.cancelRecording());
   useKeptPage(true);
+  useEffect(() => app.home.keepPane(), [app]);
   useEffect(() => send.current?.focus(), []);
   return (
     <div className={styles.bar}>

@@ -46,8 +46,9 @@ export const ChatRow = memo(function ChatRow({
   useEffect(() => (accountId ? polls.presenceRowShown(accountId) : undefined), [polls, accountId]);
 
   function open(how?: { replyTo: Message }): void {
-    here.app.readMarks.markRead(chat);
-    here.app.home.openPane(chat, how);
+    const { home, readMarks } = here.app;
+    home.openPane(chat, how);
+    if (home.paneConversation === chat) readMarks.markRead(chat);
   }
 
   /** A button can't hold another. The keyboard reaches the picture from the header of the chat. */
