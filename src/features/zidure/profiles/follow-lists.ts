@@ -79,7 +79,9 @@ export class FollowLists extends Family {
       this.#keep(shown);
       return undefined;
     } catch {
-      return "Could not change it — try again.";
+      // Only the answer may have been lost.
+      const counts = await this.followCounts(voice);
+      return counts?.public === shown ? undefined : "Could not change it — try again.";
     }
   }
 
