@@ -174,6 +174,22 @@ test("a photo whose upload ends behind the lock is posted after it", async () =>
   expect([seenAt(b, a).length, snacks.shown]).toEqual([1, undefined]);
 });
 
+test("photos that are still being posted when the user logs out aren't lost", async () => {
+  const [a, b] = (await circleOf(2)) as [Phone, Phone];
+  const { accounts, flashes } = a.app;
+  const { slot } = a.app;
+  const release = a.relay.test.holdRequests("/api/blobs");
+  void flashMany(a.app, [() => flashes.posting.postImageStory(png(2, 2))]);
+  await a.clock.settle();
+  const left = accounts.logOut();
+  await a.clock.settle();
+  release();
+  await Promise.all([left, a.clock.skip(minutes(1))]);
+  await a.app.accounts.switchToAccount(slot);
+  await a.clock.skip(minutes(1));
+  expect(seenAt(b, a)).toHaveLength(1);
+});
+
 test("what a kill cuts off goes on after the next start, and no further once it is taken down", async () => {
   const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
   await post(a, "first");

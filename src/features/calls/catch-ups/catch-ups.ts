@@ -186,7 +186,9 @@ export class CatchUps extends Family {
         : "Finish the call you are on first.";
     let ok = false;
     try {
-      ok = await (calls.group.infoFor(gid) ? calls.group.join(gid) : calls.group.start(gid, video));
+      // One that may be over is called anew: whoever is still there shows the way.
+      const goesOn = calls.group.infoFor(gid)?.isDoubtful === false;
+      ok = await (goesOn ? calls.group.join(gid) : calls.group.start(gid, video));
     } catch (error) {
       logError(log, "scall_start_failed", error);
       return "Could not start the call. Check the microphone permission and try again.";

@@ -57,6 +57,11 @@ export class Onboarding extends Family {
     await settings.set("connectedMode", true);
   }
 
+  /** That page lies over the lock, behind which its button can't ask. After it, the relay says so again. */
+  override storeClosed(): void {
+    this.regionUnavailable = false;
+  }
+
   /** The seed is cached for the whole process, since deriving it is slow, so it has to be forgotten explicitly. */
   override stop(): void {
     forgetSeed();
