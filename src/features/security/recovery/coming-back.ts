@@ -14,6 +14,11 @@ export class ComingBack extends Family {
     this.#isOn = await this.app.secureStore.bioRecovery.read();
   }
 
+  /** The words may have left this device. */
+  override identityReplaced(): Promise<void> {
+    return this.load();
+  }
+
   get bioRecovery(): boolean {
     return this.#isOn;
   }
