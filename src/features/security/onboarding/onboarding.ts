@@ -181,6 +181,8 @@ export class Onboarding extends Family {
     const { accounts, orgs, secureStore, start } = this.app;
     this.onboarded = true;
     start.rememberHint();
+    // Whichever way the user has come in, the account of the earlier installation isn't offered any more.
+    if (start.reinstallRecovery) this.app.aside("welcome_back_fail", start.leaveWelcomeBack());
     this.tourSeen = false;
     this.app.aside("fresh_start_unsaved", this.dismissFreshStartNotice());
     this.app.aside("onboarded_unsaved", secureStore.onboarded.keep(true));
