@@ -30,6 +30,11 @@ export class Languages extends Family {
     });
   }
 
+  /** Somebody may still be looking at a list that couldn't be had. */
+  override async joined(): Promise<void> {
+    if (this.langIndexError !== undefined) await this.refreshLangIndex();
+  }
+
   /** Speaks this language, which is fetched when there is none or a newer pack of it. Gives what went wrong. */
   async chooseLanguage(code: string, { quiet = false } = {}): Promise<string | undefined> {
     if (code === "en") {
