@@ -94,6 +94,24 @@ test("what was changed and taken back while a device couldn't read holds there t
   expect((await texts()).slice(0, -1)).toEqual(["nice👍"]);
 });
 
+test("a second repair doesn't cost what is on its way in the session that both have used", async () => {
+  const { a, b, atB } = await friends();
+  await say(a, b, "hello");
+  const oops = await say(b, a, "oops");
+  await say(a, b, "what?");
+  await a.clock.skip(minutes(1));
+  const releases = [a, b].map((phone) => a.relay.test.hold(idOf(phone)));
+  await b.app.messages.unsend(atB, oops);
+  await a.clock.settle();
+  for (const _ of [1, 2]) {
+    await a.app.sessions.reinitDevice(idOf(b), b.app.devices.deviceId ?? "");
+    await a.clock.skip(seconds(16));
+  }
+  for (const release of releases) await release();
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(a, b)).map(({ text }) => text)).toEqual(["hello", "what?"]);
+});
+
 test("a device also gets what it couldn't open in a session that was just made, though another device has had that", async () => {
   const { a, b } = await friends();
   const c = await b.another();
