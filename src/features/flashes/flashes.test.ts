@@ -63,6 +63,21 @@ test("a text reaches a friend, whose view, reaction and reply come back and stay
   );
 });
 
+test("its author learns of a view and a reaction that were made right after a start without a connection", async () => {
+  const { a, b } = await friends();
+  await post(a, "by the sea");
+  b.wire.cut();
+  await b.restart();
+  const [item] = b.app.flashes.list.storiesOf(idOf(a));
+  if (!item) throw new Error("it didn't arrive");
+  await b.app.flashes.responses.markStoryViewed(item.id);
+  await b.app.flashes.responses.reactToStory(item, "👏");
+  b.wire.mend();
+  await a.clock.skip(minutes(2));
+  const [mine] = a.app.flashes.list.myStories;
+  expect([mine?.viewers.length, mine?.reactions.size]).toEqual([1, 1]);
+});
+
 test("somebody who answers again and again under new names stays one person", async () => {
   const { a, b } = await friends();
   const { id: target } = await post(a, "by the sea");
