@@ -321,7 +321,7 @@ export class CatchUps extends Family {
       return { gid: group.id, invitees: [...group.members], isGroup: true };
     }
     if (others.length === 0) return "Pick who to invite.";
-    const refusal = people.refusalFor(others.length + 1, video);
+    const refusal = this.#refusalFor(others.length + 1, video);
     if (refusal) return refusal;
     const made = (await people.createCallOnly(others))?.group;
     return made
@@ -332,7 +332,13 @@ export class CatchUps extends Family {
   /** It was planned for fewer people than a call of the other kind can hold. */
   #crowdProblem({ invitees, isGroup, video }: CallSchedule, plan: CallPlan): string | undefined {
     if (isGroup || plan.video === video) return undefined;
-    return this.app.calls.people.refusalFor(invitees.length, plan.video);
+    return this.#refusalFor(invitees.length, plan.video);
+  }
+
+  /** Without a connection it isn't known what the relay's calls can hold. It counts again when the call begins. */
+  #refusalFor(people: number, video: boolean): string | undefined {
+    const { calls, connection } = this.app;
+    return connection.channelJoined ? calls.people.refusalFor(people, video) : undefined;
   }
 
   /** The call's group goes on without the user, or has ended. */
