@@ -85,6 +85,14 @@ test("a weekly call reminds everybody each week, on each device, and whoever is 
 test.each([
   ["a crash", (phone: Phone) => phone.kill().then(() => phone.start())],
   [
+    "a full disk",
+    async ({ clock, disk }: Phone) => {
+      disk.fill();
+      await clock.skip(minutes(1));
+      disk.free();
+    },
+  ],
+  [
     "a lock",
     async ({ app: { appLock } }: Phone) => {
       await appLock.lockNow();

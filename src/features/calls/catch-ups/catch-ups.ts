@@ -5,6 +5,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { sendCard } from "#features/cards/send-card.ts";
 import type { ReadMessage } from "#features/messaging/kinds/read-message.ts";
 import type { Arrival } from "#features/messaging/receiving/received-message.ts";
+import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import type { CallReminder } from "#features/notifications/scheduled-notices.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
@@ -51,7 +52,7 @@ const mostReminders = 50;
 export class CatchUps extends Family {
   #wake: Timer | undefined;
   readonly #reminding = new Rounds(() => this.#remind());
-  readonly #sending = new Rounds(() => this.#sendOwedCards());
+  readonly #sending = new Rounds(() => whenThereIsRoom(this.app, () => this.#sendOwedCards()));
 
   /** Those of the user's list. What a stranger plans isn't there before their request is accepted. */
   get callSchedules(): ReadonlyMap<string, CallSchedule> {
@@ -64,8 +65,8 @@ export class CatchUps extends Family {
   override storeOpened(): void {
     if (!this.app.rows.isOpen) return;
     this.remind();
-    // Whom a lock, the end of a window or a full disk has cut off.
-    void this.#tellInvited();
+    // Whom a lock or the end of a window has cut off.
+    this.#tellInvited();
   }
 
   /** Only the relay knows for certain that one is long over: a clock that starts far ahead would take all for that. */
@@ -127,7 +128,7 @@ export class CatchUps extends Family {
     };
     await this.#keep({ ...schedule, owed: toldOf(schedule) });
     log("scall", "made", { n: schedule.invitees.length, group: schedule.isGroup, rp: schedule.repeat });
-    await this.#tellInvited();
+    this.#tellInvited();
     return undefined;
   }
 
@@ -143,7 +144,7 @@ export class CatchUps extends Family {
     const changed = { ...schedule, ...tidied(plan), writtenAt: this.#timeAfter(schedule) };
     await this.#keep({ ...changed, owed: toldOf(changed) });
     log("scall", "edit", { rp: changed.repeat });
-    await this.#tellInvited();
+    this.#tellInvited();
     return undefined;
   }
 
@@ -155,7 +156,7 @@ export class CatchUps extends Family {
     const cancelled = { ...schedule, cancelled: true, writtenAt: this.#timeAfter(schedule) };
     await this.#keep({ ...cancelled, owed: toldOf(cancelled) });
     log("scall", "cancel");
-    await this.#tellInvited();
+    this.#tellInvited();
     return undefined;
   }
 
@@ -373,8 +374,8 @@ export class CatchUps extends Family {
   }
 
   /** The call stands by then, so a failure isn't the user's to mend: whoever tried again would plan a second one. */
-  #tellInvited(): Promise<void> {
-    return this.app.aside("scall_card_fail", this.#sending.run());
+  #tellInvited(): void {
+    this.app.aside("scall_card_fail", this.#sending.run());
   }
 
   /** One after the other, each with how the call stands by then. What is left when the window closes goes with the next start. */
