@@ -40,8 +40,8 @@ export interface Planned {
   readonly next: number | undefined;
 }
 
-/** One that was held once is forgotten after so long. */
-const keptFor = 30 * 86_400_000;
+/** One that was held once leaves the list after so long. Its row stays, since older cards may name a later date. */
+const listedFor = 30 * 86_400_000;
 const notAMember = "You are not a member of that group.";
 /** For picking a time and writing to everybody. */
 const soonest = 60_000;
@@ -56,9 +56,12 @@ export class CatchUps extends Family {
 
   /** Those of the user's list. What a stranger plans isn't there before their request is accepted. */
   get callSchedules(): ReadonlyMap<string, CallSchedule> {
-    const { requests, rows } = this.app;
-    const isListed = ({ isGroup, org, removed }: CallSchedule) =>
-      !removed && (isGroup || !requests.isRequest(org));
+    const { connection, requests, rows } = this.app;
+    const now = connection.relayNow;
+    const isListed = (schedule: CallSchedule) =>
+      !schedule.removed &&
+      !isLongOver(schedule, now) &&
+      (schedule.isGroup || !requests.isRequest(schedule.org));
     return new Map([...rows.callSchedules.all].filter(([, schedule]) => isListed(schedule)));
   }
 
@@ -69,18 +72,8 @@ export class CatchUps extends Family {
     this.#tellInvited();
   }
 
-  /** Only the relay knows for certain that one is long over: a clock that starts far ahead would take all for that. */
-  override async joined(): Promise<void> {
-    await this.app.connection.checkClock();
-    if (!this.app.rows.isOpen) return;
-    this.#forgetOver();
-    await this.#tellInvited();
-  }
-
-  #forgetOver(): void {
-    const { connection, rows } = this.app;
-    for (const schedule of rows.callSchedules.all.values())
-      if (isLongOver(schedule, connection.relayNow)) rows.callSchedules.delete(schedule.id);
+  override joined(): void {
+    if (this.app.rows.isOpen) this.#tellInvited();
   }
 
   override storeClosed(): void {
@@ -170,7 +163,7 @@ export class CatchUps extends Family {
   async startScheduledCall(given: CallSchedule): Promise<string | undefined> {
     const { calls, clock, log } = this.app;
     // One that was removed from the list still has its card in the chat.
-    const schedule = this.app.rows.callSchedules.get(given.id) ?? given;
+    const schedule = this.#asItStands(given);
     if (schedule.cancelled) return "This VidovAr was cancelled.";
     if (this.#isOut(schedule)) return notAMember;
     const { gid, video } = schedule;
@@ -222,7 +215,13 @@ export class CatchUps extends Family {
   /** Every card of a planned call shows how things stand now. */
   scheduleOf(message: ScheduleCard): CallSchedule | undefined {
     const card = decodeScheduleCard(message);
-    return card && (this.app.rows.callSchedules.get(card.id) ?? card);
+    return card && this.#asItStands(card);
+  }
+
+  /** Others who were invited know its name too, and may have planned one under it. */
+  #asItStands(card: CallSchedule): CallSchedule {
+    const held = this.app.rows.callSchedules.get(card.id);
+    return held?.org === card.org ? held : card;
   }
 
   async setScheduleReminderMin(minutes: number): Promise<void> {
@@ -273,10 +272,8 @@ export class CatchUps extends Family {
       if (!contact || !author || !card || !isFrom(author, card, group?.id)) continue;
       const held = rows.callSchedules.get(card.id);
       if (this.#isForUser(card, held) && latestOf(card, held) === card)
-        rows.callSchedules.set(card.id, held?.removed ? { ...card, removed: true } : card);
+        rows.callSchedules.set(card.id, { ...held, ...card });
     }
-    // Only now, since an earlier card of theirs may name a later date.
-    this.#forgetOver();
     await rows.saved();
     this.remind();
   }
@@ -468,7 +465,7 @@ function isOpenTo(group: Group | undefined, account: string | undefined): boolea
 
 function isLongOver(schedule: CallSchedule, now: number): boolean {
   const { at, repeat } = schedule;
-  return repeat === "none" && at < now - keptFor && occurrence(schedule, now) === undefined;
+  return repeat === "none" && at < now - listedFor && occurrence(schedule, now) === undefined;
 }
 
 /** Only the organiser's cards count, and those of a group's own call only in its chat. */
