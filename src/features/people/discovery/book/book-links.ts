@@ -112,9 +112,9 @@ export class BookLinks extends Family {
     return this.#linked;
   }
 
-  /** Why the last matching couldn't link everybody. */
+  /** Why not everybody is linked. */
   get note(): string | undefined {
-    return this.#note;
+    return this.#note ?? (this.#hasBook && this.#lastOutcome === "failed" ? noteOf(undefined) : undefined);
   }
 
   get file(): string {
