@@ -99,13 +99,17 @@ test("an answer from before the profile was made doesn't take it away", async ()
   expect(profile.myVoice?.handle).toBe("ana");
 });
 
-test("an @handle whose making was never answered is the user's", async () => {
+test("an @handle whose making was never answered is the user's, and gone when its deletion wasn't", async () => {
   const [a] = await publicPhones("");
   const { profile } = a.app.zidure;
   a.relay.test.withholdReply("/api/echo");
   const making = profile.createVoice("ana", "Ana", "", "paw:0");
   await a.clock.skip(seconds(30));
   expect([await making, profile.myVoice?.handle]).toEqual([undefined, "ana"]);
+  a.relay.test.withholdReply(`/api/echo/${profile.myVoiceId}/delete`);
+  const deleting = profile.deleteMyEchoesProfile();
+  await a.clock.skip(seconds(30));
+  expect([await deleting, profile.myVoice]).toEqual([undefined, undefined]);
 });
 
 test("no @handle is deleted of which the question said nothing", async () => {
