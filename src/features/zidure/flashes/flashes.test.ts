@@ -57,6 +57,7 @@ test("a Vazad reaches followers for a day, its author learns the numbers, and on
   b.wire.cut();
   await a.clock.jump(hours(24));
   expect([ben.flashes.authors, ana.flashes.mine]).toEqual([[], []]);
+  expect((await ana.profile.voiceByHandle("ana")).cards).toEqual([]);
   const [kept] = ana.holdings.flashbacks.value;
   expect(kept).toMatchObject({ id, body: "By the #sea", kind: "text", echo: home });
   const stats = await numbers();
