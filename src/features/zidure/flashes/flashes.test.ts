@@ -38,6 +38,9 @@ test("a Vazad reaches followers for a day, its author learns the numbers, and on
   await a.clock.settle();
   expect(await numbers()).toMatchObject({ views: 0, amp: 0, replies: 0 });
 
+  // A clock that is a day ahead ends none of them.
+  b.clockLead = hours(25);
+  await b.app.relay.health();
   await ben.home.feed("clip").reload();
   await b.clock.settle();
   expect(ben.flashes.authors).toMatchObject([{ handle: "ana", unseen: true }]);
