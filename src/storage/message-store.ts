@@ -316,6 +316,12 @@ export class MessageStore {
   readonly loadVaroThread = this.#reads(varos.loadVaroThread);
   readonly varoStats = this.#reads(varos.varoStats);
   readonly loadAllMessages = this.#reads(chats.loadAllMessages);
+  readonly rowsOfChat = this.#reads(chats.rowsOfChat);
+
+  /** In no snapshot: there, one damaged page fails all that follows it. */
+  loadReadable(rows: readonly number[]): Message[] {
+    return chats.loadReadable(this.#db, rows);
+  }
 
   readonly loadUndelivered = this.#reads(undelivered.loadUndelivered);
   readonly loadUnsealed = this.#reads(undelivered.loadUnsealed);

@@ -62,6 +62,14 @@ const steps = 3;
 
 const touches = ["pointerdown", "pointermove", "pointerup", "click", "keydown", "keyup", "input"] as const;
 
+/** Whether it only writes into a field. That draws its letters itself, and they shouldn't wait for all that has come meanwhile. */
+function isWriting(event: Event): boolean {
+  if (!(event instanceof KeyboardEvent)) return event instanceof InputEvent;
+  const { key, ctrlKey, metaKey, target } = event;
+  const isField = target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement;
+  return isField && key.length === 1 && !ctrlKey && !metaKey;
+}
+
 /**
  * Joins changes into one drawing. The first one is drawn with the next frame, and so is what follows a key, a click or a drag. A hidden
  * page gets no frames.
@@ -75,6 +83,7 @@ function inFrames(app: AppState): Scope["subscribe"] {
   let planned: { atOnce: boolean; drop: () => void } | undefined;
   const touch = (event: Event) => {
     if (event.type === "pointermove" && (event as PointerEvent).buttons === 0) return;
+    if (isWriting(event)) return;
     isTouched = true;
     // What is waiting may be what the user looks for.
     if (planned) schedule();

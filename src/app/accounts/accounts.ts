@@ -130,9 +130,9 @@ export class Accounts extends Family {
   }
 
   async #go(slot: string, isSignedIn: boolean, { isLeft = false } = {}): Promise<void> {
-    const { media, notices, program } = this.app;
+    const { flashes, media, notices, program } = this.app;
     // What the user has sent isn't on the disk yet.
-    if (isLeft) await media.handovers.finished();
+    if (isLeft) await Promise.all([media.handovers.finished(), flashes.posting.finished()]);
     // First what a full disk may refuse, or this account would stay open with its calls ended, and deaf behind the lock.
     await program.accountSlots.setActive(slot, isSignedIn);
     // What rings would otherwise wait for a window that opens this account.

@@ -1,10 +1,11 @@
 import { open, writeFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { expect, test } from "vitest";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { ChatList } from "#features/home/chats/chat-list.ts";
 import type { Database } from "#platform/database.ts";
 import { databasesIn } from "#platform/node/database.ts";
-import { friends } from "#test/friends.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
 import { heard, person } from "#test/history.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -51,6 +52,21 @@ test("a chat that can't be read keeps neither the list nor the other chats from 
     "two",
   ]);
   expect(conversations.byId("broken")).toMatchObject({ messages: [], historyComplete: false });
+});
+
+test("a chat can be exported although one of its messages can't be read", async () => {
+  const { a, b, atB } = await friends();
+  const { id } = atB.contact;
+  await say(a, b, "one");
+  const large = heard("m", b.clock.now() + 1, { replyToText: "x".repeat(900_000) });
+  await b.app.messageStore.insertMessage(id, large);
+  await b.clock.skip(10);
+  await say(a, b, "two");
+  // That message fills most of the file.
+  await damage(b, (db) => db.get("SELECT page_count / 2 AS page FROM pragma_page_count"));
+  const path = (await b.app.chatExport.exportChatTranscript(chatOf(b, a))) ?? "";
+  const lines = fromUtf8((await b.app.storage.readRaw(path)) ?? new Uint8Array()).split("\n");
+  expect(lines.slice(6).map((line) => line.split(": ")[1])).toEqual(["one", "two", undefined]);
 });
 
 test("a history that can't be read doesn't look like an empty one, and is back once it can", async () => {

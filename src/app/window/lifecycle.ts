@@ -69,7 +69,8 @@ export class Lifecycle extends Family {
   }
 
   onAppResumed(): void {
-    const { accountPin, biometrics, disappearing, notices, onboarding, outbox, start } = this.app;
+    const { accountPin, accounts, biometrics, connection, disappearing } = this.app;
+    const { notices, onboarding, outbox, start } = this.app;
     const wasAway = this.#wasAway;
     this.#wasAway = false;
     this.#setBackground(false);
@@ -80,6 +81,8 @@ export class Lifecycle extends Family {
     void biometrics.isAvailable();
     this.app.sharing.shareIn.pollShareIn();
     this.app.aside("region_retry_fail", onboarding.retryRegion());
+    // The page that says so has no button.
+    if (accounts.betaFullCap !== undefined) this.app.aside("connect_fail", connection.connectChannel());
     void this.app.lost.lostWhileLocked("resume_locked");
     if (!start.isClosed) {
       this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());

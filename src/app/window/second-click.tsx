@@ -1,4 +1,4 @@
-const pressable = "a, button, input, textarea, select, summary, label, [role=button]";
+const pressable = "a, button, input, textarea, select, summary, label, [role=button], [role=link]";
 
 interface Hit {
   /** The button, link or field around the click, if any. */

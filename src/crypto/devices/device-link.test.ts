@@ -116,17 +116,17 @@ describe("a device gives up its words", () => {
     [false, "with another certificate", { cert: { msg: `${cert}0` } }],
     [false, "that was turned away", { blocked: true }],
   ])("%s for another holder %s", (expected, _, change) => {
-    expect(wordShed.otherHolder(listed(), "own", [{ ...row, ...change }], now)).toBe(expected);
+    expect(wordShed.otherHolder(listed(), "own", [{ ...row, ...change }], now, 2)).toBe(expected);
   });
 
   test("not for a holder whose certificate has run out, whenever the relay has seen it", () => {
     const seen = { ...row, last_seen_at: "2026-01-15T00:00:00" };
-    expect(wordShed.otherHolder(listed(), "own", [seen], now + 1000)).toBe(false);
+    expect(wordShed.otherHolder(listed(), "own", [seen], now + 1000, 2)).toBe(false);
   });
 
   test("only when the others know it as it will be", () => {
-    expect(wordShed.otherHolder(listed(), offer.did, [row], now)).toBe(false);
-    expect(wordShed.otherHolder(listed(new Map([[offer.did, 1]])), "own", [row], now)).toBe(false);
+    expect(wordShed.otherHolder(listed(), offer.did, [row], now, 2)).toBe(false);
+    expect(wordShed.otherHolder(listed(new Map([[offer.did, 1]])), "own", [row], now, 2)).toBe(false);
     expect(wordShed.listNames(listed(), offer.did, cert)).toBe(true);
     expect(wordShed.listNames(listed(), offer.did, msg)).toBe(false);
     expect(wordShed.listNames(undefined, offer.did, cert)).toBe(false);

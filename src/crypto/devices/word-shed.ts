@@ -1,7 +1,7 @@
 import { asObject, readTime } from "#core/json.ts";
 import type { VelmuraIdentity } from "../identity/identity.ts";
 import { shaHex } from "../primitives/primitives.ts";
-import { type DeviceListParts, deviceCertMsg } from "./device-cert.ts";
+import { type DeviceCertParts, type DeviceListParts, deviceCertMsg } from "./device-cert.ts";
 import { accountPart, type SignedLabel } from "./device-link.ts";
 
 const recent = 14 * 86_400_000;
@@ -25,19 +25,26 @@ function listNames(listText: string | undefined, deviceId: string, certText: str
   return !!list && names(list, deviceId, certText);
 }
 
-/** Whether another device that keeps the words was there in the last two weeks. `now` is in milliseconds. */
+/**
+ * Whether another device that keeps the words was there in the last two weeks. `now` is in milliseconds; `identityEpoch` counts the
+ * account's moves to new words.
+ */
 function otherHolder(
   listText: string | undefined,
   own: string,
   devices: readonly OwnDeviceRow[],
   now: number,
+  identityEpoch: number,
 ): boolean {
   const list = listText === undefined ? undefined : deviceCertMsg.parseList(listText);
   if (!list) return false;
   return devices.some(({ blocked, device_id: id, is_primary, cert, last_seen_at }) => {
     if (typeof id !== "string" || id === own || is_primary !== true || blocked) return false;
     const text = asObject(cert)?.msg;
-    if (typeof text !== "string" || !isHolderCert(text, id, now) || !names(list, id, text)) return false;
+    if (typeof text !== "string" || !names(list, id, text)) return false;
+    const parts = deviceCertMsg.parseCert(text);
+    // Each move takes the words from all devices but one, whatever their last certificates say.
+    if (parts?.identityEpoch !== identityEpoch || !isHolderCert(parts, id, now)) return false;
     const seen = readTime(last_seen_at);
     return seen !== undefined && now - seen <= recent;
   });
@@ -64,7 +71,6 @@ function names(list: DeviceListParts, deviceId: string, certText: string): boole
 }
 
 /** When a device was last seen is only the relay's word, and one that is gone renews nothing. */
-function isHolderCert(text: string, deviceId: string, now: number): boolean {
-  const parts = deviceCertMsg.parseCert(text);
-  return parts?.deviceId === deviceId && parts.role === "holder" && now < parts.expiresAt * 1000;
+function isHolderCert(parts: DeviceCertParts, deviceId: string, now: number): boolean {
+  return parts.deviceId === deviceId && parts.role === "holder" && now < parts.expiresAt * 1000;
 }

@@ -6,6 +6,7 @@ import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
+import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
@@ -21,6 +22,8 @@ import { type VouchedDevice, vouchedDevices } from "./vouching.ts";
 
 /** Two accounts that answer each other's devices with their own would never end. */
 const answerPause = 60_000;
+/** Without a new certificate, the relay refuses a device after a move to new words. */
+const renewalPause = 60_000;
 /** A connection may stand for months, and certificates have to be renewed meanwhile. */
 const upkeepPause = 6 * 3_600_000;
 
@@ -61,6 +64,7 @@ export class Devices extends ThisDevice {
   /** The last time at which the list had this device leave, and it came back by itself. */
   #cameBackFrom = 0;
   #wasReadyToShed = false;
+  #nextRenewal: Timer | undefined;
 
   /** All of the account's, as the relay last told of them, for the user to see. Who speaks for the account is `speaking`. */
   get ownDevices(): readonly OwnDevice[] {
@@ -278,11 +282,14 @@ export class Devices extends ThisDevice {
       list: app.peerDevices.signedListOf(account),
       now: Math.floor(clock.now() / 1000),
     });
-    if (await renewLinkedCerts(app, identity, account, vouched)) {
-      // The relay has to tell of the new certificates first.
-      clock.after(1000, () => this.refreshDevices());
-      return;
+    const renewal = await renewLinkedCerts(app, identity, account, vouched);
+    this.#nextRenewal?.stop();
+    if (renewal) {
+      const pause = renewal === "renewed" ? 1000 : renewalPause;
+      this.#nextRenewal = clock.after(pause, () => this.refreshDevices());
     }
+    // The relay has to tell of the new certificates first.
+    if (renewal === "renewed") return;
     const uncertified = others.filter(({ cert }) => typeof cert?.msg !== "string").length;
     // Peers turn away what a list leaves out.
     if (uncertified > 0) return void log("device", "dl_wait", { uncertified });

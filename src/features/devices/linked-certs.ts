@@ -6,7 +6,9 @@ import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { RelayBusy } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { type DeviceCert, earliestFor, renewalTime } from "./own-cert.ts";
 import { signStatement } from "./signed-statement.ts";
 import type { VouchedDevice } from "./vouching.ts";
@@ -25,30 +27,33 @@ export async function signLinkedCert(
   return { ...(await signStatement(identity, msg, deviceTrust.ctxCert)), dkem: toBase64(offer.dkem) };
 }
 
-/** Renews what those who were let in need, and gives whether there was anything. Only for a holder. */
+/**
+ * Renews what those who were let in need. Gives whether there was anything, or that it has to be tried again. Only for a holder.
+ */
 export async function renewLinkedCerts(
   app: AppState,
   identity: VelmuraIdentity,
   account: string,
   vouched: readonly VouchedDevice[],
-): Promise<boolean> {
+): Promise<"renewed" | "again" | undefined> {
   const { clock, devices, log } = app;
   const now = Math.floor(clock.now() / 1000);
-  let renewed = false;
+  let outcome: "renewed" | "again" | undefined;
   for (const device of vouched) {
     const { id, parts, stale } = device;
     const old = parts.role === "linked" && parts.expiresAt - now <= renewalTime;
     if (!old && (!stale || id === devices.deviceId)) continue;
-    if (!(await pqKat.run()).ok) return renewed;
+    if (!(await pqKat.run()).ok) return outcome;
     try {
       await renew(app, identity, account, device, now);
       log("device", "cert_renewed", { id: shortId(id) });
-      renewed = true;
+      outcome = "renewed";
     } catch (error) {
       log("device", "cert_renew_fail", { e: errorText(error) });
+      if (error instanceof PlatformError || error instanceof RelayBusy) outcome ??= "again";
     }
   }
-  return renewed;
+  return outcome;
 }
 
 async function renew(

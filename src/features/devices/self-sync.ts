@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import { asObject, asText } from "#core/json.ts";
-import { RecentMap } from "#core/recent-map.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { copyResend } from "#crypto/sessions/copy-resend.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
@@ -10,6 +9,7 @@ import { admitted } from "#features/messaging/receiving/received-message.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { copyAnew, newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { isCopy } from "#features/messaging/sending/outbox/redrive-rules.ts";
+import { Repeats } from "#features/messaging/sending/outbox/repeats.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -19,8 +19,8 @@ import type { OutboxItem } from "#records/outbox-item.ts";
 import { readAccountName } from "#records/wire-names.ts";
 
 const webKeyLength = 20;
-/** So many copies are remembered for a device that turns out to have missed them, and each goes to it again so often. */
-const [mostRemembered, mostRepeats] = [200, 3];
+/** So many copies are remembered for a device that turns out to have missed them. */
+const mostRemembered = 200;
 /** An envelope may have been on its way for so long. In milliseconds. */
 const longestWay = 60_000;
 /** They don't say when they were made, so an old one would undo what was chosen since. */
@@ -36,10 +36,7 @@ interface SentCopy {
 export class SelfSync extends Family {
   /** Those of messages are in the history too, so that they outlive the lock and the end. */
   #sent: SentCopy[] = [];
-  /** Since when a device has missed copies. What went to it again may not have opened either. */
-  readonly #missingSince = new RecentMap<number>(100);
-  /** By device, and the copy or its message. */
-  readonly #repeats = new RecentMap<number>(5000);
+  readonly #repeats = new Repeats();
 
   override storeClosed(): void {
     this.#sent = [];
@@ -60,18 +57,16 @@ export class SelfSync extends Family {
    */
   async copyAgain(device: string, since: unknown): Promise<void> {
     if (typeof since !== "number") return;
-    const from = Math.min(since, this.#missingSince.get(device) ?? since);
-    this.#missingSince.set(device, from);
+    const from = this.#repeats.missingSince(device, since);
     const remembered = this.#sent.filter(({ at }) => at >= from - longestWay).map(({ item }) => item);
     const wires = new Set(remembered.map(({ content }) => content.mid));
     const written = (await this.#writtenSince(from)).filter(({ content }) => !wires.has(content.mid));
-    const nameOf = ({ content, id }: OutboxItem) => `${device}|${asText(content.mid) ?? id}`;
-    const repeatsOf = (item: OutboxItem) => this.#repeats.get(nameOf(item)) ?? 0;
-    const missed = [...written, ...remembered].filter((item) => repeatsOf(item) < mostRepeats);
+    const nameOf = ({ content, id }: OutboxItem) => asText(content.mid) ?? id;
+    const missed = [...written, ...remembered].filter((item) => this.#repeats.mayGo(device, nameOf(item)));
     if (missed.length === 0) return;
     const again = missed.map((item) => newItem("copy", item, { ...item.content, onlyDev: device }));
     await whenThereIsRoom(this.app, () => this.app.outbox.add(again));
-    for (const item of missed) this.#repeats.set(nameOf(item), repeatsOf(item) + 1);
+    this.#repeats.note(device, missed.map(nameOf));
     this.app.log("msg", "selfsync_again", { n: missed.length });
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -43,4 +43,24 @@ test("the last device that has the words keeps them, though it was about to give
   await linked.start();
   await linked.clock.skip(seconds(5));
   expect(await linked.app.secureStore.mnemonic.read()).toBeDefined();
+});
+
+test("a device that was about to give up its words keeps those to which it moves the account", async () => {
+  const { a } = await friends();
+  const linked = await linkedTo(a);
+  const pin = "246813";
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  linked.app.accountPin.pinAsker = async () => ({ pin });
+  await a.clock.jump(hours(73));
+  await listAnew(a, linked);
+  expect(linked.log.join()).toContain("shed_ready");
+  const { newWords } = linked.app;
+  const words = newWords.newWordsForRotation();
+  expect(await newWords.requestRotation(words, pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
+  await linked.restart();
+  await linked.clock.skip(minutes(2));
+  expect(linked.app.onboarding.recoveryPhrase).toEqual(words);
+  expect(a.app.connection.relayStatus).toBe("registered");
 });

@@ -23,7 +23,8 @@ export async function maybeShedWords(app: AppState, wasReady: boolean): Promise<
   try {
     if (!(await secureStore.linkedDevice.read())) return;
     const list = asText(devices.ownDeviceList?.msg);
-    const isHeld = wordShed.otherHolder(list, deviceId, devices.ownDevices, clock.now());
+    const epoch = await secureStore.identityEpoch.read();
+    const isHeld = wordShed.otherHolder(list, deviceId, devices.ownDevices, clock.now(), epoch);
     const stage = await shedStageOf(app);
     if (!stage) {
       if (!devices.shedWords || !(await pqKat.run()).ok) return;

@@ -63,6 +63,21 @@ test("a text reaches a friend, whose view, reaction and reply come back and stay
   );
 });
 
+test("its author learns of a view and a reaction that were made right after a start without a connection", async () => {
+  const { a, b } = await friends();
+  await post(a, "by the sea");
+  b.wire.cut();
+  await b.restart();
+  const [item] = b.app.flashes.list.storiesOf(idOf(a));
+  if (!item) throw new Error("it didn't arrive");
+  await b.app.flashes.responses.markStoryViewed(item.id);
+  await b.app.flashes.responses.reactToStory(item, "👏");
+  b.wire.mend();
+  await a.clock.skip(minutes(2));
+  const [mine] = a.app.flashes.list.myStories;
+  expect([mine?.viewers.length, mine?.reactions.size]).toEqual([1, 1]);
+});
+
 test("somebody who answers again and again under new names stays one person", async () => {
   const { a, b } = await friends();
   const { id: target } = await post(a, "by the sea");
@@ -172,6 +187,22 @@ test("a photo whose upload ends behind the lock is posted after it", async () =>
   await a.clock.skip(minutes(1));
   await posting;
   expect([seenAt(b, a).length, snacks.shown]).toEqual([1, undefined]);
+});
+
+test("photos that are still being posted when the user logs out aren't lost", async () => {
+  const [a, b] = (await circleOf(2)) as [Phone, Phone];
+  const { accounts, flashes } = a.app;
+  const { slot } = a.app;
+  const release = a.relay.test.holdRequests("/api/blobs");
+  void flashMany(a.app, [() => flashes.posting.postImageStory(png(2, 2))]);
+  await a.clock.settle();
+  const left = accounts.logOut();
+  await a.clock.settle();
+  release();
+  await Promise.all([left, a.clock.skip(minutes(1))]);
+  await a.app.accounts.switchToAccount(slot);
+  await a.clock.skip(minutes(1));
+  expect(seenAt(b, a)).toHaveLength(1);
 });
 
 test("what a kill cuts off goes on after the next start, and no further once it is taken down", async () => {

@@ -38,7 +38,15 @@ export class Posting extends Family {
   /** For something that is to be posted and isn't on the disk yet, until the function that it gives is called once. */
   hold(): () => void {
     this.#held++;
-    return () => void this.#held--;
+    return () => {
+      this.#held--;
+      this.app.changed();
+    };
+  }
+
+  /** Settles once nothing would be lost any more. Behind the lock that would take until the user is back. */
+  async finished(): Promise<void> {
+    await this.app.until(() => !this.isBusy || !this.app.storeBoot.isOpen);
   }
 
   /** Goes on with what the last run left undone. What the lock has cut off still runs, and waits for its end. */

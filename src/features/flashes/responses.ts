@@ -1,7 +1,6 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { cutTo, upTo } from "#features/messaging/kinds/wire-fields.ts";
-import { noLimit } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Contact } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
@@ -148,9 +147,11 @@ export class Responses extends Family {
     return outgoing.sendMessage(incoming.connectedConversationFor(item.author), text, quote);
   }
 
-  #tell({ author }: StoryItem, ctl: Json): Promise<void> {
-    const telling = this.app.controls.sendControl(author, ctl, { late: noLimit });
-    return this.app.aside("story_tell_fail", telling);
+  /** Through the outbox, since what the user has done isn't told again. */
+  async #tell({ author }: StoryItem, ctl: Json): Promise<void> {
+    const { controls, gate } = this.app;
+    if (!gate.admits(author)) return;
+    await this.app.aside("story_tell_fail", controls.queueAll([{ to: author, ctl }]));
   }
 
   #isFull(from: string): boolean {

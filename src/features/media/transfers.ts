@@ -22,7 +22,7 @@ export class Transfers extends Family {
   get #retriable(): Retriable[] {
     const { chatPictures, downloads, uploads } = this.app.media;
     const { own, peers } = this.app.avatars;
-    return [downloads, uploads, chatPictures, own, peers];
+    return [downloads, uploads, chatPictures, own, peers, this.app.faces.cards];
   }
 
   override joined(): void {

@@ -4,7 +4,7 @@ import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { call } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
-import { errorCode, failed, faulty, notByRelay, on } from "./refusals.ts";
+import { errorCode, failed, faulty, notByRelay, on, refusal } from "./refusals.ts";
 import {
   RelayCertRefused,
   RelayDeviceRequestGone,
@@ -131,7 +131,7 @@ function deviceRefused(reply: Reply): Error | undefined {
 
 /** The relay's error code, or else one made of `what` and the status: "dl_500". */
 function codeOr(what: string): (reply: Reply) => RelayException {
-  return ({ status, json }) => new RelayException(String(json?.error ?? `${what}_${status}`));
+  return ({ status, json }) => refusal(status, String(json?.error ?? `${what}_${status}`));
 }
 
 function readDevices(fields: JsonObject) {

@@ -41,7 +41,7 @@ export function refused(what: string): (reply: Reply) => RelayException {
   return ({ status }) => refusal(status, `${what} ${status}`);
 }
 
-function refusal(status: number, text: string): RelayException {
+export function refusal(status: number, text: string): RelayException {
   return status === 429 || status >= 500 ? new RelayBusy(text) : new RelayException(text);
 }
 

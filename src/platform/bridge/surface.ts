@@ -293,6 +293,8 @@ export const surface = {
     loadVaroThread: "data",
     varoStats: "data",
     loadAllMessages: "data",
+    rowsOfChat: "data",
+    loadReadable: "data",
     loadUndelivered: "data",
     loadUnsealed: "data",
     loadDelivered: "data",

@@ -4,6 +4,9 @@ import { type Desk, type HandedAddress, type HandedFile, PlatformError } from ".
 import { chooseFiles } from "./file-chooser.ts";
 import { pagePictures } from "./pictures.ts";
 
+/** Of all downloads that begin within a second, the browser drops those after the tenth without a word. */
+const mostAtOnce = 10;
+
 export function pageDesk(browser: Browser): Desk {
   return {
     copy: (text) => navigator.clipboard.writeText(text),
@@ -32,7 +35,10 @@ export function pageDesk(browser: Browser): Desk {
       const shared = navigator.canShare?.(what) ? await offer(what).catch(() => {}) : undefined;
       if (shared !== undefined) return shared ? "shared" : undefined;
       if (text) files.push(new File([text], "Messages.txt", { type: "text/plain" }));
-      files.forEach(save);
+      for (const [at, file] of files.entries()) {
+        if (at > 0 && at % mostAtOnce === 0) await new Promise((resolve) => setTimeout(resolve, 1100));
+        save(file);
+      }
       return "saved";
     },
     chooseFiles,

@@ -4,7 +4,8 @@ import type { Database } from "#platform/database.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Place } from "#records/conversation.ts";
 import { type Message, messageToJson } from "#records/message.ts";
-import { loadAllMessages, loadMessagesById, loadMessagesInRows, rowsOfChat } from "../history/chats.ts";
+import { loadAllMessages, loadMessagesById, loadReadable, rowsOfChat } from "../history/chats.ts";
+import { isDamage } from "../history/report.ts";
 import { resolveMedia } from "../moved-paths.ts";
 import type { ArchiveMachine, BlockingFile } from "./archive-machine.ts";
 import { type ChainState, fileKey, hashesIn, hashOf, metaHashOf, readState } from "./chain-state.ts";
@@ -190,20 +191,9 @@ export class ArchiveWriter {
     const rows = orIfDamaged(() => rowsOfChat(this.db, chat, from));
     if (!rows) this.#unread++;
     for (let at = 0; at < (rows?.length ?? 0); at += idsAtOnce) {
-      const found = this.#readable(rows?.slice(at, at + idsAtOnce) ?? []);
+      const found = loadReadable(this.db, rows?.slice(at, at + idsAtOnce) ?? [], () => this.#unread++);
       yield found.filter(({ id, ts }) => ts > from || id > last);
     }
-  }
-
-  #readable(rows: readonly number[]): Message[] {
-    const found = orIfDamaged(() => loadMessagesInRows(this.db, rows));
-    if (found) return found;
-    if (rows.length > 1) {
-      const half = rows.length >> 1;
-      return [...this.#readable(rows.slice(0, half)), ...this.#readable(rows.slice(half))];
-    }
-    this.#unread++;
-    return [];
   }
 
   /** As the header lists them. */
@@ -344,7 +334,7 @@ function orIfDamaged<Result>(read: () => Result): Result | undefined {
   try {
     return read();
   } catch (error) {
-    if (error instanceof PlatformError && error.code === "damaged") return undefined;
+    if (isDamage(error)) return undefined;
     throw error;
   }
 }

@@ -25,7 +25,7 @@ export function BrandEmojiSearch({ tone, onPick, leave }: BrandEmojiSearchProps)
   return (
     <div className={styles.search}>
       {first ? (
-        <Found found={found} onPick={onPick} />
+        <Found key={wanted} found={found} onPick={onPick} />
       ) : (
         <Text as="p" className={styles.none} role="status">
           {wanted.trim() ? "No matches" : "Type to search every emoji"}

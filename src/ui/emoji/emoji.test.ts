@@ -10,6 +10,9 @@ test("finds emoji by the words that people use for them", () => {
   expect(first("lol")).toBe("😄");
   expect(first("lolli")).toBe("🍭");
   expect(first("👍")).toBe("👍");
+  expect(first("thumbs-up")).toBe("👍");
+  expect(first("flag: netherlands")).toBe("🇳🇱");
+  expect(first("one o'clock")).toBe("🕐");
   expect(findEmoji("   ")).toEqual([]);
   expect(findEmoji("xyzzy")).toEqual([]);
 });

@@ -45,18 +45,26 @@ const bare = (text: string) => text.replace(anyTone, "").replaceAll("\uFE0F", ""
 /** More than these nobody looks through. */
 const most = 60;
 
+/** Its letters and digits alone: "One o’clock" is "one o clock". */
+const plain = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, " ")
+    .trim();
+
 /** Each word that is looked for has to be one of an emoji's own, or at least begin one. */
 export function findEmoji(wanted: string): Emoji[] {
-  const words = wanted.toLowerCase().split(/\s+/).filter(Boolean);
-  if (words.length === 0) return [];
+  const typed = wanted.trim().toLowerCase().replace(/\s+/g, " ");
+  if (!typed) return [];
+  const words = plain(typed).split(" ").filter(Boolean);
   const has = (text: string, end: "" | " ") => {
-    const spaced = ` ${text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, " ")} `;
-    return words.every((word) => spaced.includes(` ${word}${end}`));
+    const spaced = ` ${plain(text)} `;
+    return words.length > 0 && words.every((word) => spaced.includes(` ${word}${end}`));
   };
   const ranks: ((emoji: Emoji) => boolean)[] = [
-    ({ text, name }) => name === words.join(" ") || bare(text) === bare(wanted.trim()),
+    ({ text, name }) => name.toLowerCase() === typed || bare(text) === bare(wanted.trim()),
     // A red heart is a heart, while a face with heart-eyes isn't.
-    ({ name }) => name.endsWith(` ${words.join(" ")}`),
+    ({ name }) => name.toLowerCase().endsWith(` ${typed}`),
     ({ name }) => has(name, " "),
     ({ name, tags }) => has(`${name} ${tags}`, " "),
     ({ name }) => has(name, ""),

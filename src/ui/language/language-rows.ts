@@ -13,22 +13,20 @@ export interface LanguageRow {
 
 const builtIn: LanguageRow = { code: "en", name: "English", english: "Built in" };
 
-/** English, and all that is published; while that isn't known, at least the language in use. */
+/** English, and all that is published. The language in use is there in any case. */
 export function languageRows(
-  { langIndex, langInstalled }: Pick<Languages, "langIndex" | "langInstalled">,
+  { langIndex = [], langInstalled }: Pick<Languages, "langIndex" | "langInstalled">,
   pack: LangPack | undefined,
 ): LanguageRow[] {
   const here = "On this device";
-  if (!langIndex) {
-    if (!pack) return [builtIn];
-    return [builtIn, { code: pack.code, name: pack.name, english: pack.english, note: here }];
-  }
   const published = langIndex.map(({ code, name, english, bytes, sha256 }) => {
     const installed = langInstalled.get(code);
     const toFetch = `${installed ? "Update" : "Download"} · ${sizeLabel(bytes)}`;
     return { code, name, english, note: installed === sha256 ? here : toFetch };
   });
-  return [builtIn, ...published];
+  if (!pack || published.some(({ code }) => code === pack.code)) return [builtIn, ...published];
+  const { code, name, english } = pack;
+  return [builtIn, { code, name, english, note: here }, ...published];
 }
 
 export function matchesLanguage(query: string, { code, name, english }: LanguageRow): boolean {

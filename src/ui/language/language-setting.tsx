@@ -28,7 +28,7 @@ export function LanguageSetting() {
     const subtitle = `${english} · ${isHere ? "on this device" : `download · ${sizeLabel(bytes)}`}`;
     choices.push({ value: code, label: name, verbatim: true, subtitle });
   }
-  if (!langIndex && pack)
+  if (pack && !langIndex?.some((one) => one.code === code))
     choices.push({
       value: code,
       label: pack.name,

@@ -23,8 +23,16 @@ export class Languages extends Family {
     if (code === undefined) return;
     // Before the search for a newer pack, which may take long or fail.
     const speaking = this.app.aside("lang_fail", this.#speakInstalled(code));
-    if (this.app.settings.packsAutoUpdate)
-      void speaking.then(() => this.chooseLanguage(code, { quiet: true }));
+    void speaking.then(async () => {
+      // Another account on this computer may have removed the pack.
+      const isMissing = program.lang.code !== code;
+      if (isMissing || this.app.settings.packsAutoUpdate) await this.chooseLanguage(code, { quiet: true });
+    });
+  }
+
+  /** Somebody may still be looking at a list that couldn't be had. */
+  override async joined(): Promise<void> {
+    if (this.langIndexError !== undefined) await this.refreshLangIndex();
   }
 
   /** Speaks this language, which is fetched when there is none or a newer pack of it. Gives what went wrong. */

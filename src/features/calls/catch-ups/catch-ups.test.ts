@@ -85,6 +85,14 @@ test("a weekly call reminds everybody each week, on each device, and whoever is 
 test.each([
   ["a crash", (phone: Phone) => phone.kill().then(() => phone.start())],
   [
+    "a full disk",
+    async ({ clock, disk }: Phone) => {
+      disk.fill();
+      await clock.skip(minutes(1));
+      disk.free();
+    },
+  ],
+  [
     "a lock",
     async ({ app: { appLock } }: Phone) => {
       await appLock.lockNow();
@@ -190,6 +198,7 @@ test("a call that was removed or brought forward doesn't return with an older ca
   const late = a.clock.now() + 8 * week;
   const card = { id: "c1", n: "Board", at: late, org: idOf(a), gid, inv: [idOf(a), idOf(b)] };
   await sendBody(a, b, { mid: "w1", scall: card });
+  const [first] = chatOf(b, a).messages;
   await catchUps.forgetSchedule(onlyOf(b));
   await sendBody(a, b, { mid: "w2", scall: card });
   expect(catchUps.callSchedules.size).toBe(0);
@@ -200,4 +209,6 @@ test("a call that was removed or brought forward doesn't return with an older ca
   expect(catchUps.callSchedules.size).toBe(0);
   await catchUps.takeRestored();
   expect(catchUps.callSchedules.size).toBe(0);
+  const shown = first && catchUps.scheduleOf(first);
+  expect(shown && [shown.name, catchUps.nextOf(shown, a.clock.now())]).toEqual(["Board", undefined]);
 });

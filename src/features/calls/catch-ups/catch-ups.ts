@@ -5,6 +5,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { sendCard } from "#features/cards/send-card.ts";
 import type { ReadMessage } from "#features/messaging/kinds/read-message.ts";
 import type { Arrival } from "#features/messaging/receiving/received-message.ts";
+import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import type { CallReminder } from "#features/notifications/scheduled-notices.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
@@ -39,8 +40,8 @@ export interface Planned {
   readonly next: number | undefined;
 }
 
-/** One that was held once is forgotten after so long. */
-const keptFor = 30 * 86_400_000;
+/** One that was held once leaves the list after so long. Its row stays, since older cards may name a later date. */
+const listedFor = 30 * 86_400_000;
 const notAMember = "You are not a member of that group.";
 /** For picking a time and writing to everybody. */
 const soonest = 60_000;
@@ -51,35 +52,28 @@ const mostReminders = 50;
 export class CatchUps extends Family {
   #wake: Timer | undefined;
   readonly #reminding = new Rounds(() => this.#remind());
-  readonly #sending = new Rounds(() => this.#sendOwedCards());
+  readonly #sending = new Rounds(() => whenThereIsRoom(this.app, () => this.#sendOwedCards()));
 
   /** Those of the user's list. What a stranger plans isn't there before their request is accepted. */
   get callSchedules(): ReadonlyMap<string, CallSchedule> {
-    const { requests, rows } = this.app;
-    const isListed = ({ isGroup, org, removed }: CallSchedule) =>
-      !removed && (isGroup || !requests.isRequest(org));
+    const { connection, requests, rows } = this.app;
+    const now = connection.relayNow;
+    const isListed = (schedule: CallSchedule) =>
+      !schedule.removed &&
+      !isLongOver(schedule, now) &&
+      (schedule.isGroup || !requests.isRequest(schedule.org));
     return new Map([...rows.callSchedules.all].filter(([, schedule]) => isListed(schedule)));
   }
 
   override storeOpened(): void {
     if (!this.app.rows.isOpen) return;
     this.remind();
-    // Whom a lock, the end of a window or a full disk has cut off.
-    void this.#tellInvited();
+    // Whom a lock or the end of a window has cut off.
+    this.#tellInvited();
   }
 
-  /** Only the relay knows for certain that one is long over: a clock that starts far ahead would take all for that. */
-  override async joined(): Promise<void> {
-    await this.app.connection.checkClock();
-    if (!this.app.rows.isOpen) return;
-    this.#forgetOver();
-    await this.#tellInvited();
-  }
-
-  #forgetOver(): void {
-    const { connection, rows } = this.app;
-    for (const schedule of rows.callSchedules.all.values())
-      if (isLongOver(schedule, connection.relayNow)) rows.callSchedules.delete(schedule.id);
+  override joined(): void {
+    if (this.app.rows.isOpen) this.#tellInvited();
   }
 
   override storeClosed(): void {
@@ -127,7 +121,7 @@ export class CatchUps extends Family {
     };
     await this.#keep({ ...schedule, owed: toldOf(schedule) });
     log("scall", "made", { n: schedule.invitees.length, group: schedule.isGroup, rp: schedule.repeat });
-    await this.#tellInvited();
+    this.#tellInvited();
     return undefined;
   }
 
@@ -143,7 +137,7 @@ export class CatchUps extends Family {
     const changed = { ...schedule, ...tidied(plan), writtenAt: this.#timeAfter(schedule) };
     await this.#keep({ ...changed, owed: toldOf(changed) });
     log("scall", "edit", { rp: changed.repeat });
-    await this.#tellInvited();
+    this.#tellInvited();
     return undefined;
   }
 
@@ -155,7 +149,7 @@ export class CatchUps extends Family {
     const cancelled = { ...schedule, cancelled: true, writtenAt: this.#timeAfter(schedule) };
     await this.#keep({ ...cancelled, owed: toldOf(cancelled) });
     log("scall", "cancel");
-    await this.#tellInvited();
+    this.#tellInvited();
     return undefined;
   }
 
@@ -169,7 +163,7 @@ export class CatchUps extends Family {
   async startScheduledCall(given: CallSchedule): Promise<string | undefined> {
     const { calls, clock, log } = this.app;
     // One that was removed from the list still has its card in the chat.
-    const schedule = this.app.rows.callSchedules.get(given.id) ?? given;
+    const schedule = this.#asItStands(given);
     if (schedule.cancelled) return "This VidovAr was cancelled.";
     if (this.#isOut(schedule)) return notAMember;
     const { gid, video } = schedule;
@@ -186,7 +180,9 @@ export class CatchUps extends Family {
         : "Finish the call you are on first.";
     let ok = false;
     try {
-      ok = await (calls.group.infoFor(gid) ? calls.group.join(gid) : calls.group.start(gid, video));
+      // One that may be over is called anew: whoever is still there shows the way.
+      const goesOn = calls.group.infoFor(gid)?.isDoubtful === false;
+      ok = await (goesOn ? calls.group.join(gid) : calls.group.start(gid, video));
     } catch (error) {
       logError(log, "scall_start_failed", error);
       return "Could not start the call. Check the microphone permission and try again.";
@@ -219,7 +215,13 @@ export class CatchUps extends Family {
   /** Every card of a planned call shows how things stand now. */
   scheduleOf(message: ScheduleCard): CallSchedule | undefined {
     const card = decodeScheduleCard(message);
-    return card && (this.app.rows.callSchedules.get(card.id) ?? card);
+    return card && this.#asItStands(card);
+  }
+
+  /** Others who were invited know its name too, and may have planned one under it. */
+  #asItStands(card: CallSchedule): CallSchedule {
+    const held = this.app.rows.callSchedules.get(card.id);
+    return held?.org === card.org ? held : card;
   }
 
   async setScheduleReminderMin(minutes: number): Promise<void> {
@@ -270,10 +272,8 @@ export class CatchUps extends Family {
       if (!contact || !author || !card || !isFrom(author, card, group?.id)) continue;
       const held = rows.callSchedules.get(card.id);
       if (this.#isForUser(card, held) && latestOf(card, held) === card)
-        rows.callSchedules.set(card.id, held?.removed ? { ...card, removed: true } : card);
+        rows.callSchedules.set(card.id, { ...held, ...card });
     }
-    // Only now, since an earlier card of theirs may name a later date.
-    this.#forgetOver();
     await rows.saved();
     this.remind();
   }
@@ -319,7 +319,7 @@ export class CatchUps extends Family {
       return { gid: group.id, invitees: [...group.members], isGroup: true };
     }
     if (others.length === 0) return "Pick who to invite.";
-    const refusal = people.refusalFor(others.length + 1, video);
+    const refusal = this.#refusalFor(others.length + 1, video);
     if (refusal) return refusal;
     const made = (await people.createCallOnly(others))?.group;
     return made
@@ -330,7 +330,13 @@ export class CatchUps extends Family {
   /** It was planned for fewer people than a call of the other kind can hold. */
   #crowdProblem({ invitees, isGroup, video }: CallSchedule, plan: CallPlan): string | undefined {
     if (isGroup || plan.video === video) return undefined;
-    return this.app.calls.people.refusalFor(invitees.length, plan.video);
+    return this.#refusalFor(invitees.length, plan.video);
+  }
+
+  /** Without a connection it isn't known what the relay's calls can hold. It counts again when the call begins. */
+  #refusalFor(people: number, video: boolean): string | undefined {
+    const { calls, connection } = this.app;
+    return connection.channelJoined ? calls.people.refusalFor(people, video) : undefined;
   }
 
   /** The call's group goes on without the user, or has ended. */
@@ -365,8 +371,8 @@ export class CatchUps extends Family {
   }
 
   /** The call stands by then, so a failure isn't the user's to mend: whoever tried again would plan a second one. */
-  #tellInvited(): Promise<void> {
-    return this.app.aside("scall_card_fail", this.#sending.run());
+  #tellInvited(): void {
+    this.app.aside("scall_card_fail", this.#sending.run());
   }
 
   /** One after the other, each with how the call stands by then. What is left when the window closes goes with the next start. */
@@ -459,7 +465,7 @@ function isOpenTo(group: Group | undefined, account: string | undefined): boolea
 
 function isLongOver(schedule: CallSchedule, now: number): boolean {
   const { at, repeat } = schedule;
-  return repeat === "none" && at < now - keptFor && occurrence(schedule, now) === undefined;
+  return repeat === "none" && at < now - listedFor && occurrence(schedule, now) === undefined;
 }
 
 /** Only the organiser's cards count, and those of a group's own call only in its chat. */

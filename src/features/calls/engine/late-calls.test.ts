@@ -34,8 +34,11 @@ test.for(["cut", "swallow"] as const)(
 test("a call rings also right after the clock here was set ahead", async () => {
   const { a, b } = await friends();
   b.clockLead = minutes(60);
+  const answer = b.relay.test.holdRequests("/api/health");
   await engineOf(a).startCall(idOf(b));
   await a.clock.skip(seconds(5));
+  answer();
+  await a.clock.settle();
   expect([phasesOf(b), b.app.calls.log.entries]).toEqual([["incoming"], []]);
   // The relay still wakes the user's other devices for it.
   expect(b.log.filter((line) => line.includes("ring_done"))).toEqual([]);

@@ -14,8 +14,8 @@ export class AddingPeople extends Family {
 
   /** The call between two goes on in a group that is made for it, where the others are rung. */
   async addToOneToOneCall(people: readonly string[]): Promise<string | undefined> {
-    const { clock } = this.app;
-    const { engine } = this.app.calls;
+    const { calls, clock, groups } = this.app;
+    const { engine } = calls;
     const call = engine.current;
     if (!call || engine.phase !== "active") return "People can be added once the call is connected.";
     const chosen = this.#others(people).filter((account) => account !== call.peer);
@@ -35,9 +35,13 @@ export class AddingPeople extends Family {
         "call_move_fail",
         moving.then((isLate) => (isLate ? goOn() : undefined)),
       );
-    return engine.phase === "active"
-      ? "Could not add them. Try again."
-      : "The call ended before they could be added.";
+    if (engine.phase === "active") return "Could not add them. Try again.";
+    // An earlier try may have moved it after all.
+    const other = groups.groupOf(calls.group.live?.state.gid ?? "");
+    if (!other || (other.flags & callOnly) === 0 || !isMember(other, peer))
+      return "The call ended before they could be added.";
+    await this.app.until(() => !calls.group.entering);
+    return this.addToCallOnlyCall(other.id, chosen);
   }
 
   async #goOnInGroup(gid: string, call: CallSession, added: number): Promise<string | undefined> {

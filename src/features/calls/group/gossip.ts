@@ -33,8 +33,16 @@ export class Gossip {
     const isNew = (this.known.now - call.startedAt) * 1000 < trusted || now - askedAt < trusted;
     if (isNew && !force) return;
     const asked = [...call.participants].filter((member) => member !== relayAccountId).slice(0, mostAsked);
-    if (asked.length === 0) return;
     this.#askedAt.set(gid, now);
+    if (asked.length === 0) {
+      // Whoever is alone in a call leaves it within a minute: the user's other device has gone without a word. After a break of the
+      // line, what was missed comes first.
+      if (!force) {
+        this.known.forget(gid);
+        this.app.changed();
+      }
+      return;
+    }
     const pending = new Set(asked);
     this.#pending.set(gid, pending);
     for (const to of asked) this.signals.send(gid, call.cid, { kind: "probe", to });

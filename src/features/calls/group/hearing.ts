@@ -2,11 +2,11 @@ import type { AppState } from "#core/hall.ts";
 import { type Group, isMember } from "#records/group.ts";
 import type { Crossings } from "./crossings.ts";
 import type { Gossip } from "./gossip.ts";
-import type { GroupCallInfo, KnownCalls } from "./known-calls.ts";
+import { crossing, type GroupCallInfo, type KnownCalls } from "./known-calls.ts";
 import type { OwnCall } from "./own-call.ts";
 import type { GroupCallKind, GroupCallMessage, GroupMessageOf } from "./signalling/group-call-messages.ts";
 import type { GroupSignals } from "./signalling/group-signals.ts";
-import { isOlderNonce } from "./signalling/session-nonce.ts";
+import { isOlderNonce, nonceMs } from "./signalling/session-nonce.ts";
 
 /** After these, other calls are known or others are in them. */
 const aboutCalls: ReadonlySet<GroupCallKind> = new Set(["invite", "decline", "join", "leave", "here"]);
@@ -52,6 +52,10 @@ export class Hearing {
     if (kind === "leave") {
       if (known && !isMine) this.known.leave(known, me, message.end);
     } else {
+      // It may have been held up, and never takes the place of a call that began after it.
+      const other = known ? undefined : this.known.get(gid);
+      const began = nonceMs(message.jn ?? "") / 1000;
+      if (other && began > 0 && began < other.startedAt - crossing) return;
       const startedAt = relayAt === undefined ? this.known.now : Math.trunc(relayAt / 1000);
       const starter = kind === "invite" && message.to === undefined ? me : undefined;
       const call = known ?? this.known.add({ gid, cid, video: message.video, of: [], startedAt, starter });

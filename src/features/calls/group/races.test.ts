@@ -356,6 +356,20 @@ test("hearsay about a call is checked, and one whose members are silent is forgo
   expect(groupEngineOf(c).infoFor(gid)).toBeUndefined();
 });
 
+test("a call that rang when its caller's window was closed is soon over for the caller's other device too", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const tablet = await a.another();
+  const gid = await makeGroup(a, [b]);
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await a.kill();
+  groupEngineOf(tablet).verifyAllGossip();
+  expect(participants(tablet, gid)).toBe(1);
+  await tablet.clock.skip(minutes(1.1));
+  groupEngineOf(tablet).verifyAllGossip();
+  expect(participants(tablet, gid)).toBeUndefined();
+});
+
 test.each([
   [false, 8, "This call is full."],
   [true, 4, "This video call is full."],

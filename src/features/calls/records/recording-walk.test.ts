@@ -77,6 +77,7 @@ test("a call is recorded with both voices and its pictures, and the recordings p
   await ada.page.getByTestId("call-playback-seek").press("End");
   const toggle = ada.page.getByTestId("call-playback-toggle");
   await expect.poll(() => toggle.getAttribute("aria-label")).toBe("Play");
+  expect(await ada.page.getByTestId("call-playback-seek").getAttribute("aria-valuenow")).toBe("100");
   expect(await ada.page.getByTestId("call-video-share").count()).toBe(1);
   await ada.page.keyboard.press("Escape");
   await gone(film);

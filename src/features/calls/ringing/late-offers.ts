@@ -8,6 +8,8 @@ import type { CallEndReason, CallSession } from "../engine/call-session.ts";
 
 /** What became of the call lies right behind its offer in the queue. */
 const heldFor = 4000;
+/** The relay may yet say what time it is, and that the call isn't late. */
+const heldInDoubt = 7000;
 const mostSettled = 64;
 
 /** An offer that comes too late to ring is a missed call, unless another device of the user has answered or declined it. */
@@ -42,7 +44,9 @@ export class LateOffers extends Family {
   #holdStaleRing(call: CallSession): void {
     const name = nameOf(call.peer, call.callId);
     if (this.#held.has(name) || this.#settled.get(name)) return;
-    const timer = this.app.clock.after(heldFor, () => this.#settleStaleRing(name, "noAnswer"));
+    const { clock, connection } = this.app;
+    const wait = connection.isClockDoubtful ? heldInDoubt : heldFor;
+    const timer = clock.after(wait, () => this.#settleStaleRing(name, "noAnswer"));
     this.#held.set(name, { call, timer });
   }
 

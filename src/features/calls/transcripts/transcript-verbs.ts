@@ -16,7 +16,8 @@ export const transcriptVerb: RecordingVerb = {
   icon: "subtitles",
   label: () => "Transcript",
   allows: hasTranscript,
-  run: (here, shown) => openTranscript(here, shown, transcriptOf(here, shown), "Transcript"),
+  run: (here, shown) =>
+    openTranscript(here, shown, transcriptOf(here, shown), here.app.program.lang.tx("Transcript")),
 };
 
 export const translationVerb: RecordingVerb = {

@@ -67,7 +67,7 @@ test("rows are picked by pointer, keyboard and finger, copied in their order, sh
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("shared: three");
 });
 
-test("a photo and a text are shared together, and saved where no sharing sheet takes them", async () => {
+test("a photo and a text are shared together, and saved where no sharing sheet takes them, as are many files", async () => {
   const { friend, page } = await inChat();
   await friend.app.media.sending.sendImage(friend.chat, png(40, 30), "image/png", "dawn.png");
   friend.say("At the harbour");
@@ -77,6 +77,12 @@ test("a photo and a text are shared together, and saved where no sharing sheet t
   await page.getByText("2 selected").waitFor();
   const saved: string[] = [];
   page.on("download", (file) => saved.push(file.suggestedFilename()));
+  await inWindow(page, ({ program }) => {
+    const file = { name: "call.wav", type: "audio/wav", bytes: new Uint8Array(1) };
+    return program.platform.desk.handOver(Array.from({ length: 12 }, () => file));
+  });
+  await expect.poll(() => saved.length).toBe(12);
+  saved.length = 0;
   await page.getByTestId("select-share").click();
   await expect.poll(() => saved.sort()).toEqual(["Messages.txt", "dawn.png"]);
 });

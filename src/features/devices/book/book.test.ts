@@ -267,3 +267,17 @@ test("what a kill has cut short, once it was entered, holds after the next start
   expect(b.app.handles.statusOf(idOf(a))).toBe("at sea");
   expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
 });
+
+test("what the lock has cut short holds after the unlock, and friends hear of it", async () => {
+  const { a, b } = await friends();
+  const { appLock, protection } = a.app;
+  await appLock.setAppPin("482917");
+  await appLock.setAppLockEnabled(true);
+  const deciding = protection.setProtectAll(true).catch(() => {});
+  appLock.lockNow();
+  await a.clock.skip(seconds(10));
+  await deciding;
+  expect(await appLock.tryUnlockWithPin("482917")).toBe(true);
+  await a.clock.skip(minutes(1));
+  expect([a.app.settings.protectDefault, b.app.protection.isProtectedByPeer(idOf(a))]).toEqual([true, true]);
+});

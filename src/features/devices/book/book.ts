@@ -8,6 +8,7 @@ import {
   toldDecision,
 } from "#features/messaging/receiving/book-letter.ts";
 import type { Timer } from "#platform/clock.ts";
+import { isOver } from "#platform/over.ts";
 import type { Json } from "#platform/platform.ts";
 import { type Conversation, syncKeyOf } from "#records/conversation.ts";
 import type { Decision, DecisionKind } from "#records/decision.ts";
@@ -90,7 +91,8 @@ export class Book extends Family {
     try {
       await hold?.();
     } catch (error) {
-      if (rows.decisions.get(name) === next) rows.decisions.set(name, last);
+      // What the lock has cut off is made up for once the history is open again, as after a kill.
+      if (!isOver(error) && rows.decisions.get(name) === next) rows.decisions.set(name, last);
       throw error;
     }
     this.#noteDone(name, next);

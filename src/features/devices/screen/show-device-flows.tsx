@@ -84,10 +84,12 @@ export async function runMoveFlow(here: Place): Promise<void> {
 }
 
 async function offerToRetireThisPhone(here: Place): Promise<void> {
-  const { accounts, clock, devices, program } = here.app;
+  const { accounts, clock, devices, program, secureStore } = here.app;
   const { word } = program.platform.device;
   const list = asText(devices.ownDeviceList?.msg);
-  const wordsStay = wordShed.otherHolder(list, devices.deviceId ?? "", devices.ownDevices, clock.now());
+  const epoch = await secureStore.identityEpoch.read();
+  const id = devices.deviceId ?? "";
+  const wordsStay = wordShed.otherHolder(list, id, devices.ownDevices, clock.now(), epoch);
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
     title: "Sent to your new device",

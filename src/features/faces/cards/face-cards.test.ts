@@ -77,6 +77,15 @@ test("whoever lacks a face asks for it once, and a stranger is asked only when t
   expect([await shown(a, b), count(b, "face_sent")]).toEqual([undefined, 0]);
 });
 
+test("a face that the relay can't give for now comes by itself", async () => {
+  const { a, b } = await friends();
+  await a.app.faces.cards.setMyFaceCard(faceOf(100));
+  b.relay.test.answer("/api/b", 503, {}, { times: 2 });
+  await reactWithOwnFace(a, b);
+  await a.clock.skip(minutes(2));
+  expect(await shown(b, a)).toBe(100);
+});
+
 test("what is no face set leaves the old one, and the next text arrives", async () => {
   const { a, b } = await friends();
   await a.app.faces.cards.setMyFaceCard(faceOf(100));

@@ -2,8 +2,9 @@ import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { SerialByName } from "#core/serial.ts";
+import { isPassing } from "#features/media/receiving/fetch-blob.ts";
+import type { Retriable } from "#features/media/transfers.ts";
 import { upTo } from "#features/messaging/kinds/wire-fields.ts";
-import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -32,7 +33,7 @@ const faceRecord = v.union([
  * The sealed face sets: the user's own, and those of people who have reacted with theirs. The user's goes only to those who
  * have seen such a reaction.
  */
-export class FaceCards extends Family {
+export class FaceCards extends Family implements Retriable {
   #selfFaceCard: string | undefined;
   #style: FaceStyle = "toon";
   #audience = new Set<string>();
@@ -43,6 +44,8 @@ export class FaceCards extends Family {
   readonly #answered = new OncePer(this.app.clock, 60_000);
   /** By account. Only the last record of each person counts. */
   readonly #latest = new Map<string, unknown>();
+  /** By account. Records whose face couldn't be fetched for now, until the next retry. */
+  readonly #resting = new Map<string, unknown>();
   readonly #turns = new SerialByName();
 
   override async load(): Promise<void> {
@@ -54,13 +57,27 @@ export class FaceCards extends Family {
     this.#audience = await secureStore.faceAudience.read();
   }
 
+  override storeOpened(): Promise<void> {
+    return this.retryWaiting();
+  }
+
   override async chatDeleted({ contact: { accountId } }: Conversation): Promise<void> {
     if (!accountId) return;
     this.#latest.delete(accountId);
+    this.#resting.delete(accountId);
     this.#sentTo.delete(accountId);
     this.#asked.delete(accountId);
     if (this.#audience.delete(accountId)) await this.#saveAudience();
     await this.#turns.run(accountId, () => this.#replace(accountId, undefined));
+  }
+
+  get hasWaiting(): boolean {
+    return this.#resting.size > 0;
+  }
+
+  async retryWaiting(): Promise<void> {
+    if (!this.app.storeBoot.isOpen) return;
+    for (const [from, record] of this.#resting) this.handleIncomingFaceCard(from, record);
   }
 
   /** Where the user's own face set lies. */
@@ -134,6 +151,7 @@ export class FaceCards extends Family {
       return;
     const { output } = read;
     this.#latest.set(from, output);
+    this.#resting.delete(from);
     const apply = async () => {
       if (this.#latest.get(from) !== output) return;
       if ("remove" in output) {
@@ -161,7 +179,9 @@ export class FaceCards extends Family {
     } catch (error) {
       if (ended.aborted) return;
       logError(log, "mm_face_download_fail", error);
-      this.#ask(from);
+      if (!isPassing(error)) return this.#ask(from);
+      if (this.#latest.get(from) === record) this.#resting.set(from, record);
+      media.transfers.scheduleTransferRetry();
     }
   }
 
@@ -169,7 +189,8 @@ export class FaceCards extends Family {
     const { controls, gate } = this.app;
     if (this.#asked.has(account) || !gate.admits(account)) return;
     this.#asked.add(account);
-    this.app.aside("face_req_fail", controls.sendControl(account, { op: "face_req" }, { late: noLimit }));
+    const asking = controls.queueAll([{ to: account, ctl: { op: "face_req" } }]);
+    this.app.aside("face_req_fail", asking);
   }
 
   async #sendFaceCardTo(account: string): Promise<void> {

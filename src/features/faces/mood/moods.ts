@@ -41,7 +41,13 @@ export class Moods extends Family {
   mmMoodFor(account: string | undefined): ShownMood | undefined {
     const { clock, faces } = this.app;
     const mood = account === undefined ? undefined : this.#moods.get(account);
-    if (!mood || Math.floor((clock.now() - mood.noted) / 60_000) >= moodLasts) return undefined;
+    if (account === undefined || !mood) return undefined;
+    const age = clock.now() - mood.noted;
+    if (age < 0 || age >= moodLasts * 60_000) {
+      // For good, or a clock that is set back would bring it up again.
+      this.#moods.delete(account);
+      return undefined;
+    }
     const { packId, templateId } = mood.reaction;
     const template = faces.packs.mmPack(packId)?.templates.find(({ id }) => id === templateId);
     const face = faces.cards.pathOf(account);

@@ -86,7 +86,7 @@ export async function dataItemFile(app: AppState, pick: DataPick): Promise<Store
   return { name: dataItemName(pick), type, size, sealed, key };
 }
 
-/** A plain copy, which whoever asked disposes of. */
+/** A plain copy, which whoever asked disposes of. Like a picture that was picked, it stays when its message goes. */
 export async function dataItemTmpPath(
   { media, storage }: AppState,
   pick: DataPick,
@@ -94,7 +94,7 @@ export async function dataItemTmpPath(
   const sealed = await media.downloads.ensureMediaLocal(pick.convo, pick.message);
   const { mediaKey } = pick.message;
   return sealed && mediaKey
-    ? storage.tmpPlainCopy(sealed, mediaKey, `pick_${dataItemName(pick)}`)
+    ? storage.tmpPlainCopy(sealed, mediaKey, `pick_${dataItemName(pick)}`, { outlivesFile: true })
     : undefined;
 }
 

@@ -105,7 +105,11 @@ export function GalleryZoom({
 
   function tap(click: MouseEvent): void {
     waitingTap.current?.stop();
-    if (travelled.current > slop) return;
+    if (travelled.current > slop) {
+      // It only ends a drag.
+      click.stopPropagation();
+      return;
+    }
     const point = pointOf(click);
     if (click.detail % 2 === 0)
       change(() => (zoomed ? wholeView : zoomAround(wholeView, doubleTapScale, point)), true);
@@ -168,6 +172,8 @@ export function GalleryZoom({
     onPointerUp: lift,
     onPointerCancel: lift,
     onClick: tap,
+    // It zooms, and does nothing to what lies around.
+    onDoubleClick: (twice: MouseEvent) => twice.stopPropagation(),
   };
   return (
     <div ref={box} className={styles.box} data-zoomed={zoomed} data-testid="gallery-zoom" {...gestures}>

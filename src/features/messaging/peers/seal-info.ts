@@ -4,15 +4,18 @@ import { mlKem1024 } from "#crypto/primitives/post-quantum.ts";
 import type { Json } from "#records/message.ts";
 import type { PeerSealInfo } from "#records/peer.ts";
 
-/** What a peer announces of itself. An identity key that is known already counts more than the announced one. */
+/**
+ * What a peer announces of itself. An identity key that is known already counts more than the announced one. Both of its keys come from the
+ * same words, so beside another one `ek` is worth nothing: it may be from before the peer moved.
+ */
 export function announcedSealInfo(
   control: Json,
   knownKey: string | undefined,
-): (PeerSealInfo & { ek: string }) | undefined {
+): (PeerSealInfo & { ek: string | undefined }) | undefined {
   const caps = Array.isArray(control.caps) ? asTexts(control.caps) : ["sealed"];
   const [ik, ek] = [knownKey ?? asText(control.ik), asText(control.ek)];
   if (!ik || !ek || !haveSealingSizes(readBase64(ik), readBase64(ek))) return undefined;
-  return { ik, ek, caps };
+  return { ik, ek: ik === (asText(control.ik) ?? ik) ? ek : undefined, caps };
 }
 
 export function haveSealingSizes(ik: Uint8Array | undefined, ek: Uint8Array | undefined): boolean {

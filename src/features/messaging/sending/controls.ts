@@ -8,6 +8,7 @@ import type { SendOnce } from "./fan-out.ts";
 import type { Keep } from "./outbox/outbox.ts";
 import { addresseeOf, newItem, outboxKinds, toldNothing } from "./outbox/outbox-kinds.ts";
 import type { Posted } from "./roads.ts";
+import { ToldChanges } from "./told-changes.ts";
 
 export interface QueueOptions {
   /**
@@ -37,6 +38,11 @@ export class Controls extends Family {
   screenshotAlert: string | undefined;
   /** With which people seal the previews of what they send here, by account, then by device. */
   readonly peerNpks = this.app.rows.peerNpks.all;
+  readonly changes = new ToldChanges(this.app);
+
+  override storeClosed(): void {
+    this.changes.forget();
+  }
 
   /**
    * Tells the other side what the user has decided, through the outbox: it arrives, and in order. Done once it is on the

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { friends, say, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { rekeyStep } from "./device-session-repair.ts";
 import { sessionAddress } from "./session-address.ts";
@@ -54,6 +54,62 @@ test("what a device can't open any more comes again in a new session", async () 
   await b.app.sessions.maybeRekey(idOf(a), a.app.devices.deviceId ?? "");
   await a.clock.skip(minutes(1));
   expect(heard()).toEqual(["one", "two", "three", "four", "five"]);
+});
+
+test("what was changed and taken back while a device couldn't read holds there too, the latter also after its sender's end", async () => {
+  const { a, b } = await friends();
+  const texts = async () => (await storedAt(b, a)).map(({ reaction = "", text }) => text + reaction);
+  const whileUnread = async (change: () => Promise<unknown>, end = async () => {}) => {
+    await a.clock.skip(minutes(3));
+    for (const address of [...b.app.sessions.liveSessions.keys()]) await b.app.sessions.forget(address);
+    await b.stop();
+    await change();
+    await a.clock.skip(minutes(5));
+    await end();
+    await b.start();
+    await a.clock.skip(minutes(2));
+  };
+  const { messages, disappearing } = a.app;
+  const [first, second, third] = [
+    await say(a, b, "secret"),
+    await say(a, b, "wrods"),
+    await say(a, b, "nice"),
+  ];
+  const chat = chatOf(a, b);
+  await whileUnread(async () => {
+    await messages.unsend(chat, first);
+    await messages.editMessage(chat, second, "words");
+    await messages.react(chat, third, "👍");
+    await disappearing.setDisappearing(chat, 3600);
+  });
+  expect(await texts()).toEqual([
+    "words",
+    "nice👍",
+    expect.stringContaining("disappearing messages to 1 hour"),
+  ]);
+  await whileUnread(
+    () => messages.unsend(chat, second),
+    () => a.restart(),
+  );
+  expect((await texts()).slice(0, -1)).toEqual(["nice👍"]);
+});
+
+test("a second repair doesn't cost what is on its way in the session that both have used", async () => {
+  const { a, b, atB } = await friends();
+  await say(a, b, "hello");
+  const oops = await say(b, a, "oops");
+  await say(a, b, "what?");
+  await a.clock.skip(minutes(1));
+  const releases = [a, b].map((phone) => a.relay.test.hold(idOf(phone)));
+  await b.app.messages.unsend(atB, oops);
+  await a.clock.settle();
+  for (const _ of [1, 2]) {
+    await a.app.sessions.reinitDevice(idOf(b), b.app.devices.deviceId ?? "");
+    await a.clock.skip(seconds(16));
+  }
+  for (const release of releases) await release();
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(a, b)).map(({ text }) => text)).toEqual(["hello", "what?"]);
 });
 
 test("a device also gets what it couldn't open in a session that was just made, though another device has had that", async () => {

@@ -92,10 +92,12 @@ export class SessionReader {
       // Both sides use this session by now, unless the one before it is a better one of which they may not know yet.
       const before = this.kept.previous.get(address);
       const isOffer = before?.unanswered && before.x3dhVersion > live.x3dhVersion;
+      const trial = this.kept.trials.get(address);
+      const isTrialOver = trial && (live.x3dhVersion === 2 || !trial.unanswered);
       return this.#keepOpened(arrival, body, live, {
         live,
         ...(before && !isOffer && { previous: null }),
-        ...(live.x3dhVersion === 2 && this.kept.trials.has(address) && { trial: null }),
+        ...(isTrialOver && { trial: null }),
       });
     }
     const [previous, trial] = [await this.kept.prevSession(address), await this.kept.trialSession(address)];

@@ -141,7 +141,12 @@ export class Sessions extends Family {
   /** Takes a session out of use; it still opens what is on its way. Only for whoever stands in the address's queue. */
   async retire(address: string): Promise<RatchetSession | undefined> {
     const live = await this.#kept.session(address);
-    if (live) await this.#kept.keep(address, { live: null, previous: live });
+    if (!live) return undefined;
+    const before = await this.#kept.prevSession(address);
+    // Until the peer has heard of this one, they write in the last that both have used.
+    const isTheirs = live.unanswered && before?.unanswered === false;
+    const keepsBefore = isTheirs && !(await this.#kept.trialSession(address));
+    await this.#kept.keep(address, { live: null, previous: live, ...(keepsBefore && { trial: before }) });
     return live;
   }
 

@@ -6,6 +6,7 @@ import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import { withRoom } from "#ui/text/character-count.ts";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -35,11 +36,7 @@ function CircleNameEditor({ existing, close }: EditorProps & PageProps<CircleDef
 
   function edit(written: string): void {
     setProblem(undefined);
-    // A name that is too long already can be shortened step by step.
-    const most = Math.max(longestCircleName, count);
-    const characters = charactersOf(written);
-    if (characters.length <= most) setText(written);
-    else if (count < most) setText(characters.slice(0, most).join(""));
+    setText(written);
   }
 
   const save = useAction(async () => {
@@ -58,6 +55,7 @@ function CircleNameEditor({ existing, close }: EditorProps & PageProps<CircleDef
         hint="Frenz, for friends, Fam for Family"
         value={text}
         onChange={edit}
+        limit={limited}
         onEnter={save.run}
         problem={problem}
         capitalization="words"
@@ -77,4 +75,9 @@ function CircleNameEditor({ existing, close }: EditorProps & PageProps<CircleDef
       </VelmuraButtonBar>
     </div>
   );
+}
+
+/** A name that is too long already can be shortened step by step. */
+function limited(old: string, typed: string): string {
+  return withRoom(old, typed, Math.max(longestCircleName, charactersOf(old).length));
 }

@@ -67,7 +67,8 @@ export class ContactsFile extends Family {
     if (problem === notSaved && !storeBoot.isOpen) return this.#add({ name, handle, acct });
     if (problem === diskIsFull || problem === notSaved) return problem;
     if (problem !== undefined) return "skipped";
-    if (validateHandle(handle) === undefined) handles.learnHandle(id, handle);
+    // Whoever has written, or is in a group of the user's, may have another by now.
+    if (!handles.peerHandles.has(id) && validateHandle(handle) === undefined) handles.learnHandle(id, handle);
     return "added";
   }
 }

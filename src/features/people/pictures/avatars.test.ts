@@ -163,6 +163,19 @@ test("a picture goes with its chat, and comes back with a new one", async () => 
   expect(await shown(b, idOf(a))).toEqual(first);
 });
 
+test("a friend's picture comes back also when the new chat was begun without a connection", async () => {
+  const { a, b, atB } = await friends();
+  await setPicture(a, first);
+  await b.app.conversations.deleteConversation(atB);
+  b.wire.cut();
+  await b.restart();
+  await b.app.contacts.addContact("", "", idOf(a));
+  await a.clock.skip(seconds(5));
+  b.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect(await shown(b, idOf(a))).toEqual(first);
+});
+
 test("a friend's new device gets the picture that their first one has", async () => {
   const { a, b } = await friends();
   await setPicture(a, first);

@@ -4,7 +4,6 @@ import { SerialByName } from "#core/serial.ts";
 import { fetchAvatar, isPassing } from "#features/media/receiving/fetch-blob.ts";
 import type { Retriable } from "#features/media/transfers.ts";
 import { upTo } from "#features/messaging/kinds/wire-fields.ts";
-import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -167,7 +166,7 @@ export class PeerAvatars extends Family implements Retriable {
     const { controls, gate } = this.app;
     if (this.#asked.has(account) || !gate.admits(account)) return;
     this.#asked.add(account);
-    const asking = controls.sendControl(account, { op: "profile_req" }, { late: noLimit });
+    const asking = controls.queueAll([{ to: account, ctl: { op: "profile_req" } }]);
     this.app.aside("profile_req_fail", asking);
   }
 

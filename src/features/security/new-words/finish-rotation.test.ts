@@ -113,10 +113,12 @@ test("a device whose first sign-in after the move fails tries again by itself, a
   const [answerLost, refusedOnce, diskFull] = others as [Phone, Phone, Phone];
   await settledIn(a);
   for (const { wire } of others) wire.cut();
+  const { test: staged } = a.relay;
+  // By which they get the certificates without which the relay refuses them.
+  staged.answer("/api/devices/link", 503, {}, { times: 12 });
   await move(a);
   await a.clock.skip(minutes(2));
 
-  const { test: staged } = a.relay;
   const verify = "/api/login/device/verify";
   staged.withholdReply(verify);
   answerLost.wire.mend();
@@ -130,7 +132,11 @@ test("a device whose first sign-in after the move fails tries again by itself, a
   diskFull.disk.free();
   await a.clock.skip(minutes(3));
   for (const { app } of others)
-    expect([app.connection.channelJoined, app.newWords.news]).toEqual([true, { arrived: true }]);
+    expect([app.connection.channelJoined, app.devices.deviceRecordKnown, app.newWords.news]).toEqual([
+      true,
+      true,
+      { arrived: true },
+    ]);
 });
 
 test("a move that the relay has taken brings the new words, though something on the way said that it failed", async () => {

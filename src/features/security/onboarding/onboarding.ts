@@ -57,6 +57,11 @@ export class Onboarding extends Family {
     await settings.set("connectedMode", true);
   }
 
+  /** That page lies over the lock, behind which its button can't ask. After it, the relay says so again. */
+  override storeClosed(): void {
+    this.regionUnavailable = false;
+  }
+
   /** The seed is cached for the whole process, since deriving it is slow, so it has to be forgotten explicitly. */
   override stop(): void {
     forgetSeed();
@@ -176,6 +181,8 @@ export class Onboarding extends Family {
     const { accounts, orgs, secureStore, start } = this.app;
     this.onboarded = true;
     start.rememberHint();
+    // Whichever way the user has come in, the account of the earlier installation isn't offered any more.
+    if (start.reinstallRecovery) this.app.aside("welcome_back_fail", start.leaveWelcomeBack());
     this.tourSeen = false;
     this.app.aside("fresh_start_unsaved", this.dismissFreshStartNotice());
     this.app.aside("onboarded_unsaved", secureStore.onboarded.keep(true));

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { firstScreenOf } from "#app/start-up/first-screen.ts";
 import { seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { Credentials } from "#test/servers/credentials.ts";
@@ -28,6 +29,18 @@ test("a new installation gets the account from the vault, for its owner only, al
     true,
     false,
   ]);
+});
+
+test("whoever brings the account back with its words isn't offered it once more", async () => {
+  const [a] = await inVault();
+  const b = await a.beside();
+  const { onboarding, recovery, start } = b.app;
+  onboarding.acceptEula();
+  expect(firstScreenOf(b.app)).toBe("welcomeBack");
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  expect(await recovery.restoreFromPhrase(words, { mayBeNew: async () => false })).toBeUndefined();
+  onboarding.completeOnboarding();
+  expect([firstScreenOf(b.app), start.isClosed]).toEqual(["restoreOffer", false]);
 });
 
 test("a wipe empties the vault of its own words only, and starting fresh empties it too", async () => {

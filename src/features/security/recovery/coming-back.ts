@@ -14,6 +14,11 @@ export class ComingBack extends Family {
     this.#isOn = await this.app.secureStore.bioRecovery.read();
   }
 
+  /** The words may have left this device. */
+  override identityReplaced(): Promise<void> {
+    return this.load();
+  }
+
   get bioRecovery(): boolean {
     return this.#isOn;
   }
@@ -64,7 +69,7 @@ export class ComingBack extends Family {
    * where the vault no longer says how to check the user. Gives why it didn't work.
    */
   async recoverOnThisDevice(proveOtherwise: () => Promise<boolean>): Promise<string | undefined> {
-    const { biometrics, log, onboarding, program, recovery, secureStore, start } = this.app;
+    const { biometrics, log, onboarding, program, recovery, secureStore } = this.app;
     const nothingFound = `Nothing was found to bring back on this ${program.platform.device.word}.`;
     const seed = this.#seed ?? (await this.#vault.peek());
     const words = this.#seed?.words ?? (await secureStore.mnemonic.read());
@@ -83,7 +88,6 @@ export class ComingBack extends Family {
     this.#seed = undefined;
     await this.#keep(true);
     onboarding.completeOnboarding();
-    await start.leaveWelcomeBack();
     return undefined;
   }
 

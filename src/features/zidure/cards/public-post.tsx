@@ -56,8 +56,16 @@ export const V4PublicPost = memo(function V4PublicPost({
   const { echo, post } = carried;
   const isOfCommunity = EchoPost.isResound(card.post) && echo.kind === "community";
   const header = <Header card={card} carried={carried} />;
-  const actions = <PostActions card={card} carried={carried} />;
-  const content = (
+  // The pager shows what it was given, also when the post was deleted in its thread. What was filed stays as it was.
+  const isRemoved = useApp(
+    ({ zidure }) => post.removed || (full && zidure.posts.find(echo.id, post.id)?.removed === true),
+  );
+  const actions = !isRemoved && <PostActions card={card} carried={carried} />;
+  const content = isRemoved ? (
+    <Text as="p" className={styles.gone}>
+      Removed
+    </Text>
+  ) : (
     <>
       <Body card={card} carried={carried} whole={whole} onOpen={full ? undefined : onOpen} />
       <PostMedia card={card} carried={carried} />

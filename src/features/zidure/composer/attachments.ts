@@ -57,7 +57,7 @@ export class Attachments {
   note: AttachedNote | undefined;
   /** The seconds so far of what is being recorded. */
   recorded: number | undefined;
-  #running: { recording: Recording; letGo: () => void } | undefined;
+  #running: { recording: Recording; begun: number; letGo: () => void } | undefined;
   #starting = false;
   /** What was recorded is being read, and has its room already. */
   #ending = false;
@@ -169,6 +169,12 @@ export class Attachments {
     this.removeClip();
   }
 
+  /** Of the recording, by the clock: ticks come a little late, and the service measures what was recorded. */
+  get #seconds(): number {
+    const { clock } = this.here.app;
+    return Math.round((clock.steady() - (this.#running?.begun ?? clock.steady())) / 1000);
+  }
+
   get #count(): number {
     return this.pictures.length + (this.clip ? 1 : 0) + (this.note || this.recording || this.#ending ? 1 : 0);
   }
@@ -240,20 +246,20 @@ export class Attachments {
       unlisten();
       unfollow();
     };
-    this.#running = { recording, letGo };
+    this.#running = { recording, begun: app.clock.steady(), letGo };
     this.recorded = 0;
     this.draft.changed();
   }
 
   async #tick(): Promise<void> {
     if (this.recorded === undefined) return;
-    this.recorded++;
+    this.recorded = this.#seconds;
     this.draft.changed();
     if (this.recorded >= this.draft.limits.voiceSeconds) await this.#endVoice();
   }
 
   async #endVoice(): Promise<void> {
-    const seconds = this.recorded ?? 0;
+    const seconds = this.#seconds;
     const recording = this.#letGo();
     if (!recording) return;
     // Nothing more is heard, also while something else is still being attached.

@@ -1,7 +1,7 @@
 import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect } from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { unitsFor } from "#ui/text/character-count.ts";
 import { showCut } from "#ui/text/show-cut.ts";
-import { unitsFor } from "./character-count.ts";
 import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";

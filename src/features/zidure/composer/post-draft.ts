@@ -2,10 +2,10 @@ import { ChangeNotifier } from "#core/change-notifier.ts";
 import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
 import { thinkTwice, thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import type { Place } from "#ui/over/place.ts";
+import { CharacterCount, withRoom } from "#ui/text/character-count.ts";
 import { insertSection, type Selection } from "../chapters/sections.ts";
 import { isGifBytes } from "../media/gifs.ts";
 import { Attachments, type MediaRules } from "./attachments.ts";
-import { CharacterCount, withRoom } from "./character-count.ts";
 import { PostTries } from "./post-tries.ts";
 
 /** A post that is being written, apart from how it is drawn and where it goes. */

@@ -44,7 +44,7 @@ test("a post becomes a Chapter once it is longer than a clip may be", async () =
   await record(120);
   forms.push(draft.form);
   draft.media.removeNote();
-  await record(121);
+  await record(120.9);
   expect([...forms, draft.form]).toEqual(["clip", "chapter", "clip", "clip", "chapter"]);
 });
 

@@ -29,7 +29,10 @@ export interface FlashStats {
   readonly status: string;
 }
 
-/** Nothing without an author. Whatever times the service says, a live one was posted within a day, and ends within one. */
+/**
+ * Nothing without an author. Whatever times the service says, a live one was posted within a day, and ends within one. `now` is
+ * the service's time too, since it decides on that end.
+ */
 export function flashOf(post: EchoPost, now: number): Flash | undefined {
   const { voice } = post;
   if (!voice || post.removed) return undefined;

@@ -38,6 +38,9 @@ test("a Vazad reaches followers for a day, its author learns the numbers, and on
   await a.clock.settle();
   expect(await numbers()).toMatchObject({ views: 0, amp: 0, replies: 0 });
 
+  // A clock that is a day ahead ends none of them.
+  b.clockLead = hours(25);
+  await b.app.relay.health();
   await ben.home.feed("clip").reload();
   await b.clock.settle();
   expect(ben.flashes.authors).toMatchObject([{ handle: "ana", unseen: true }]);
@@ -57,6 +60,7 @@ test("a Vazad reaches followers for a day, its author learns the numbers, and on
   b.wire.cut();
   await a.clock.jump(hours(24));
   expect([ben.flashes.authors, ana.flashes.mine]).toEqual([[], []]);
+  expect((await ana.profile.voiceByHandle("ana")).cards).toEqual([]);
   const [kept] = ana.holdings.flashbacks.value;
   expect(kept).toMatchObject({ id, body: "By the #sea", kind: "text", echo: home });
   const stats = await numbers();

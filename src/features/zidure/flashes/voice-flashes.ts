@@ -102,13 +102,13 @@ export class VoiceFlashes extends Family {
   async #ask(api: EchoApi, voices: readonly string[]): Promise<Flash[]> {
     if (voices.length === 0) return [];
     const { flashes } = await api.v4Get("/api/echo/flashes", { q: { voices: voices.join() } });
-    const now = this.app.clock.now();
+    const now = this.app.connection.toldByRelay;
     return readAll(flashes, (one) => flashOf(EchoPost.fromJson(one), now));
   }
 
   /** The user has just posted one. It counts at once, whether or not the next load succeeds. */
   posted(post: EchoPost): void {
-    const flash = flashOf(post, this.app.clock.now());
+    const flash = flashOf(post, this.app.connection.toldByRelay);
     if (!flash || !this.app.zidure.v4Document.isOpen) return;
     this.#keepFlashbacks([flash]);
     this.#change([flash, ...this.#loaded.filter(({ id }) => id !== flash.id)]);
@@ -162,7 +162,7 @@ export class VoiceFlashes extends Family {
   /** Without what has ended since it was loaded, and without those whom the user has muted, blocked or left meanwhile. */
   #live(): Flash[] {
     const { follows, posts, profile } = this.app.zidure;
-    const now = this.app.clock.now();
+    const now = this.app.connection.toldByRelay;
     const mine = profile.ownVoice?.id;
     return this.#loaded.filter((flash) => {
       const echo = follows.attuned.get(flash.voice.id);

@@ -11,14 +11,15 @@ interface Unwanted {
 }
 
 export function wantsPost({ rows, zidure }: AppState, item: FeedItem): boolean {
-  const { communities, inbox, v4 } = zidure;
+  const { communities, inbox, moderation, v4 } = zidure;
   if (!isOfCommunity(item)) {
     const isBlocked = ({ echo, post }: WaveCard) =>
       inbox.blocksVoice(echo) ||
       (post.voice !== undefined && inbox.blocksVoice({ id: post.voice.id, line: [] }));
-    const { echo, post } = carriedBy(item);
-    if (communities.memberships.isMarkMuted(echo.id, post.pn)) return false;
-    return isWanted(item, v4) && ![item, carriedBy(item)].some(isBlocked);
+    const carried = carriedBy(item);
+    const isMuted = communities.memberships.isMarkMuted(carried.echo.id, carried.post.pn);
+    if (isMuted || moderation.hasRemoved(carried)) return false;
+    return isWanted(item, v4) && ![item, carried].some(isBlocked);
   }
   const { asKey = "", community, pn } = item;
   const { profile: id = "" } = rows.provenVoices.get(asKey) ?? {};

@@ -54,7 +54,7 @@ export class Notifications extends Family {
 
   /** The user has seen all that there is now: after a refresh, and when they leave. */
   seen(): void {
-    const { activity, inbox } = this.app.zidure;
+    const { activity, inbox, posts, profile } = this.app.zidure;
     if (!this.#visit) return;
     this.#visit = {
       ...this.#visit,
@@ -66,14 +66,17 @@ export class Notifications extends Family {
     inbox.markMentionsSeen();
     activity.markMilestonesSeen();
     activity.markRepostsSeen();
-    activity.notificationsDrawn();
+    // On a new device, what others did long ago has yet to come. It would pass for news.
+    const { myVoice, myVoiceLoaded } = profile;
+    if (myVoice ? posts.fetchedAt(myVoice.id) > 0 : myVoiceLoaded) activity.notificationsDrawn();
   }
 
   /** Takes entries out of the list, on this device. What is deleted stays so, whatever happens next. */
   async deleteNotes(ids: ReadonlySet<string>): Promise<void> {
     const { holdings, publicDocument, v4Document } = this.app.zidure;
     const gone = holdings.notesGone.value;
-    for (const id of ids) gone.add(id);
+    // They come with the newest first, and the earliest are forgotten.
+    for (const id of [...ids].reverse()) gone.add(id);
     for (const earliest of [...gone].slice(0, -mostDeleted)) gone.delete(earliest);
     this.app.log("echo", "notes_deleted", { n: ids.size });
     this.#workOut();

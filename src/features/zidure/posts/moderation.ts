@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import type { EchoPost } from "#records/zidure/public-post.ts";
+import type { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
 import { isMoving, notAvailable, notOnline, refusalText } from "../service/refusal-texts.ts";
 
 /** What can be done to an echo and to those who post there. */
@@ -22,8 +22,19 @@ const decided = "Somebody else has decided on this post already.";
 /** Who waits for a moderator: nobody, new voices, or everybody. */
 export type ReviewMode = "open" | "new_voices" | "all";
 
-/** All of these give what went wrong, if anything did. */
+/** Operations give what went wrong, if anything did. */
 export class Moderation extends Family {
+  readonly #removed = new Set<string>();
+
+  override storeClosed(): void {
+    this.#removed.clear();
+  }
+
+  /** Whether the user has just removed it. Lists that were fetched before still have it. */
+  hasRemoved({ echo, post }: WaveCard): boolean {
+    return this.#removed.has(`${echo.id}/${post.id}`);
+  }
+
   /** The target is a post, the key of somebody who posts, or a setting. */
   moderatePublic(
     echo: string,
@@ -72,6 +83,7 @@ export class Moderation extends Family {
       // An earlier try whose answer was lost may have removed it.
       if (op !== "remove" || refusal !== notAvailable) return refusal;
     }
+    if (op === "remove") this.#removed.add(`${echo}/${target}`);
     this.app.log("echo", `mod_${op}`, own ? { own } : {});
     await this.app.zidure.posts.loadPublicPosts(echo);
     return undefined;

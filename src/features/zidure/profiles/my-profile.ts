@@ -178,7 +178,7 @@ export class MyProfile extends Keeper {
       this.#made(made);
       return undefined;
     } catch (error) {
-      const isLost = !(error instanceof EchoApiError) || error.status >= 500;
+      const isLost = !isRefusal(error);
       if (isLost || error.code === "taken") {
         const mine = await this.loadMyVoice({ force: true });
         // Only its answer was lost.
@@ -423,6 +423,8 @@ export class MyProfile extends Keeper {
       return undefined;
     } catch (error) {
       if (error instanceof EchoApiError && ["no_echo", "gone"].includes(error.code)) return undefined;
+      // Only its answer was lost.
+      if (!isRefusal(error) && !(await this.loadMyVoice({ force: true }))) return undefined;
       const refusals = { stale: texts.wrongDay, echoes_closed: texts.switchedOff };
       return refusalText(this.app, error, refusals, (code) => `Could not delete your profile (${code}).`);
     }
@@ -456,6 +458,11 @@ export class MyProfile extends Keeper {
       return without(feeds.failure("voice_fail", error));
     }
   }
+}
+
+/** After any other failure, the service may have done what it was asked all the same. */
+function isRefusal(error: unknown): error is EchoApiError {
+  return error instanceof EchoApiError && error.status < 500;
 }
 
 /** The key that the handle had before a move to new words, and the id that it would have with it. */

@@ -115,14 +115,14 @@ interface ThreadsProps {
 }
 
 function Threads({ echo, newestFirst, failed }: ThreadsProps) {
-  const { clock } = useAppState();
+  const { connection } = useAppState();
   const { halfLifeDays, id } = echo;
   const posts = useApp(({ zidure }) => zidure.posts.of(id));
   const moderates = useApp(({ zidure }) => zidure.activity.isModOf(echo));
   // A like moves nothing from under the finger: they are put in order when the posts are fetched.
   const tops = useMemo(
-    () => topPostsOf({ halfLifeDays }, posts, { newestFirst, now: clock.now() }),
-    [clock, halfLifeDays, newestFirst, posts],
+    () => topPostsOf({ halfLifeDays }, posts, { newestFirst, now: connection.toldByRelay }),
+    [connection, halfLifeDays, newestFirst, posts],
   );
   if (tops.length === 0)
     return (

@@ -26,9 +26,11 @@ export function topPostsOf(
     for (const id of met) for (const reply of repliesTo(id)) met.add(reply.id);
     return met.size - 1;
   };
+  // Of a Vazad whose day is over, only the replies are left.
+  const isLeft = ({ expiresMs = Number.POSITIVE_INFINITY, id }: EchoPost) =>
+    expiresMs > now || repliesTo(id).length > 0;
   const tops = posts
-    // A Vazad has lost its words after its day.
-    .filter(({ expiresMs = Number.POSITIVE_INFINITY, parent }) => parent === undefined && expiresMs > now)
+    .filter((post) => post.parent === undefined && isLeft(post))
     .map((post) => ({
       height: newestFirst ? 0 : EchoPost.amplitude(post, halfLifeDays, now),
       top: { post, replies: repliesTo(post.id).map(({ post }) => post), count: countBelow(post.id) },

@@ -54,14 +54,21 @@ test("an answer that comes after the user has typed on is dropped, and so is eve
   expect([search.query, found(), search.active]).toEqual(["", [], false]);
 });
 
-test("nothing is found of somebody whom the user has muted or blocked", async () => {
-  const { bea, found, search, zidure } = await searcher();
+test("nothing is found of somebody whom the user has muted or blocked, nor what they have just deleted", async () => {
+  const { a, bea, found, search, zidure } = await searcher();
   await search.searchAs("market", undefined);
   zidure.v4.toggleMuteHandle(bea.id);
   expect(found()).toEqual([]);
   zidure.v4.toggleMuteHandle(bea.id);
   expect(found()).toHaveLength(2);
   zidure.inbox.blockEchoKey(bea.conductor, "@market");
+  expect(found()).toEqual([]);
+
+  const { id } = profileOf(a);
+  expect(await zidure.posting.postPublic(id, "My market", { form: "clip" })).toBeUndefined();
+  await search.searchAs("market", undefined);
+  expect(found()).toEqual(["My market"]);
+  await zidure.moderation.moderatePublic(id, "remove", { target: search.cards[0]?.post.id ?? "" });
   expect(found()).toEqual([]);
 });
 

@@ -132,7 +132,7 @@ function Marked({ mark }: { mark: Mark }) {
 function Link({ address, children }: { address: string; children: ReactNode }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: an anchor could be dragged or opened beside the question
-    <span role="link" tabIndex={0} className={styles.link} data-leads={address}>
+    <span role="link" tabIndex={0} className={styles.link} data-leads={address} data-once>
       {children}
     </span>
   );
@@ -144,7 +144,14 @@ function LinkChip({ address, label }: { address: string; label: string }) {
   const shown = [label || host || "image", host].filter(Boolean).join(" · ");
   return (
     // biome-ignore lint/a11y/useSemanticElements: as above
-    <span role="link" tabIndex={0} className={styles.chip} data-leads={address} data-testid="link-chip">
+    <span
+      role="link"
+      tabIndex={0}
+      className={styles.chip}
+      data-leads={address}
+      data-once
+      data-testid="link-chip"
+    >
       <Icon name="image" size={14} />
       <Text verbatim maxLines={1}>
         {shown}

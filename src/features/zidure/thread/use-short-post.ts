@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { unitsFor, withRoom } from "#ui/text/character-count.ts";
 import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
-import { unitsFor, withRoom } from "../composer/character-count.ts";
 import { useDraft } from "../composer/use-draft.ts";
 import type { Unposted } from "../front/unposted.ts";
 

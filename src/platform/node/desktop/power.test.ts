@@ -9,7 +9,7 @@ import { windows } from "../systems/windows.ts";
 import { isMetered } from "./link-cost.ts";
 import { NodePower } from "./power.ts";
 
-test("Linux tells under either name of the service whether it saves power, and how hot the battery is", async () => {
+test("Linux tells under either name of the service whether it saves power, and how hot and full the battery is", async () => {
   const desktop = await Desktop.start(await emptyFolder());
   onTestFinished(() => desktop.stop());
   const { machine, system } = desktop;
@@ -25,6 +25,9 @@ test("Linux tells under either name of the service whether it saves power, and h
     PerformanceDegraded: ["s", "high-operating-temperature"],
   };
   expect(await power.read()).toEqual({ saver: false, thermal: "serious", tempC: 31.2 });
+  await writeFile(join(battery, "capacity"), "5\n");
+  await writeFile(join(battery, "status"), "Discharging\n");
+  expect(await power.read()).toMatchObject({ tempC: 31.2, level: 5, charging: false });
 });
 
 test("what macOS and Windows print of power and of the link's cost is understood", async () => {

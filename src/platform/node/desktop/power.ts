@@ -37,22 +37,33 @@ const windows = patiently<PowerFacts>(10_000, async (machine, signal) => ({
   saver: (await machine.run(printSaver, signal)) === "On",
 }));
 
-/** What browsers don't tell: they only know how full the battery is, and whether it is being charged. */
+/** What not every browser tells, and none where there is no window. */
 export class NodePower implements Power {
   constructor(private readonly machine: Machine) {}
 
   async read(): Promise<PowerFacts | undefined> {
-    const [facts, tempC] = await Promise.all([
+    const [facts, charge] = await Promise.all([
       this.machine.ask(...profiles, mac, windows),
-      this.machine.ask(batteryTemperature),
+      this.machine.ask(battery),
     ]);
-    return tempC === undefined ? facts : { ...facts, tempC };
+    return charge ? { ...facts, ...charge } : facts;
   }
 }
 
-/** Linux has it in tenths of a degree, where the battery measures it. */
-async function batteryTemperature(machine: Machine): Promise<number | undefined> {
-  const folder = join(machine.root, "sys/class/power_supply");
-  const battery = (await readdir(folder)).find((name) => /^bat/i.test(name));
-  return battery ? Number(await readFile(join(folder, battery, "temp"), "latin1")) / 10 : undefined;
+/** Linux has files of what the battery tells, the temperature in tenths of a degree. Not every battery has them all. */
+async function battery({ root }: Machine): Promise<PowerFacts | undefined> {
+  const folder = join(root, "sys/class/power_supply");
+  const name = (await readdir(folder)).find((one) => /^bat/i.test(one));
+  if (!name) return undefined;
+  const read = (what: string) =>
+    readFile(join(folder, name, what), "latin1").then(
+      (text) => text.trim(),
+      () => "",
+    );
+  const [level, status, temp] = await Promise.all([read("capacity"), read("status"), read("temp")]);
+  return {
+    ...(level && { level: Number(level) }),
+    ...(status && { charging: status !== "Discharging" }),
+    ...(temp && { tempC: Number(temp) / 10 }),
+  };
 }

@@ -4,7 +4,6 @@ import {
   createKeyMaterialFromBuffer,
   type DisconnectReason,
   LocalAudioTrack,
-  type LocalTrackPublication,
   LocalVideoTrack,
   type RemoteParticipant,
   type RemoteTrackPublication,
@@ -84,15 +83,12 @@ export class RoomLink implements ServerLink {
   #lastQuality: VideoQuality | undefined;
   #hasKey = false;
   #isClosed = false;
+  // What is sent is known by its tracks: whenever the client has to join anew, it makes new publications of them.
   #mic: LocalAudioTrack | undefined;
-  #micPublication: LocalTrackPublication | undefined;
   readonly #micChanges = new Serial();
   #isMicSealed = false;
   #isMuted = false;
-  readonly #videos: {
-    camera?: LocalTrackPublication | undefined;
-    screen?: LocalTrackPublication | undefined;
-  } = {};
+  readonly #videos: { camera?: LocalVideoTrack | undefined; screen?: LocalVideoTrack | undefined } = {};
   /** End the players of what is heard. */
   readonly #players = new Map<Track, () => void>();
   #giveUp: ReturnType<typeof setTimeout> | undefined;
@@ -127,7 +123,7 @@ export class RoomLink implements ServerLink {
   }
 
   async publishMic(track: RtcTrack, muted: boolean): Promise<void> {
-    const copy = this.#micPublication ? undefined : sourceOf(track)?.clone();
+    const copy = this.#mic ? undefined : sourceOf(track)?.clone();
     if (!copy) return;
     this.#isMuted = muted;
     const mic = new LocalAudioTrack(copy, undefined, true);
@@ -136,13 +132,12 @@ export class RoomLink implements ServerLink {
     await new Promise((resolve) => setTimeout(resolve));
     if (this.#isClosed) return mic.stop();
     copy.enabled = false;
-    this.#micPublication = await this.#room.localParticipant.publishTrack(mic, {
-      source: Track.Source.Microphone,
-    });
+    await this.#room.localParticipant.publishTrack(mic, { source: Track.Source.Microphone });
     try {
-      await this.#sealed(this.#micPublication, "mic");
+      await this.#sealed(mic, "mic");
     } catch (error) {
-      this.#micPublication = undefined;
+      this.#mic = undefined;
+      mic.stop();
       await this.#room.localParticipant.unpublishTrack(mic, true);
       throw error;
     }
@@ -168,8 +163,8 @@ export class RoomLink implements ServerLink {
     this.#isMuted = muted;
     if (!this.#mic || !this.#isMicSealed) return;
     this.#mic.mediaStreamTrack.enabled = !muted;
-    if (muted) await this.#micPublication?.mute();
-    else await this.#micPublication?.unmute();
+    if (muted) await this.#mic.mute();
+    else await this.#mic.unmute();
   }
 
   publishCamera(track: RtcTrack): Promise<void> {
@@ -225,6 +220,11 @@ export class RoomLink implements ServerLink {
         this.#players.delete(track);
         if (kind === "camera") this.#cameraOut(guest.identity);
         else events.onTrackGone(guest.identity, kind);
+      })
+      // The client turns on whatever its sender unmutes, but who is heard isn't up to them.
+      .on(RoomEvent.TrackUnmuted, ({ track }, { identity }) => {
+        if (track && this.#players.has(track))
+          events.onTrack(identity, "audio", new PageTrack(track.mediaStreamTrack));
       })
       .on(RoomEvent.ActiveSpeakersChanged, (speakers) => {
         this.#spoken(speakers.filter(({ isLocal }) => !isLocal).map(({ identity }) => identity));
@@ -312,9 +312,9 @@ export class RoomLink implements ServerLink {
     const wasEnabled = source.enabled;
     source.enabled = false;
     try {
-      const publication = await this.#room.localParticipant.publishTrack(track, options);
-      this.#videos[what] = publication;
-      await this.#sealed(publication, what);
+      this.#videos[what] = track;
+      await this.#room.localParticipant.publishTrack(track, options);
+      await this.#sealed(track, what);
     } catch (error) {
       this.#videos[what] = undefined;
       await this.#room.localParticipant.unpublishTrack(track, false).catch(() => {});
@@ -325,7 +325,7 @@ export class RoomLink implements ServerLink {
   }
 
   async #unpublishVideo(what: "camera" | "screen"): Promise<void> {
-    const track = this.#videos[what]?.track;
+    const track = this.#videos[what];
     this.#videos[what] = undefined;
     if (track) await this.#room.localParticipant.unpublishTrack(track, false);
   }
@@ -334,19 +334,18 @@ export class RoomLink implements ServerLink {
    * The client has no word for "sealed", and calls a track encrypted before there is a key. But without one it sends nothing, so
    * packets that have left are sealed ones.
    */
-  async #sealed(publication: LocalTrackPublication, what: NotSealed["what"]): Promise<void> {
+  async #sealed(track: LocalAudioTrack | LocalVideoTrack, what: NotSealed["what"]): Promise<void> {
     const deadline = performance.now() + sealedWithin;
     while (!this.#isClosed && performance.now() < deadline) {
-      if (this.#room.isE2EEEnabled && this.#hasKey && (await this.#sumOf(publication, "packetsSent")) > 0)
-        return;
+      if (this.#room.isE2EEEnabled && this.#hasKey && (await this.#sumOf(track, "packetsSent")) > 0) return;
       await new Promise((resolve) => setTimeout(resolve, lookEvery));
     }
     throw new NotSealed(what);
   }
 
-  async #sumOf(publication: LocalTrackPublication | undefined, name: string): Promise<number> {
+  async #sumOf(track: LocalAudioTrack | LocalVideoTrack | undefined, name: string): Promise<number> {
     let sum = 0;
-    (await publication?.track?.sender?.getStats())?.forEach((report: Record<string, unknown>) => {
+    (await track?.sender?.getStats())?.forEach((report: Record<string, unknown>) => {
       const value = Number(report[name] ?? 0);
       if (report.type === "outbound-rtp" && Number.isFinite(value)) sum += Math.trunc(value);
     });

@@ -51,7 +51,11 @@ test("a long chat is read to its end", async () => {
   const { store } = await history();
   const texts = Array.from({ length: 5001 }, (_, index) => `${index}`);
   store.seedAll([chat(person("c1"), ...texts)]);
-  const remote = { loadAllMessages: async (id: string, after?: Place) => store.loadAllMessages(id, after) };
+  const remote = {
+    loadAllMessages: async (id: string, after?: Place) => store.loadAllMessages(id, after),
+    loadReadable: async (rows: readonly number[]) => store.loadReadable(rows),
+    rowsOfChat: async (id: string, from: number) => store.rowsOfChat(id, from),
+  };
   const messages = await wholeChat(remote, newConversation(person("c1"), 0, []), 0);
   expect(messages.map(({ text }) => text)).toEqual(texts);
 });

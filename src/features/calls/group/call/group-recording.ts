@@ -181,7 +181,9 @@ export class GroupRecording {
       return false;
     const kind = on ? "grec_on" : "grec_off";
     const others = recorder === call.me ? undefined : recorder;
-    call.set({ recording: on, recorder: on ? call.me : others });
+    // Whoever has asked at the same time hears that this one runs, and waits for no answer.
+    const unasked = on && { askPending: false, askFrom: undefined };
+    call.set({ recording: on, recorder: on ? call.me : others, ...unasked });
     call.send({ kind });
     call.log(kind);
     return true;

@@ -22,7 +22,8 @@ export async function startGroupCall(here: Place, { group }: Conversation, video
   try {
     const isOn = await calls.group.start(group.id, video);
     if (isOn) openGroupCall(here.app);
-    else if (!here.gone)
+    // With neither, it was left while the microphone opened.
+    else if (!here.gone && (calls.live || calls.group.infoFor(group.id)))
       showVelmuraSnack(
         here,
         calls.live

@@ -58,6 +58,9 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
   await picturesMove(bea.page, "call-shared-screen");
   await screen(bea.page).getByRole("button", { name: "Full screen", exact: true }).dblclick();
   await screen(bea.page).getByRole("button", { name: "Leave full screen" }).waitFor();
+  const shared = screen(bea.page).getByTestId("gallery-zoom");
+  await shared.dblclick();
+  await expect.poll(() => shared.getAttribute("data-zoomed")).toBe("true");
   await bea.page.keyboard.press("Escape");
   await screen(bea.page).getByRole("button", { name: "End call" }).waitFor();
   await tap(ada.page, "Stop share");

@@ -71,8 +71,8 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
     refused: (app, { wire = "" }) => app.outbox.notSent.refuse(wire),
   },
   /** The content has the operation under "ctl", and what the user's other devices are told under "siblings". */
-  control: { pack: packControl, taken: logGroupControl },
-  unsend: { pack: packUnsend, taken: logGroupControl, exception: "unsend", outlivesChat: true },
+  control: { pack: packControl, taken: noteControl },
+  unsend: { pack: packUnsend, taken: noteControl, exception: "unsend", outlivesChat: true },
   /** The content has the "ids" of what the user has read in a chat of two. */
   read: {
     pack: ({ gate }, { content: { ids }, to }) =>
@@ -230,8 +230,9 @@ function staysHome({ conversations, redrive }: AppState, { chat, content, kind, 
   return conversation !== undefined && redrive.isWithdrawn(conversation, wire);
 }
 
-function logGroupControl({ log }: AppState, { content, to }: OutboxItem): void {
-  if (to === wholeGroup) log("group", "ctl_send", { op: asText(asObject(content.ctl)?.op) });
+function noteControl({ controls, log }: AppState, item: OutboxItem): void {
+  if (item.to === wholeGroup) log("group", "ctl_send", { op: asText(asObject(item.content.ctl)?.op) });
+  controls.changes.note(item);
 }
 
 /** There is one for the group's item, and none for those of single members. */

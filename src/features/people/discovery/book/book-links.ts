@@ -112,9 +112,9 @@ export class BookLinks extends Family {
     return this.#linked;
   }
 
-  /** Why the last matching couldn't link everybody. */
+  /** Why not everybody is linked. */
   get note(): string | undefined {
-    return this.#note;
+    return this.#note ?? (this.#hasBook && this.#lastOutcome === "failed" ? noteOf(undefined) : undefined);
   }
 
   get file(): string {
@@ -134,10 +134,13 @@ export class BookLinks extends Family {
     return true;
   }
 
-  async settleAddressBookOffer(): Promise<void> {
-    if (this.#on) return;
-    await this.app.secureStore.abOn.save(false);
-    this.app.log("abook", "offer_declined");
+  /** The sheet may have been closed while it was being turned on. */
+  settleAddressBookOffer(): Promise<void> {
+    return this.#turns.run(async () => {
+      if (this.#on) return;
+      await this.app.secureStore.abOn.save(false);
+      this.app.log("abook", "offer_declined");
+    });
   }
 
   /** Turning it on answers a tap, since it asks for an address book where there is none. Gives what went wrong. */

@@ -36,6 +36,7 @@ export function v4PublicPostItems({ zidure }: AppState, card: WaveCard): MenuIte
     isMine && v4MenuItem("counts", "thumbDownOffAlt", "Dislikes and reports"),
     !isMine && v4MenuItem("report", "flagOutlined", "Report", { danger: true }),
     isMine &&
+      !post.removed &&
       !(EchoPost.isResound(post) && post.refPost) &&
       v4MenuItem("delete", "deleteOutline", "Delete", { danger: true }),
   ];

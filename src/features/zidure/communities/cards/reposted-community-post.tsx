@@ -21,6 +21,8 @@ export function V4RepostedCommunityPost({ card, line }: V4RepostedCommunityPostP
   const [found, setFound] = useState<{ card: CommunityCard | undefined }>();
   const { echo = "", id = "" } = card.post.ref ?? {};
   const tries = useApp(({ zidure }) => zidure.pictures.tries);
+  // The user may be let in, or put out, while it stands here.
+  const membership = useApp(({ zidure }) => zidure.communities.memberships.readingOf(echo));
   const isThere = found?.card !== undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each try asks again for what couldn't be had
   useEffect(() => {
@@ -42,7 +44,7 @@ export function V4RepostedCommunityPost({ card, line }: V4RepostedCommunityPostP
       )}
       {found?.card && (
         <V4CommunityPost
-          membership={found.card.community}
+          membership={membership ?? found.card.community}
           post={found.card.post}
           onComment={() => void here.app.zidure.ways.openCommunityThread(here, echo, id)}
         />

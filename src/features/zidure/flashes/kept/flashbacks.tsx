@@ -97,9 +97,9 @@ function Row({ flashback, stats, tabIndex }: RowProps) {
   const { id } = flashback;
   const words = (asText(flashback.body) ?? "").trim();
   const { icon, name } = kinds.get(flashback.kind) ?? ofWords;
-  const { age, live } = useApp(({ clock }) => ({
+  const { age, live } = useApp(({ clock, connection }) => ({
     age: v4Ago(asInteger(flashback.created) ?? 0, clock.now(), lang),
-    live: isLive(flashback, stats, clock.now()),
+    live: isLive(flashback, stats, connection.toldByRelay),
   }));
   const { amp = 0, replies = 0, views = 0 } = stats ?? {};
   const open = useAction(async () => {

@@ -1,7 +1,9 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { hours, seconds } from "#test/clock.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
+import { Place } from "#ui/over/place.ts";
+import { deleteEchoesAccount } from "./delete-account.ts";
 
 test("whoever deletes their profile and takes the same handle again begins with nothing of the old one", async () => {
   const [a, b] = await publicPhones("ana", "ben");
@@ -97,13 +99,41 @@ test("an answer from before the profile was made doesn't take it away", async ()
   expect(profile.myVoice?.handle).toBe("ana");
 });
 
-test("an @handle whose making was never answered is the user's", async () => {
+test("an @handle whose making was never answered is the user's, and gone when its deletion wasn't", async () => {
   const [a] = await publicPhones("");
   const { profile } = a.app.zidure;
   a.relay.test.withholdReply("/api/echo");
   const making = profile.createVoice("ana", "Ana", "", "paw:0");
   await a.clock.skip(seconds(30));
   expect([await making, profile.myVoice?.handle]).toEqual([undefined, "ana"]);
+  a.relay.test.withholdReply(`/api/echo/${profile.myVoiceId}/delete`);
+  const deleting = profile.deleteMyEchoesProfile();
+  await a.clock.skip(seconds(30));
+  expect([await deleting, profile.myVoice]).toEqual([undefined, undefined]);
+});
+
+test("no @handle is deleted of which the question said nothing", async () => {
+  vi.stubGlobal("document", {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const [a] = await publicPhones("ana");
+  const tablet = await a.another();
+  const { pages, zidure } = tablet.app;
+  await zidure.access.acceptEchoConsent();
+  /** The handle that the question names, as soon as there is another one than the last. */
+  const asked = async (last?: number) => {
+    await tablet.app.until(() => pages.stack.some(({ id }) => id !== last));
+    return JSON.stringify(pages.stack.at(-1)?.props).match(/"slots":\["(\w+)"/)?.[1];
+  };
+  const deleting = deleteEchoesAccount(new Place(tablet.app));
+  expect(await asked()).toBe("ana");
+  granted(await a.app.zidure.profile.deleteMyEchoesProfile());
+  granted(await a.app.zidure.profile.createVoice("anna", "Anna", "", "paw:0"));
+  const first = pages.stack.at(-1);
+  first?.close(true);
+  expect(await asked(first?.id)).toBe("anna");
+  pages.stack.at(-1)?.close(false);
+  await deleting;
+  expect((await zidure.profile.voiceByHandle("anna")).voice?.handle).toBe("anna");
 });
 
 test("words for an @handle that was deleted on another device don't go out without a name", async () => {

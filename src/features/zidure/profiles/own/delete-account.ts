@@ -2,6 +2,7 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { areaOf, publicTabs } from "../../front/zidure-front.ts";
+import { noAnswer } from "../../service/refusal-texts.ts";
 
 const staysOn = (word: string) =>
   `Zidure starts again from its setup on this ${word}. Your Velmura account and chats are not touched, and your communities and wallet stay.`;
@@ -9,7 +10,12 @@ const staysOn = (word: string) =>
 /** Takes the user's profile off the public side, which then begins anew. */
 export async function deleteEchoesAccount(here: Place): Promise<void> {
   const { pages, program, zidure } = here.app;
-  const { myVoice } = zidure.profile;
+  const { access, profile } = zidure;
+  // On a new device, only the service knows what would be lost.
+  const myVoice = await profile.loadMyVoice();
+  if (here.gone) return;
+  if (!myVoice && !profile.myVoiceLoaded)
+    return showVelmuraSnack(here, access.publicGate ?? noAnswer, { kind: "error" });
   const sure = await velmuraConfirm(here, {
     icon: "deleteForever",
     title: "Delete your Zidure account?",
@@ -23,7 +29,11 @@ export async function deleteEchoesAccount(here: Place): Promise<void> {
     danger: true,
   });
   if (!sure || here.gone) return;
-  const refusal = await zidure.profile.deleteMyEchoesProfile();
+  // Another device may have made one since, and the user has agreed to nothing about that.
+  const present = await profile.loadMyVoice({ force: true });
+  if (here.gone) return;
+  if (present?.handle !== myVoice?.handle) return deleteEchoesAccount(here);
+  const refusal = await profile.deleteMyEchoesProfile();
   if (refusal !== undefined) return showVelmuraSnack(here, refusal, { kind: "error" });
   for (const tab of Object.values(publicTabs)) pages.backToStart(areaOf(tab));
   // All that this was opened from is gone by now, and the user is still to hear of it.

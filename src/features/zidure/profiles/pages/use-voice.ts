@@ -54,7 +54,12 @@ export function useVoice(handle: string) {
       ) ?? loaded.voice
     );
   });
-  return { load, more: () => loaded.next !== undefined && read(loaded.next), loaded: { ...loaded, voice } };
+  const cards = useApp(({ zidure }) => loaded.cards.filter((card) => !zidure.moderation.hasRemoved(card)));
+  return {
+    load,
+    more: () => loaded.next !== undefined && read(loaded.next),
+    loaded: { ...loaded, cards, voice },
+  };
 }
 
 function joined(before: readonly WaveCard[], more: readonly WaveCard[]): readonly WaveCard[] {

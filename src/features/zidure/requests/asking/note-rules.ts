@@ -1,5 +1,5 @@
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { unitsFor, withRoom } from "../../composer/character-count.ts";
+import { unitsFor, withRoom } from "#ui/text/character-count.ts";
 
 const mostCharacters = 280;
 const mostBytes = 1600;
