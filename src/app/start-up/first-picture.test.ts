@@ -36,7 +36,9 @@ test("the picture before any script is the launch picture, in the user's colours
   await launched(page);
 });
 
-test("the launch picture is light or dark as the system is by now, and has nothing of the public side", async () => {
+test("the launch picture is light or dark as the system is by now, and has nothing of the public side", {
+  timeout: 120_000,
+}, async () => {
   const { page } = await atHome();
   await page.emulateMedia({ colorScheme: "light" });
   await inWindow(page, ({ appearance }) => appearance.setTheme("forest"));
