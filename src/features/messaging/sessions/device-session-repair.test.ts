@@ -54,6 +54,12 @@ test("what a device can't open any more comes again in a new session", async () 
   await b.app.sessions.maybeRekey(idOf(a), a.app.devices.deviceId ?? "");
   await a.clock.skip(minutes(1));
   expect(heard()).toEqual(["one", "two", "three", "four", "five"]);
+
+  // So does what the user asks of their friend.
+  await loseSessions();
+  await a.app.protection.setProtectByHand(atA, true);
+  await a.clock.skip(minutes(2));
+  expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
 });
 
 test("a device also gets what it couldn't open in a session that was just made, though another device has had that", async () => {
