@@ -83,10 +83,9 @@ export class AccountSlots {
 
   /** Only records the choice. The open account stays open until `Program.restart`. */
   async setActive(slot: string, signedIn: boolean): Promise<void> {
-    await Promise.all([
-      this.#store.write("active_slot", slot),
-      this.#store.write("signed_in", signedIn ? "1" : "0"),
-    ]);
+    // In this order: else a full disk could leave the former account signed in, which nobody has proved to be theirs.
+    await this.#store.write("active_slot", slot);
+    await this.#store.write("signed_in", signedIn ? "1" : "0");
     this.activeSlot = slot;
     this.signedIn = signedIn;
   }
