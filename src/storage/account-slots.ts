@@ -117,9 +117,8 @@ export class AccountSlots {
     if (this.leaving.has(slot)) await this.#setLeaving([...this.leaving].filter((one) => one !== slot));
   }
 
-  async forget(slot: string): Promise<void> {
-    await this.#save(this.entries.filter((entry) => entry.slot !== slot));
-    await this.stopLeaving(slot);
+  forget(slot: string): Promise<void> {
+    return this.#save(this.entries.filter((entry) => entry.slot !== slot));
   }
 
   /** An organisation that waits for the next new account. */
