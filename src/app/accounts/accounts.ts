@@ -124,9 +124,15 @@ export class Accounts extends Family {
     return undefined;
   }
 
-  /** Closes this account, and asks whose turn it is. */
-  showChooser(): Promise<void> {
-    return this.#go(this.app.slot, false);
+  /**
+   * Closes an account for which the relay has no seat, and asks whose turn it is. One to which nobody could come back doesn't stay
+   * among the others.
+   */
+  async showChooser(): Promise<void> {
+    const { appLock, program, recovery, slot } = this.app;
+    if (appLock.hasAppPin || !recovery.phraseNeedsSaving) return this.#go(slot, false);
+    await program.accountSlots.setActive(slot, false);
+    await this.deleteIdentity();
   }
 
   async #go(slot: string, isSignedIn: boolean, { isLeft = false } = {}): Promise<void> {

@@ -42,8 +42,9 @@ export class Moods extends Family {
     const { clock, faces } = this.app;
     const mood = account === undefined ? undefined : this.#moods.get(account);
     if (account === undefined || !mood) return undefined;
-    const age = clock.now() - mood.noted;
-    if (age < 0 || age >= moodLasts * 60_000) {
+    // A clock that is set right may go back a little.
+    const age = Math.abs(clock.now() - mood.noted);
+    if (age >= moodLasts * 60_000) {
       // For good, or a clock that is set back would bring it up again.
       this.#moods.delete(account);
       return undefined;

@@ -78,6 +78,8 @@ test("each refusal has its page, which Escape doesn't close, and none traps the 
   await covers(page, "Velmura Beta is full");
   await page.getByRole("button", { name: "Switch account" }).click();
   await page.getByRole("heading", { name: "Who is this?" }).waitFor();
+  // Nobody has the words of the account that wasn't made.
+  expect(await page.getByRole("button", { name: /^:/ }).count()).toBe(1);
 
   await inWindow(page, ({ accounts }) => accounts.switchToAccount(""));
   await launched(page);

@@ -44,7 +44,7 @@ test("a Chapter is written with sections and a photo; another is found by a word
   const { moderation, posting, posts, profile } = friend.app.zidure;
   const bea = profile.myVoiceId ?? "";
   const hostile = [
-    `# a${" ".repeat(2000)}b`,
+    `# ${"a".repeat(200)}${" ".repeat(2000)}b`,
     `${">".repeat(3000)} deep`,
     "<script>document.title = 'taken'</script>",
     "[a link](javascript:alert)",
@@ -69,7 +69,11 @@ test("a Chapter is written with sections and a photo; another is found by a word
   await found.getByTestId("chapter-read").click();
   await page.getByTestId("chapter-section-2").click();
   const sails = page.getByRole("heading", { name: "Sails" });
-  await expect.poll(() => sails.evaluate((one) => one.getBoundingClientRect().top < innerHeight)).toBe(true);
+  const isInSight = (heading: Element) => {
+    const { left, top } = heading.getBoundingClientRect();
+    return left > 0 && top < innerHeight;
+  };
+  await expect.poll(() => sails.evaluate(isInSight)).toBe(true);
   expect([await page.title(), outside]).toEqual([expect.not.stringContaining("taken"), []]);
 
   await page.getByTestId(`thread-like-${chapter}`).click();
