@@ -83,10 +83,9 @@ export class AccountSlots {
 
   /** Only records the choice. The open account stays open until `Program.restart`. */
   async setActive(slot: string, signedIn: boolean): Promise<void> {
-    await Promise.all([
-      this.#store.write("active_slot", slot),
-      this.#store.write("signed_in", signedIn ? "1" : "0"),
-    ]);
+    // In this order: else a full disk could leave the former account signed in, which nobody has proved to be theirs.
+    await this.#store.write("active_slot", slot);
+    await this.#store.write("signed_in", signedIn ? "1" : "0");
     this.activeSlot = slot;
     this.signedIn = signedIn;
   }
@@ -118,9 +117,8 @@ export class AccountSlots {
     if (this.leaving.has(slot)) await this.#setLeaving([...this.leaving].filter((one) => one !== slot));
   }
 
-  async forget(slot: string): Promise<void> {
-    await this.#save(this.entries.filter((entry) => entry.slot !== slot));
-    await this.stopLeaving(slot);
+  forget(slot: string): Promise<void> {
+    return this.#save(this.entries.filter((entry) => entry.slot !== slot));
   }
 
   /** An organisation that waits for the next new account. */

@@ -217,22 +217,30 @@ export class VelmuraStorage {
   async sweepTmpOlderThan(age: number): Promise<number> {
     const limit = this.platform.clock.now() - age;
     const folder = this.dirFor("tmp");
-    return this.#deleteTmp(
+    return this.#deleteFrom(
+      "tmp",
       ({ modifiedAt, name }) => modifiedAt <= limit && !this.#scratch.has(`${folder}/${name}`),
     );
+  }
+
+  /** Downloads that nobody has gone on with since: a kill may have come right after their message was deleted. */
+  async sweepPartsOlderThan(age: number): Promise<number> {
+    const limit = this.platform.clock.now() - age;
+    const isLeft = ({ modifiedAt, name }: FileFacts) => modifiedAt <= limit && name.endsWith(".enc.part");
+    return (await this.#deleteFrom("media", isLeft)) + (await this.#deleteFrom("files", isLeft));
   }
 
   async wipeAll(): Promise<void> {
     this.#mustBeOpen();
     const { files } = this.platform;
+    // Folders from before there were several accounts. They belong to the first one.
+    const older = this.slot ? [] : ["velmura_media", "velmura_diag"];
+    for (const name of older) await files.remove(`${files.documents}/${name}`).catch(() => {});
     try {
       await files.remove(this.root);
     } finally {
       this.#opened.clear();
     }
-    // Folders from before there were several accounts. They belong to the first one.
-    const older = this.slot ? [] : ["velmura_media", "velmura_diag"];
-    for (const name of older) await files.remove(`${files.documents}/${name}`).catch(() => {});
   }
 
   close(): void {
@@ -248,12 +256,12 @@ export class VelmuraStorage {
   async #sweepTmp(): Promise<void> {
     const lock = await this.#factsOf(`${this.root}/backup.lock`);
     const backingUp = lock && lock.modifiedAt > this.platform.clock.now() - backupPatience;
-    await this.#deleteTmp(({ name }) => !(backingUp && name.startsWith("velmura-backup-")));
+    await this.#deleteFrom("tmp", ({ name }) => !(backingUp && name.startsWith("velmura-backup-")));
   }
 
-  async #deleteTmp(due: (entry: FileFacts) => boolean): Promise<number> {
+  async #deleteFrom(name: StorageFolder, due: (entry: FileFacts) => boolean): Promise<number> {
     const { files } = this.platform;
-    const folder = this.dirFor("tmp");
+    const folder = this.dirFor(name);
     let freed = 0;
     for (const entry of (await files.list(folder).catch(() => [])).filter(due)) {
       try {

@@ -13,8 +13,8 @@ type Parts = Pick<Program, "accountSlots" | "bootHint" | "build" | "platform">;
 
 /**
  * Takes all that an account keeps off this computer; it must not be open. Each step is taken, whatever became of the
- * others. The keys go first: what can't be deleted then can't be read any more either. The next start does what is left
- * when this is interrupted. False when something couldn't be deleted.
+ * others. The keys go first: what can't be deleted then can't be read any more either, unless it is a plain copy. The next
+ * start does what is left when this is interrupted. False when something couldn't be deleted.
  */
 export async function eraseAccount(parts: Parts, slot: string): Promise<boolean> {
   let failed = await eraseOnce(parts, slot);
@@ -31,12 +31,16 @@ async function eraseOnce(
   const secureStore = new SecureStore(platform, build.flavour, slot);
   // The relay's address stays, so that the next account in this slot uses the same relay.
   const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
+  const failed: string[] = [];
   const steps: Record<string, () => Promise<void>> = {
     start: () => accountSlots.startLeaving(slot),
     vault: () => emptyVault(platform, secureStore),
     keys: () => secureStore.clear(kept),
-    // There is one log for all accounts, and its lines don't say whose they are.
-    log: () => platform.eventLog.erase(),
+    // There is one log for all accounts, and its lines don't say whose they are. A later try has nothing to erase there.
+    log: async () => {
+      const isFirst = accountSlots.entries.some((entry) => entry.slot === slot);
+      if (isFirst || slot === accountSlots.scope) await platform.eventLog.erase();
+    },
     files: () => new VelmuraStorage(platform, slot).wipeAll(),
     history: () => eraseDatabases(platform, slot),
     tasks: () => platform.tasks.cancelAll(slot),
@@ -51,8 +55,11 @@ async function eraseOnce(
     background: async () => {
       if (accountSlots.entries.length === 0) await platform.background.allow(false);
     },
+    // What couldn't be deleted, the next start tries again. It must not take along who begins in this slot now.
+    mark: async () => {
+      if (failed.length === 0 || slot === accountSlots.scope) await accountSlots.stopLeaving(slot);
+    },
   };
-  const failed: string[] = [];
   for (const [at, step] of Object.entries(steps)) {
     try {
       await step();

@@ -205,6 +205,15 @@ test("photos that are still being posted when the user logs out aren't lost", as
   expect(seenAt(b, a)).toHaveLength(1);
 });
 
+test("a photo that can't be posted over a dead line doesn't keep the user from logging out", async () => {
+  const [a] = await phones(1, { registered: true });
+  a.wire.swallow();
+  void flashMany(a.app, [() => a.app.flashes.posting.postImageStory(png(2, 2))]);
+  const left = a.app.accounts.logOut();
+  await a.clock.skip(minutes(1));
+  expect(await Promise.race([left, "still there"])).toBeUndefined();
+});
+
 test("what a kill cuts off goes on after the next start, and no further once it is taken down", async () => {
   const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
   await post(a, "first");

@@ -38,8 +38,10 @@ function daysIn({ year, month }: Parts): number {
   return new Date(year, month, 0).getDate();
 }
 
+/** On a full five minutes. Not by the clock on the wall: in autumn, an hour of it comes twice. */
 function inAnHour(now: number, round: (steps: number) => number): number {
-  return withParts(now + anHour, { minute: round(partsOf(now + anHour).minute / 5) * 5 });
+  const minute = Math.floor((now + anHour) / 60_000);
+  return round(minute / 5) * 5 * 60_000;
 }
 
 export function defaultAt(now: number): number {

@@ -150,6 +150,21 @@ export const sections: readonly Section[] = [
     },
   },
   {
+    collect: ({ contacts: { renamedContacts }, conversations }) => ({
+      names: Object.fromEntries(
+        conversations.all
+          .filter(({ contact }) => renamedContacts.has(contact.id))
+          .map(({ contact: { id, nickname } }) => [id, nickname]),
+      ),
+    }),
+    async restore({ contacts, conversations }, fields, chats) {
+      for (const [id, name] of asMap(fields.names, asText)) {
+        const chat = conversations.byId(chats.idOf(id) ?? "");
+        if (chat && !contacts.renamedContacts.has(chat.contact.id)) await contacts.renameContact(chat, name);
+      }
+    },
+  },
+  {
     collect: ({ chatSettings }) => ({ starred: [...chatSettings.starred] }),
     async restore({ chatSettings }, fields, chats) {
       const starred = asTexts(fields.starred).flatMap((id) => chats.idOf(id) ?? []);

@@ -117,7 +117,8 @@ test("whatever other devices send comes in one after the other", async () => {
 });
 
 test("a chain brings back friends, groups and strangers as they were, and they write on", async () => {
-  const { a, b } = await friends();
+  const { a, b, atA } = await friends();
+  await a.app.contacts.renameContact(atA, "Bea");
   const [stranger, blocked] = [await b.beside(), await b.beside()];
   for (const phone of [stranger, blocked]) {
     await phone.register();
@@ -158,6 +159,7 @@ test("a chain brings back friends, groups and strangers as they were, and they w
   }
 
   expect(await textsAt(fresh, b)).toEqual(await textsAt(a, b));
+  expect(fresh.app.contacts.contactDisplay(chatOf(fresh, b).contact)).toBe(":Bea");
   expect(groupChat(fresh, gid).group.members).toEqual(groupChat(a, gid).group.members);
   expect(fresh.app.requests.isRequest(idOf(stranger))).toBe(true);
   expect(fresh.app.blocks.isBlocked(idOf(blocked))).toBe(true);

@@ -50,6 +50,7 @@ export function SharedPostCard({
       <button
         type="button"
         className={styles.open}
+        data-once
         aria-label={useLang().tx("{0}. Open in Zidure", title)}
         onClick={onTap}
       />

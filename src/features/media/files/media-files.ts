@@ -152,6 +152,8 @@ export class MediaFiles extends Family {
       });
       if (paths.length === 0) return;
       await Promise.all(paths.map((path) => storage.deleteSealed(path)));
+      // Once the account is closed, nothing is deleted any more.
+      if (this.app.ended.aborted) return;
       await messageStore.forgetGoneFiles(paths);
     }
   }

@@ -112,23 +112,26 @@ test("a friend knows what the user asks of them also on a new device, and once t
   await say(a, b, "hello");
   await a.app.protection.setProtectByHand(atA, true);
   await a.app.originals.setPeerMayDeleteEdit(atA, false);
+  await a.app.disappearing.setDisappearing(atA, 3600);
   await a.clock.skip(seconds(5));
   const known = ({ app }: Phone) => [
     app.protection.isProtectedByPeer(a.app.relayAccountId),
     app.originals.peersKeepOriginals.has(a.app.relayAccountId),
+    app.disappearing.disappearForId(app.conversations.byAccount(idOf(a))?.contact.id ?? ""),
   ];
-  expect(known(b)).toEqual([true, true]);
+  expect(known(b)).toEqual([true, true, 3600]);
 
   const other = await linkedTo(b);
   await say(b, a, "from two devices now");
   await a.clock.skip(minutes(2));
-  expect(known(other)).toEqual([true, true]);
+  expect(known(other)).toEqual([true, true, 3600]);
 
   await b.app.conversations.deleteConversation(atB);
+  await a.app.disappearing.setDisappearing(atA, 7200);
   await say(a, b, "are you there?");
   b.app.requests.acceptRequest(chatOf(b, a));
   await a.clock.skip(minutes(1));
-  expect(known(b)).toEqual([true, true]);
+  expect(known(b)).toEqual([true, true, 7200]);
 });
 
 test("a group's timer holds for whoever is added, and for a member who has deleted the chat", async () => {

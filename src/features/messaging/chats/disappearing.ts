@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { type Conversation, isForNotes, isGroup, syncKeyFor } from "#records/conversation.ts";
 import { holdsAfter, type Moment } from "#records/last-change.ts";
-import { isOver } from "#records/message.ts";
+import { isOver, type Json } from "#records/message.ts";
 import { nextTime } from "../receiving/control.ts";
 
 /** How long new messages of a chat stay, on both sides. */
@@ -97,6 +97,36 @@ export class Disappearing extends Family {
     if (!isNews) return;
     this.app.outgoing.insertSystemNotice(conversation, `${who} ${change(seconds)}`);
     this.app.changed(conversation);
+  }
+
+  /**
+   * From somebody with whom there is no chat, or none any more: they may set the timer before they write. The chat that begins then
+   * takes it from the book.
+   */
+  async noteForNextChat(account: string, seconds: number, made: Moment): Promise<void> {
+    const { book, protection, rows } = this.app;
+    const key = syncKeyFor("", account) ?? "";
+    const last = book.last("timer", key);
+    const isLate =
+      last &&
+      !holdsAfter(
+        { ...made, value: brevity(seconds) },
+        { at: last.at, value: brevity(Number(last.value ?? 0)) },
+      );
+    const known = book.all.flatMap(([kind, subject]) =>
+      kind === "timer" && subject.startsWith("a:") ? subject.slice(2) : [],
+    );
+    if (isLate || !(last || protection.mayAsk(account, known))) return;
+    book.heard("timer", key, seconds || null, made.at);
+    await rows.saved();
+  }
+
+  /** What tells a friend who may have missed it. Nothing where no timer was ever set. */
+  controlFor(account: string): Json | undefined {
+    const { conversations, rows } = this.app;
+    const id = conversations.byAccount(account)?.contact.id ?? "";
+    const at = rows.timerSetAt.get(id);
+    return at === undefined ? undefined : { op: "disappear", sec: this.chosenFor(id), at };
   }
 
   /** For those whom the user has just added. The others know it, and nothing shows there. */

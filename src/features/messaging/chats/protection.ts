@@ -55,7 +55,7 @@ export class Protection extends Family {
   }
 
   /** Friends say what they ask as soon as this device is new, which may not have their chats yet. Strangers can say it too. */
-  mayAsk(accountId: string, known: KeptSet): boolean {
+  mayAsk(accountId: string, known: Iterable<string>): boolean {
     const { conversations, relayAccountId } = this.app;
     if (conversations.byAccount(accountId)) return true;
     const strangers = [...known].filter((one) => !conversations.byAccount(one));
@@ -105,13 +105,14 @@ export class Protection extends Family {
 
   /**
    * For somebody who may have missed what the user asks of them: on a new device, or since they had deleted the chat. It also says that their
-   * messages stay here as they were read.
+   * messages stay here as they were read, and how long those of the chat stay.
    */
   askAgain(account: string): void {
-    const { controls, originals } = this.app;
+    const { controls, disappearing, originals } = this.app;
     const asks = [
       this.protectedByMe.has(account) && { op: "protect", on: true },
       originals.keepsOriginalsFrom(account) && { op: "keeporig", on: true },
+      disappearing.controlFor(account),
     ].flatMap((ctl) => (ctl ? { to: account, ctl } : []));
     this.app.aside("protect_fail", controls.queueAll(asks));
   }

@@ -110,6 +110,7 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     },
   }),
   disappear: control(v.object({ sec: seconds, at: maybe(time) }), {
+    stranger: (app, told) => app.disappearing.noteForNextChat(told.from, told.fields.sec, timeOf(app, told)),
     async peer(app, told) {
       const { conversation, fields } = told;
       const who = app.contacts.contactDisplay(conversation.contact);

@@ -54,6 +54,12 @@ test("what a device can't open any more comes again in a new session", async () 
   await b.app.sessions.maybeRekey(idOf(a), a.app.devices.deviceId ?? "");
   await a.clock.skip(minutes(1));
   expect(heard()).toEqual(["one", "two", "three", "four", "five"]);
+
+  // So does what the user asks of their friend.
+  await loseSessions();
+  await a.app.protection.setProtectByHand(atA, true);
+  await a.clock.skip(minutes(2));
+  expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
 });
 
 test("what was changed and taken back while a device couldn't read holds there too, the latter also after its sender's end", async () => {

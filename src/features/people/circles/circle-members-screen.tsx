@@ -22,7 +22,9 @@ export function CircleMembersScreen({ id, close }: { id: string } & PageProps) {
   const candidates = useApp(({ circles, contacts, conversations }) =>
     conversations.chatConversations
       .filter((chat) => circles.circleEligible(chat))
-      .sort((a, b) => byLowerCase(contacts.contactDisplay(a.contact), contacts.contactDisplay(b.contact))),
+      .map((chat) => ({ chat, name: contacts.contactDisplay(chat.contact) }))
+      .sort((a, b) => byLowerCase(a.name, b.name))
+      .map(({ chat }) => chat),
   );
   const [selected, setSelected] = useState<ReadonlySet<string>>(
     () => new Set(app.circles.circleMembers(id, candidates).map(idOf)),

@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
 import { blockAudio, blockMessages, blockVideo } from "./blocks.ts";
 
 test("somebody is blocked wholly or in part, and never both", async () => {
@@ -23,6 +26,21 @@ test("somebody is blocked wholly or in part, and never both", async () => {
   expect([again.isBlocked("x"), again.blocksEverything("x")]).toEqual([false, true]);
   await again.clearAllBlocks("x");
   expect(again.flagsFor("x")).toBe(0);
+});
+
+test("whoever isn't blocked any more is known as they are now", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "hello");
+  await say(b, a, "hello");
+  const account = idOf(a);
+  await b.app.blocks.setBlocked(account, true);
+  await a.app.disappearing.setDisappearing(atA, 3600);
+  await a.app.avatars.setMyAvatar(png(2, 2));
+  await a.clock.skip(minutes(2));
+  await b.app.blocks.setBlocked(account, false);
+  await a.clock.skip(minutes(1));
+  expect(b.app.disappearing.disappearForId(chatOf(b, a).contact.id)).toBe(3600);
+  expect(b.app.avatars.peerAvatarPathFor(account)).toBeDefined();
 });
 
 test("who is blocked on a full disk stays blocked, also after a restart", async () => {

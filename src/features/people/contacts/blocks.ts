@@ -93,13 +93,20 @@ export class Blocks extends Family {
       this.blockedPeers.delete(accountId);
       if (parts) this.blockFlags.set(accountId, parts);
       else this.blockFlags.delete(accountId);
-      // What they have confirmed meanwhile was turned away. They do so again when it comes again.
-      if (wasWhole) this.app.redrive.redriveAnew(accountId);
+      if (wasWhole) this.#catchUp(accountId);
     }
     const acct = shortId(accountId);
     if (parts === blockedWholly) this.#changed("blocked", { acct });
     else if (parts || !wasWhole) this.#changed("block_flags", { acct, f: parts });
     else this.#changed("unblocked", { acct });
+  }
+
+  /** What they have told meanwhile was turned away: that messages came, which come again, and what they have changed. */
+  #catchUp(accountId: string): void {
+    const { controls, gate, redrive } = this.app;
+    redrive.redriveAnew(accountId);
+    if (gate.admits(accountId))
+      this.app.aside("profile_req_fail", controls.queueAll([{ to: accountId, ctl: { op: "profile_req" } }]));
   }
 
   async #decide(accountId: string, parts: BlockedParts): Promise<void> {

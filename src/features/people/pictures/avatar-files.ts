@@ -1,9 +1,12 @@
 import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
 import type { KeptAvatar } from "#records/peer.ts";
 
 /** The sealed files of profile pictures. Each has a key of its own. */
 export class AvatarFiles extends Family {
   #lastNamedAt = 0;
+  /** Each change goes by what the one before it has stored. */
+  readonly #keyChanges = new Serial();
 
   override async load(): Promise<void> {
     const { secureStore, storage } = this.app;
@@ -22,15 +25,17 @@ export class AvatarFiles extends Family {
   }
 
   /** For the user's own picture, which the lock shows before any row is read. The keys of others lie in their rows. */
-  async keepKey({ path, key }: KeptAvatar): Promise<void> {
+  keepKey({ path, key }: KeptAvatar): Promise<void> {
     const { secureStore, storage } = this.app;
     const name = path.slice(path.lastIndexOf("/") + 1);
-    const kept = await secureStore.avatarKeys.read();
-    for (const keys of [kept, storage.avatarKeys]) {
-      if (key) keys.set(name, key);
-      else keys.delete(name);
-    }
-    await secureStore.avatarKeys.save(kept);
+    return this.#keyChanges.run(async () => {
+      const kept = await secureStore.avatarKeys.read();
+      for (const keys of [kept, storage.avatarKeys]) {
+        if (key) keys.set(name, key);
+        else keys.delete(name);
+      }
+      await secureStore.avatarKeys.save(kept);
+    });
   }
 
   async deleteAvatarFile(path: string | undefined): Promise<void> {

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { asText } from "#core/json.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { AbuseReport, ReportResult } from "#net/api/board-api.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { isOver } from "#platform/over.ts";
@@ -9,10 +9,10 @@ import type { ReportedMessage, ReportedPart } from "#storage/history/messages/re
 import { reportKindOf } from "./report-kind.ts";
 
 /**
- * Characters of proofs in one report. A proof holds its whole body, whose size the sender chooses: without a bound, a few
- * huge messages would make the report too large for the board. Older ones go as context.
+ * Bytes in one report, of which the board takes 50 million. A proof holds its whole body, whose size the sender chooses: a few huge messages
+ * could keep the report from being taken. Older ones go as context, while there is room for it.
  */
-const mostProved = 10_000_000;
+const mostBytes = { items: 22_000_000, context: 26_000_000 };
 
 /** Whom and what a report is about, beyond the chat itself. */
 export interface Reported {
@@ -72,20 +72,23 @@ export class Reports extends Family {
 function entriesOf(newestFirst: readonly ReportedMessage[]): Pick<AbuseReport, "items" | "context"> {
   const items: AbuseReport["items"][number][] = [];
   const context: AbuseReport["context"][number][] = [];
-  let room = mostProved;
+  const room = { ...mostBytes };
+  const fits = (list: keyof typeof room, entry: object) => {
+    const size = utf8(JSON.stringify(entry)).length;
+    if (size > room[list]) return false;
+    room[list] -= size;
+    return true;
+  };
   for (const { message, proof } of newestFirst) {
     const { mediaKind, mine, text, ts: at, wireId } = message;
-    const size = Object.values(proof ?? {}).reduce<number>(
-      (sum, field) => sum + (asText(field)?.length ?? 0),
-      0,
-    );
-    if (proof && wireId && size <= room) {
-      room -= size;
-      items.push({ ...proof, wire: wireId, at });
-    } else {
-      const [dir, kind] = [mine ? "sent" : "recv", reportKindOf(mediaKind)] as const;
-      context.push({ dir, text: text.slice(0, mostInReport.text), at, wire: wireId ?? null, kind });
+    const item = proof && wireId && { ...proof, wire: wireId, at };
+    if (item && fits("items", item)) {
+      items.push(item);
+      continue;
     }
+    const [dir, kind] = [mine ? "sent" : "recv", reportKindOf(mediaKind)] as const;
+    const entry = { dir, text: text.slice(0, mostInReport.text), at, wire: wireId ?? null, kind };
+    if (fits("context", entry)) context.push(entry);
   }
   return { items: items.reverse(), context: context.reverse() };
 }

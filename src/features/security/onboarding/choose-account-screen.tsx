@@ -2,6 +2,7 @@ import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
+import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
@@ -22,7 +23,7 @@ export function ChooseAccountScreen() {
   const { word } = program.platform.device;
 
   const pick = useAction(async (entry: AccountEntry) => {
-    const onRemove = () => accounts.removeAccountFromPhone(entry);
+    const onRemove = () => showBusy(here, accounts.removeAccountFromPhone(entry));
     const proved = await accountSignIn.verify(here, entry, { onRemove });
     if (proved && !here.gone) await open.run(entry.slot);
   });

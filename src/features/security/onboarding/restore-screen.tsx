@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { type ClipboardEvent, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
@@ -45,6 +45,7 @@ export function RestoreScreen({ close }: PageProps) {
   const pasteAll = useAction(async () => {
     const text = await desk.paste();
     if (text.trim() === "") setProblem("Nothing to paste.");
+    else if (recoveryQr.looksLikeRecovery(text)) pasteCode.run(text);
     else fields.current?.fill(text);
   });
 
@@ -78,6 +79,17 @@ export function RestoreScreen({ close }: PageProps) {
     );
   });
 
+  const pasteCode = useAction((text: string) => enterCode(Promise.resolve(text.replace(/\s/g, ""))));
+
+  /** The boxes would take the letters of a code for words. */
+  function keepCodeFromBoxes(event: ClipboardEvent): void {
+    const text = event.clipboardData.getData("text/plain");
+    if (!recoveryQr.looksLikeRecovery(text)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    pasteCode.run(text);
+  }
+
   async function fromTrustedContacts(): Promise<void> {
     const words = await openSettingsPage<object, string>(here, ShareRecoverScreen, {});
     if (words) fields.current?.fill(words);
@@ -103,7 +115,7 @@ export function RestoreScreen({ close }: PageProps) {
 
   return (
     <PageScaffold column="words" appBar={<VelmuraAppBar title={tr("restore_title")} home={false} />}>
-      <div className={styles.page}>
+      <div className={styles.page} onPasteCapture={keepCodeFromBoxes}>
         <IconOrb name="restore" size={56} />
         <Text as="h2">{tr("restore_headline")}</Text>
         <Text as="p">{tr("restore_body")}</Text>

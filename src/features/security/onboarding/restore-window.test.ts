@@ -50,6 +50,26 @@ test("an account comes back from dropped pictures of its printed code or its pie
   await page.getByRole("button", { name: "Unlock" }).click();
   await page.getByText("12 of 12 words").waitFor();
 
+  // Many paste it where the words go.
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.evaluate((code) => navigator.clipboard.writeText(code), code);
+  for (const paste of [
+    () => page.getByRole("button", { name: "Paste", exact: true }).click(),
+    () =>
+      firstWord.evaluate((field, code) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData("text/plain", code);
+        field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+      }, code),
+  ]) {
+    await page.getByRole("button", { name: "Clear" }).click();
+    await paste();
+    await page.getByPlaceholder("seven words").fill(key);
+    await page.getByRole("button", { name: "Unlock" }).click();
+    await page.getByText("12 of 12 words").waitFor();
+    expect(await firstWord.inputValue()).toBe("abandon");
+  }
+
   await page.getByRole("button", { name: "Clear" }).click();
   await page.getByRole("button", { name: "Trusted contacts" }).click();
   const [first, second] = sharesOf(words, 3, 2).map(encodeShare);

@@ -1,3 +1,4 @@
+import { useAppState } from "#ui/app-scope.tsx";
 import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
 import { SettingsToggleGroup } from "#ui/settings/settings-rows.tsx";
 import { useSetting } from "#ui/use-setting.ts";
@@ -10,9 +11,11 @@ const quickActions = [
 
 /** What stands beside each message, for those who use it often. */
 export function QuickActionsCard() {
+  const { settings } = useAppState();
   const [chosen, choose] = useSetting("quickActions");
   const turn = (id: string, on: boolean) => {
-    const others = [...chosen].filter((action) => action !== id);
+    // What is drawn may be older than the last tap.
+    const others = [...settings.quickActions].filter((action) => action !== id);
     choose(new Set(on ? [...others, id] : others));
   };
   return (

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
 import type { WalHealth } from "#storage/message-store.ts";
 
 const sweepEvery = 20_000;
@@ -98,6 +99,8 @@ export class StoreUpkeep extends Family {
       journal,
       check,
       tmp_freed: await storage.sweepTmpOlderThan(oldCopies),
+      // By then the relay no longer has the rest.
+      parts_freed: await storage.sweepPartsOlderThan(retentionWindow),
     });
   }
 }

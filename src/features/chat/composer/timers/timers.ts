@@ -21,7 +21,8 @@ export const chatTimers: readonly TimerChoice[] = [...messageTimers, ["1 week", 
 export async function chooseChatTimer(here: Place, chat: Conversation, seconds: number): Promise<void> {
   const { disappearing } = here.app;
   const inForce = () => disappearing.disappearForId(chat.contact.id);
-  if (seconds === inForce()) return;
+  // An organisation's limit holds on its own side alone until somebody chooses it for both.
+  if (seconds === inForce() && seconds === disappearing.chosenFor(chat.contact.id)) return;
   const told = disappearing.setDisappearing(chat, seconds);
   showVelmuraSnack(here, disappearing.refusalFor(chat) ?? timerNotice(inForce()));
   await told;
