@@ -191,6 +191,17 @@ test("a voice call that is planned for six can't become a video call, and one th
   expect(await change()).toMatch(/in the future/);
 });
 
+test("saving a new name doesn't take back the time to which another device has moved the call meanwhile", async () => {
+  const { a, b } = await friends();
+  const { catchUps } = a.app.calls;
+  const at = a.clock.now() + week;
+  await catchUps.scheduleCall(planAt(at), [chatOf(a, b)]);
+  const seen = onlyOf(a);
+  expect(await catchUps.updateSchedule(seen, { ...seen, at: at + week })).toBeUndefined();
+  expect(await catchUps.updateSchedule(seen, { ...seen, name: "Late board" })).toBeUndefined();
+  expect(onlyOf(a)).toMatchObject({ at: at + week, name: "Late board" });
+});
+
 test("a call that was removed or brought forward doesn't return with an older card or a copy of the same", async () => {
   const { a, b } = await friends();
   const { catchUps } = b.app.calls;

@@ -125,16 +125,18 @@ export class CatchUps extends Family {
     return undefined;
   }
 
-  async updateSchedule({ id }: CallSchedule, plan: CallPlan): Promise<string | undefined> {
+  /** Changes what differs from what the user has `seen`. The rest may have been changed on another device meanwhile. */
+  async updateSchedule(seen: CallSchedule, wanted: CallPlan): Promise<string | undefined> {
     const { clock, log, relayAccountId } = this.app;
-    const schedule = this.app.rows.callSchedules.get(id);
-    if (schedule?.org !== relayAccountId) return "Only the person who made this VidovAr can change it.";
-    if (schedule?.cancelled) return "This VidovAr was cancelled.";
-    if (schedule && this.#isOut(schedule)) return notAMember;
-    const problem =
-      planProblem(plan, clock.now(), schedule) ?? (schedule && this.#crowdProblem(schedule, plan));
-    if (problem || !schedule) return problem;
-    const changed = { ...schedule, ...tidied(plan), writtenAt: this.#timeAfter(schedule) };
+    const schedule = this.app.rows.callSchedules.get(seen.id);
+    if (!schedule || schedule.org !== relayAccountId)
+      return "Only the person who made this VidovAr can change it.";
+    if (schedule.cancelled) return "This VidovAr was cancelled.";
+    if (this.#isOut(schedule)) return notAMember;
+    const plan = { ...tidied(schedule), ...changesOf(seen, tidied(wanted)) };
+    const problem = planProblem(plan, clock.now(), schedule) ?? this.#crowdProblem(schedule, plan);
+    if (problem) return problem;
+    const changed = { ...schedule, ...plan, writtenAt: this.#timeAfter(schedule) };
     await this.#keep({ ...changed, owed: toldOf(changed) });
     log("scall", "edit", { rp: changed.repeat });
     this.#tellInvited();
@@ -495,6 +497,13 @@ export function planProblem(
   if (!name.trim()) return "Give the VidovAr a short name.";
   const goesOn = at === before?.at && repeat !== "none";
   return goesOn || at > now + soonest ? undefined : "Pick a date and time in the future.";
+}
+
+function changesOf(before: CallPlan, plan: CallPlan): Partial<CallPlan> {
+  const names = Object.keys(plan) as (keyof CallPlan)[];
+  return Object.fromEntries(
+    names.flatMap((name) => (plan[name] === before[name] ? [] : [[name, plan[name]]])),
+  );
 }
 
 function tidied({ agenda, at, name, repeat, video }: CallPlan): CallPlan {

@@ -15,6 +15,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { openVoiceEditScreen } from "../profiles/editor/open-editor.ts";
 import { openV4Muted } from "../profiles/own/open-muted.ts";
+import { isMoving } from "../service/refusal-texts.ts";
 import styles from "./echoes-settings.module.css";
 import { FollowListsRow } from "./follow-lists-row.tsx";
 import { type Asking, UnansweredRow } from "./unanswered-row.tsx";
@@ -72,9 +73,12 @@ function OfHandle({ asking, voice }: { asking: Asking; voice: PublicEcho | undef
   const isKnown = useApp(
     ({ zidure: { access, profile } }) => profile.myVoiceLoaded || access.publicGate !== undefined,
   );
+  const moving = useApp(({ zidure }) => zidure.profile.voiceMove);
   // The record is replaced by each change.
   const takesRequests = voice?.dm ?? false;
   if (!voice && !isKnown) return <UnansweredRow icon="alternateEmail" title="Your @handle" asking={asking} />;
+  if (!voice && moving)
+    return <PanelRow icon="alternateEmail" title={["@{0}", moving.handle]} subtitle={isMoving} />;
   if (!voice)
     return (
       <PanelRow

@@ -9,6 +9,7 @@ import { Text } from "#ui/text/text.tsx";
 import { openV4Composer } from "../../composer/open-composer.ts";
 import { carriedBy } from "../../posts/carried.ts";
 import { showVoiceEditSheet } from "../../profiles/editor/open-editor.ts";
+import { isMoving } from "../../service/refusal-texts.ts";
 import styles from "./sheets.module.css";
 
 type Choice = "voice" | "resound" | "undo" | "quote";
@@ -41,7 +42,7 @@ function RepostSheet({ post, close }: { post: string } & PageProps<Choice>) {
     return (
       <>
         <Text as="p" className={styles.note}>
-          A repost or a quote appears on your @handle. Create your @handle first.
+          {moving ? isMoving : "A repost or a quote appears on your @handle. Create your @handle first."}
         </Text>
         {!moving && (
           <SheetLine

@@ -8,6 +8,7 @@ import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "../../cards/sheets/sheets.module.css";
+import { isMoving } from "../../service/refusal-texts.ts";
 
 type Choice = "resound" | "undo";
 
@@ -30,14 +31,15 @@ export async function showCommunityResoundSheet(
 }
 
 function RepostSheet({ post, close }: { post: string } & PageProps<Choice>) {
-  const { handle, reposted } = useApp(({ zidure }) => ({
+  const { handle, moving, reposted } = useApp(({ zidure }) => ({
     handle: zidure.profile.myVoice?.handle,
+    moving: zidure.profile.voiceMove !== undefined,
     reposted: zidure.reposts.myResoundOf(post) !== undefined,
   }));
   if (handle === undefined)
     return (
       <Text as="p" className={styles.note}>
-        A repost appears on your @handle. Create your @handle first.
+        {moving ? isMoving : "A repost appears on your @handle. Create your @handle first."}
       </Text>
     );
   return (

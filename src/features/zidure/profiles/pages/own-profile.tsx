@@ -22,6 +22,7 @@ import { V4Pull, V4RefreshButton } from "../../elements/pages/refreshing.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import { showCreateHandle } from "../../handle/show-create-handle.ts";
 import { openV4Focus } from "../../saved/open-focus.ts";
+import { isMoving } from "../../service/refusal-texts.ts";
 import { EchoMarkdown } from "../../text/echo-markdown.tsx";
 import { V4FollowCounts } from "../following/follow-counts.tsx";
 import { holds } from "./holds.ts";
@@ -43,6 +44,7 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
     const voice = zidure.profile.myVoice;
     return { voice, shown: voice && [voice.title, voice.blurb, voice.posts, voice.avatar, voice.pav].join() };
   });
+  const moving = useApp(({ zidure }) => zidure.profile.voiceMove !== undefined);
   const [tab, setTab] = useState(0);
   const [query, setQuery] = useState<string>();
   const { cards, load, loading } = useOwnCards(voice);
@@ -152,6 +154,8 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
           {voice?.blurb && <EchoMarkdown text={voice.blurb} size={15} />}
           {voice ? (
             <V4FollowCounts voice={voice} mine />
+          ) : moving ? (
+            <Text as="p">{isMoving}</Text>
           ) : (
             <VelmuraButton
               label="Create an @handle"
