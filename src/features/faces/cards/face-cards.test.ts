@@ -77,13 +77,21 @@ test("whoever lacks a face asks for it once, and a stranger is asked only when t
   expect([await shown(a, b), count(b, "face_sent")]).toEqual([undefined, 0]);
 });
 
-test("a face that the relay can't give for now comes by itself", async () => {
+test("a face that the relay can't give for now comes by itself, also after a crash", async () => {
   const { a, b } = await friends();
   await a.app.faces.cards.setMyFaceCard(faceOf(100));
   b.relay.test.answer("/api/b", 503, {}, { times: 2 });
   await reactWithOwnFace(a, b);
   await a.clock.skip(minutes(2));
   expect(await shown(b, a)).toBe(100);
+
+  await a.app.faces.cards.setMyFaceCard(faceOf(200));
+  b.relay.test.answer("/api/b", 503, {}, { times: 2 });
+  await reactWithOwnFace(a, b);
+  await b.kill();
+  await b.start();
+  await a.clock.skip(minutes(2));
+  expect(await shown(b, a)).toBe(200);
 });
 
 test("what is no face set leaves the old one, and the next text arrives", async () => {

@@ -179,7 +179,9 @@ export class FaceCards extends Family implements Retriable {
     } catch (error) {
       if (ended.aborted) return;
       logError(log, "mm_face_download_fail", error);
-      if (!isPassing(error)) return this.#ask(from);
+      // Also for a start that comes before the next retry.
+      this.#ask(from);
+      if (!isPassing(error)) return;
       if (this.#latest.get(from) === record) this.#resting.set(from, record);
       media.transfers.scheduleTransferRetry();
     }
