@@ -55,6 +55,11 @@ test("people come with the :Handles by which the user knows them, and take over 
 
   const other = phone.app;
   await other.contacts.addContact("Bea", "");
+  // What was known of somebody whose chat is gone is old.
+  await other.contacts.addContact("", "", ann);
+  other.handles.learnHandle(ann, "Seaside");
+  const old = other.conversations.byAccount(ann);
+  if (old) await other.conversations.deleteConversation(old);
   phone.disk.fill();
   expect(await other.contactsFile.importContactsFromText(text)).toEqual({
     added: 0,

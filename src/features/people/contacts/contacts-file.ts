@@ -56,7 +56,7 @@ export class ContactsFile extends Family {
 
   /** Gives why somebody who could be added wasn't. */
   async #add({ name, handle, acct }: PortableContact): Promise<string> {
-    const { blocks, contacts, handles, relayAccountId, storeBoot } = this.app;
+    const { blocks, contacts, groups, handles, relayAccountId, storeBoot } = this.app;
     const id = acct.toLowerCase();
     // Behind the lock no chat is listed, so everybody would look new.
     await storeBoot.whenOpen();
@@ -67,8 +67,9 @@ export class ContactsFile extends Family {
     if (problem === notSaved && !storeBoot.isOpen) return this.#add({ name, handle, acct });
     if (problem === diskIsFull || problem === notSaved) return problem;
     if (problem !== undefined) return "skipped";
-    // Whoever has written, or is in a group of the user's, may have another by now.
-    if (!handles.peerHandles.has(id) && validateHandle(handle) === undefined) handles.learnHandle(id, handle);
+    // Whoever is in a group of the user's may have another by now. That of a deleted chat is as old as the chat.
+    const isCurrent = groups.isFellow(id) && handles.peerHandles.has(id);
+    if (!isCurrent && validateHandle(handle) === undefined) handles.learnHandle(id, handle);
     return "added";
   }
 }
