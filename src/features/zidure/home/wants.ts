@@ -18,7 +18,7 @@ export function wantsPost({ rows, zidure }: AppState, item: FeedItem): boolean {
       (post.voice !== undefined && inbox.blocksVoice({ id: post.voice.id, line: [] }));
     const carried = carriedBy(item);
     const isMuted = communities.memberships.isMarkMuted(carried.echo.id, carried.post.pn);
-    if (isMuted || moderation.hasRemoved(carried)) return false;
+    if (isMuted || moderation.hasRemoved(item)) return false;
     return isWanted(item, v4) && ![item, carried].some(isBlocked);
   }
   const { asKey = "", community, pn } = item;

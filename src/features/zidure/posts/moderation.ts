@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
 import { isMoving, notAvailable, notOnline, refusalText } from "../service/refusal-texts.ts";
+import { carriedBy } from "./carried.ts";
 
 /** What can be done to an echo and to those who post there. */
 export type Moderating =
@@ -30,9 +31,9 @@ export class Moderation extends Family {
     this.#removed.clear();
   }
 
-  /** Whether the user has just removed it. Lists that were fetched before still have it. */
-  hasRemoved({ echo, post }: WaveCard): boolean {
-    return this.#removed.has(`${echo.id}/${post.id}`);
+  /** Whether the user has just removed it, or what it reposts. Lists that were fetched before still have it. */
+  hasRemoved(card: WaveCard): boolean {
+    return [card, carriedBy(card)].some(({ echo, post }) => this.#removed.has(`${echo.id}/${post.id}`));
   }
 
   /** The target is a post, the key of somebody who posts, or a setting. */
