@@ -22,6 +22,7 @@ import {
 import type { Conversation } from "#records/conversation.ts";
 import { callOnly, type Group, isMember } from "#records/group.ts";
 import { nextAfter } from "#records/last-change.ts";
+import { capacityFor } from "../group/known-calls.ts";
 import { isOpenAt, occurrence, runsFor } from "./occurrences.ts";
 import { reminderLeads } from "./reminder-leads.ts";
 
@@ -335,10 +336,11 @@ export class CatchUps extends Family {
     return this.#refusalFor(invitees.length, plan.video);
   }
 
-  /** Without a connection it isn't known what the relay's calls can hold. It counts again when the call begins. */
+  /** Without a connection it isn't known whether the relay has a call server. It counts again when the call begins. */
   #refusalFor(people: number, video: boolean): string | undefined {
     const { calls, connection } = this.app;
-    return connection.channelJoined ? calls.people.refusalFor(people, video) : undefined;
+    const most = connection.channelJoined ? undefined : capacityFor(video, true);
+    return calls.people.refusalFor(people, video, most);
   }
 
   /** The call's group goes on without the user, or has ended. */

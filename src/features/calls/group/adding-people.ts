@@ -84,8 +84,7 @@ export class AddingPeople extends Family {
   }
 
   /** Why a call can't hold so many people, the user included. */
-  refusalFor(people: number, video: boolean): string | undefined {
-    const capacity = this.callCapacity(video);
+  refusalFor(people: number, video: boolean, capacity = this.callCapacity(video)): string | undefined {
     return people > capacity ? `This call has room for ${capacity} people.` : undefined;
   }
 
