@@ -31,8 +31,8 @@ export class Languages extends Family {
   }
 
   /** Somebody may still be looking at a list that couldn't be had. */
-  override async joined(): Promise<void> {
-    if (this.langIndexError !== undefined) await this.refreshLangIndex();
+  override joined(): void {
+    if (this.langIndexError !== undefined) this.app.aside("lang_fail", this.refreshLangIndex());
   }
 
   /** Speaks this language, which is fetched when there is none or a newer pack of it. Gives what went wrong. */
