@@ -145,7 +145,7 @@ export class Sessions extends Family {
     const before = await this.#kept.prevSession(address);
     // Until the peer has heard of this one, they write in the last that both have used.
     const isTheirs = live.unanswered && before?.unanswered === false;
-    const keepsBefore = isTheirs && !(await this.#kept.trialSession(address));
+    const keepsBefore = isTheirs && !(await this.#kept.trialSession(address))?.unanswered;
     await this.#kept.keep(address, { live: null, previous: live, ...(keepsBefore && { trial: before }) });
     return live;
   }
