@@ -187,8 +187,8 @@ export abstract class RowCatalogue extends Family {
   /** Own messages that the user has taken back from the others and kept here, by their wire ids. */
   readonly withdrawn = this.byChat("velmura.withdrawn", textSet, "nothing", "here");
 
-  /** What they were last told to delete, by wire id, and when. It also holds for a chat that is gone here. */
-  readonly unsent = this.byPerson("velmura.unsent", mapOf(asInteger), "nothing", "here");
+  /** What the other side was last told to delete, by wire id, and when. */
+  readonly unsent = this.byChat("velmura.unsent", mapOf(asInteger), "nothing", "here");
 
   /** When the timer of a chat was set last. */
   readonly timerSetAt = this.byChat("velmura.disappearing_at", integer, "nothing", "timer");

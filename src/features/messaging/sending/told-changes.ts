@@ -1,9 +1,9 @@
 import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import { groupIdOf } from "#records/group.ts";
+import type { Json } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
-import { whenThereIsRoom } from "../receiving/when-there-is-room.ts";
-import { newItem } from "./outbox/outbox-kinds.ts";
 import { Repeats } from "./outbox/repeats.ts";
 
 /** So many are remembered, and of those that take a message back, so many for each person. */
@@ -11,13 +11,20 @@ const mostRemembered = 200;
 /** An envelope may have been on its way for so long. In milliseconds. */
 const longestWay = 60_000;
 
+/** A control that the relay has taken, and when by its time. */
+interface Told {
+  readonly item: OutboxItem;
+  readonly ctl: Json;
+  readonly at: number;
+}
+
 /**
  * What the user has changed or taken back in chats of two. A device that couldn't open it is told once more, or a text that was taken back
  * would stay there: only messages go again by themselves.
  */
 export class ToldChanges {
-  /** With the relay's time, until the lock. What was taken back is in the rows, so that it outlives that. */
-  #told: readonly { item: OutboxItem; at: number }[] = [];
+  /** Until the lock. What was taken back is in the rows, so that it outlives that. */
+  #told: readonly Told[] = [];
   readonly #repeats = new Repeats();
 
   constructor(private readonly app: AppState) {}
@@ -29,45 +36,56 @@ export class ToldChanges {
   /** The relay has taken it. */
   note(item: OutboxItem): void {
     const { chat, content, to, wire } = item;
+    const { connection, conversations, rows } = this.app;
     const ctl = asObject(content.ctl);
-    const isChange = ctl?.target !== undefined || ctl?.op === "disappear";
-    if (!isChange || content.again || to === wholeGroup || groupIdOf(chat) !== undefined) return;
-    const { connection, rows } = this.app;
+    // What is still asked of them is told from the choice itself.
+    const isAskedNoMore = ctl?.op === "protect" && !ctl.on;
+    const isChange = ctl?.target !== undefined || ctl?.op === "disappear" || isAskedNoMore;
+    if (!isChange || to === wholeGroup || groupIdOf(chat) !== undefined || !conversations.byId(chat)) return;
     const at = connection.sharedNow;
-    if (ctl.op !== "unsend") this.#told = [...this.#told, { item, at }].slice(-mostRemembered);
+    if (ctl.op !== "unsend") this.#told = [...this.#told, { item, ctl, at }].slice(-mostRemembered);
     else if (wire) {
-      const all = [...(rows.unsent.get(to) ?? []), [wire, at] as const];
-      rows.unsent.set(to, new Map(all.slice(-mostRemembered)));
+      const all = [...(rows.unsent.get(chat) ?? []), [wire, at] as const];
+      rows.unsent.set(chat, new Map(all.slice(-mostRemembered)));
     }
   }
 
-  /** A device of the peer couldn't open what came since then. */
+  /** A device of the peer couldn't open what came since then. Their others have had it, and would show it as new. */
   async tellAgain(peer: string, device: string, since: unknown): Promise<void> {
-    const { gate, log, outbox, protection, rows } = this.app;
-    if (typeof since !== "number" || !gate.admits(peer)) return;
+    const { controls, conversations, gate, log, peerDevices, protection, rows } = this.app;
+    const chat = conversations.byAccount(peer)?.contact.id;
+    const isTheirs = peerDevices.peerDevices.get(peer)?.some(({ id }) => id === device);
+    if (typeof since !== "number" || !chat || !isTheirs || !gate.admits(peer)) return;
     const from = this.#repeats.missingSince(device, since) - longestWay;
     const isMissed = (at: number, name: string) => at >= from && this.#repeats.mayGo(device, name);
-    const again = new Map<string, OutboxItem>();
-    for (const { at, item } of this.#told)
-      if (item.to === peer && isMissed(at, item.id) && (await this.#stands(item)))
-        again.set(item.id, newItem(item.kind, item, { ctl: item.content.ctl, again: true }));
-    for (const [wire, at] of rows.unsent.get(peer) ?? [])
-      if (isMissed(at, wire)) {
-        const ctl = { op: "unsend", target: wire };
-        again.set(wire, newItem("unsend", { chat: "", to: peer, wire }, { ctl, again: true }));
+    const changed = this.#told.filter(({ at, item }) => item.chat === chat && isMissed(at, item.id));
+    const unsent = [...(rows.unsent.get(chat) ?? [])].flatMap(([wire, at]) =>
+      isMissed(at, wire) ? wire : [],
+    );
+    const mayAsk = this.#repeats.mayGo(device, "");
+    // Before anything is waited for, since it may ask many times at once.
+    this.#repeats.note(device, ["", ...changed.map(({ item }) => item.id), ...unsent]);
+    if (mayAsk) protection.askAgain(peer);
+    const tell = (ctl: Json) => controls.sendControl(peer, ctl, { late: noLimit, onlyDev: device });
+    let n = unsent.length;
+    for (const told of changed)
+      if (await this.#holds(told)) {
+        await tell(told.ctl);
+        n++;
       }
-    protection.askAgain(peer);
-    if (again.size === 0) return;
-    await whenThereIsRoom(this.app, () => outbox.add([...again.values()]));
-    this.#repeats.note(device, again.keys());
-    log("msg", "changes_again", { n: again.size });
+    for (const target of unsent) await tell({ op: "unsend", target });
+    if (n > 0) log("msg", "changes_again", { n });
   }
 
-  /** An edit would tell as much as the text that is gone. */
-  async #stands({ chat, wire }: OutboxItem): Promise<boolean> {
-    const { conversations, messageStore } = this.app;
-    if (!wire) return conversations.byId(chat) !== undefined;
+  /** Nobody has changed it since, on whatever device. An edit would tell as much as the text that is gone. */
+  async #holds({ item: { chat, to, wire }, ctl: { at, op } }: Told): Promise<boolean> {
+    const { conversations, messageStore, protection, redrive, rows } = this.app;
+    const conversation = conversations.byId(chat);
+    if (!conversation) return false;
+    if (op === "protect") return !protection.protectedByMe.has(to);
+    if (!wire) return rows.timerSetAt.get(chat) === at;
     const message = await messageStore.messageByWire(chat, wire, undefined);
-    return message !== undefined && !message.deleted;
+    if (!message || message.deleted || redrive.isWithdrawn(conversation, wire)) return false;
+    return at === undefined || [...message.changedAt.values()].some((time) => time === at);
   }
 }

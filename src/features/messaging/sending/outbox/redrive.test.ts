@@ -127,19 +127,21 @@ test("a text that the relay has forgotten is written anew", async () => {
   expect(await storedAt(b, a)).toMatchObject([{ text: "old news", forwardHops: 2 }]);
 });
 
-test.for(["lost", "delivered"] as const)(
+test.for(["lost", "delivered", "taken back"] as const)(
   "a friend who never stops asking for what was %s gets it a few times",
   async (what) => {
-    const { a, b } = await friends();
+    const { a, b, atA } = await friends();
     if (what === "lost") a.relay.test.drop(idOf(b), 1000);
-    for (const text of ["one", "two"]) await say(a, b, text);
+    for (const text of ["one", "two"]) {
+      const message = await say(a, b, text);
+      if (what === "taken back") await a.app.messages.unsend(atA, message);
+    }
     await a.clock.skip(seconds(10));
     const sent = a.relay.test.received.length;
-    const asked = {
-      op: "rekey_ping",
-      ...(what === "delivered" && { dev: b.app.devices.deviceId, since: 1 }),
-    };
+    const { deviceId } = b.app.devices;
     for (let time = 0; time < 100; time++) {
+      const dev = what === "taken back" && time % 2 > 0 ? `made-up-${time}` : deviceId;
+      const asked = { op: "rekey_ping", ...(what !== "lost" && { dev, since: 1 }) };
       await b.app.controls.sendControl(idOf(a), asked, { late: 0 });
       await a.clock.skip(seconds(1));
     }
