@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { linkV3 } from "#crypto/devices/device-link.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
+import { notPosted } from "#features/flashes/posting.ts";
 import { encodePending, type OrgPending } from "#features/orgs/records/pending.ts";
 import { withoutWords } from "#features/security/words/without-words.ts";
 import type { RelayBetaFull } from "#net/api/relay-errors.ts";
@@ -18,6 +19,8 @@ import { eraseAccount } from "./erase-account.ts";
 
 /** How long to wait before asking again a relay that takes no more accounts. */
 const betaFullPause = 30 * 60_000;
+/** For how long whoever leaves their account waits for what is still being posted. */
+const postingPatience = 30_000;
 
 /** The accounts on this computer: changing between them, adding and wiping them. */
 export class Accounts extends Family {
@@ -136,15 +139,18 @@ export class Accounts extends Family {
   }
 
   async #go(slot: string, isSignedIn: boolean, { isLeft = false } = {}): Promise<void> {
-    const { flashes, media, notices, program } = this.app;
-    // What the user has sent isn't on the disk yet.
-    if (isLeft) await Promise.all([media.handovers.finished(), flashes.posting.finished()]);
+    const { clock, flashes, media, notices, program } = this.app;
+    // What the user has sent isn't on the disk yet. On a slow line, uploads may take many minutes.
+    const posted = () => clock.within(postingPatience, () => flashes.posting.finished()).catch(() => {});
+    if (isLeft) await Promise.all([media.handovers.finished(), posted()]);
+    const isCutOff = isLeft && flashes.posting.isBusy;
     // First what a full disk may refuse, or this account would stay open with its calls ended, and deaf behind the lock.
     await program.accountSlots.setActive(slot, isSignedIn);
     // What rings would otherwise wait for a window that opens this account.
     await this.app.hangUp();
     if (isLeft) await notices.wake.unregister();
     await program.restart();
+    if (isCutOff) program.app.snacks.showVelmuraSnack(notPosted, { kind: "error", duration: 15_000 });
   }
 
   /**

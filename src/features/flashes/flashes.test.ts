@@ -210,8 +210,9 @@ test("a photo that can't be posted over a dead line doesn't keep the user from l
   a.wire.swallow();
   void flashMany(a.app, [() => a.app.flashes.posting.postImageStory(png(2, 2))]);
   const left = a.app.accounts.logOut();
-  await a.clock.skip(minutes(1));
+  await a.clock.skip(seconds(40));
   expect(await Promise.race([left, "still there"])).toBeUndefined();
+  expect(a.app.snacks.shown?.message).toBe(notPosted);
 });
 
 test("what a kill cuts off goes on after the next start, and no further once it is taken down", async () => {

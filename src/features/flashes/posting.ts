@@ -44,22 +44,9 @@ export class Posting extends Family {
     };
   }
 
-  /**
-   * Settles once nothing would be lost any more. Behind the lock that would take until the user is back, and an upload over a dead
-   * line is given up only after many minutes: nobody waits for those.
-   */
+  /** Settles once nothing would be lost any more. Behind the lock that would take until the user is back. */
   async finished(): Promise<void> {
-    const { clock, connection, storeBoot } = this.app;
-    const isOver = () => !this.isBusy || !storeBoot.isOpen;
-    const reconnecting = () => this.app.until(() => isOver() || connection.channelJoined);
-    while (!isOver()) {
-      await this.app.until(() => isOver() || !connection.channelJoined);
-      try {
-        await clock.within(reconnectingLasts, reconnecting);
-      } catch {
-        return;
-      }
-    }
+    await this.app.until(() => !this.isBusy || !this.app.storeBoot.isOpen);
   }
 
   /** Goes on with what the last run left undone. What the lock has cut off still runs, and waits for its end. */

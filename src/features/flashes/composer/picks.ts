@@ -70,8 +70,12 @@ function postOf(app: AppState, pick: Pick): Post {
   }[pick.kind];
   return async () => {
     const release = posting.hold();
-    const ready = await bytesOrWhyNot(app, pick).finally(release);
-    return typeof ready === "string" ? ready : send(ready);
+    try {
+      const ready = await bytesOrWhyNot(app, pick);
+      return typeof ready === "string" ? ready : send(ready);
+    } finally {
+      release();
+    }
   };
 }
 
