@@ -71,14 +71,11 @@ async function eraseOnce(
   return failed;
 }
 
-/** A key ring that doesn't answer counts only where it should have these words. */
+/** The key ring may have this account's words from before it moved to others. Whether it answers counts only where it should have some. */
 async function emptyVault(platform: Platform, { bioRecovery, mnemonic }: SecureStore): Promise<void> {
-  const isThere = await bioRecovery.read();
-  try {
-    await new SeedVault(platform).forget(await mnemonic.read());
-  } catch (error) {
-    if (isThere) throw error;
-  }
+  const vault = new SeedVault(platform);
+  if (await bioRecovery.read()) await vault.clear();
+  else await vault.forget(await mnemonic.read()).catch(() => {});
 }
 
 /** Also removes their journals, and the copies that were set aside as unreadable. */
