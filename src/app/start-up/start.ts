@@ -123,6 +123,7 @@ export class Start extends Family {
     this.app.changed();
     await this.#markInstalled();
     if (this.app.identity) this.app.aside("open_fail", this.#open());
+    await this.app.recovery.comingBack.cameOtherwise();
   }
 
   #markInstalled(): Promise<void> {

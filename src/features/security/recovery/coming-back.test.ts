@@ -41,6 +41,8 @@ test("whoever brings the account back with its words isn't offered it once more"
   expect(await recovery.restoreFromPhrase(words, { mayBeNew: async () => false })).toBeUndefined();
   onboarding.completeOnboarding();
   expect([firstScreenOf(b.app), start.isClosed]).toEqual(["restoreOffer", false]);
+  await b.clock.settle();
+  expect(recovery.comingBack.bioRecovery).toBe(true);
 });
 
 test("a wipe empties the vault of its own words only, and starting fresh empties it too", async () => {
@@ -59,8 +61,12 @@ test("a wipe empties the vault of its own words only, and starting fresh empties
 });
 
 test("words that a closed key ring doesn't give up aren't said to be gone", async () => {
-  const [{ app }, user] = await inVault();
+  const [a, user] = await inVault();
+  const { app } = a;
+  const b = await a.beside();
   user.ringIsClosed = true;
+  await expect(b.app.recovery.comingBack.startFreshInstead()).rejects.toThrow("closed");
+  expect(b.app.start.reinstallRecovery).toBe(true);
   await expect(app.recovery.comingBack.setBioRecovery(false)).rejects.toThrow("closed");
   expect(app.recovery.comingBack.bioRecovery).toBe(true);
   expect(await app.accounts.deleteIdentity()).toBe(false);

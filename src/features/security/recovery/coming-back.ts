@@ -14,11 +14,6 @@ export class ComingBack extends Family {
     this.#isOn = await this.app.secureStore.bioRecovery.read();
   }
 
-  /** The words may have left this device. */
-  override identityReplaced(): Promise<void> {
-    return this.load();
-  }
-
   get bioRecovery(): boolean {
     return this.#isOn;
   }
@@ -94,11 +89,18 @@ export class ComingBack extends Family {
   /** For somebody who doesn't want the account that was here. */
   async startFreshInstead(): Promise<void> {
     const { accounts, secureStore, start } = this.app;
-    await this.app.aside("seed_vault", this.#vault.clear());
+    if (this.hasVaultSeed) await this.#vault.clear();
     this.#seed = undefined;
     // A return that failed half-way has stored the words too.
     if (await secureStore.mnemonic.read()) await accounts.deleteIdentity();
     else await start.leaveWelcomeBack();
+  }
+
+  /** The user has come in with the words. If the key ring has the same, the switch says so. */
+  async cameOtherwise(): Promise<void> {
+    const words = this.#seed?.words;
+    this.#seed = undefined;
+    if (words && words === (await this.app.secureStore.mnemonic.read())) await this.#keep(true);
   }
 
   /** These words leave this device. While the key ring doesn't give them up, the switch stays on, and can be turned off later. */
