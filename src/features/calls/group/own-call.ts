@@ -184,10 +184,10 @@ export class OwnCall implements GroupCallHost {
   }
 
   #enter(state: GroupCallState): GroupCall {
-    const { clock, relayAccountId: me = "" } = this.app;
+    const { connection, relayAccountId: me = "" } = this.app;
     // The others would ignore a session that began before that of the user's other device, whose clock may be ahead.
     const before = nonceMs(this.known.get(state.gid, state.cid)?.nonces.get(me) ?? "");
-    this.#call = new GroupCall(this, state, newNonce(Math.max(clock.now(), before + 1)));
+    this.#call = new GroupCall(this, state, newNonce(Math.max(connection.sharedNow, before + 1)));
     this.notice.clear();
     this.app.media.playback.stopAll();
     this.app.changed();
