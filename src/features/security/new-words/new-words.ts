@@ -338,6 +338,8 @@ export class NewWords extends Family {
       return seq === (await secureStore.identityEpoch.read());
     }
     await secureStore.identityEpoch.save(seq);
+    // This device's certificate doesn't name the move yet, and the others would take it for a linked one.
+    this.app.aside("device_record", this.app.devices.registerAgain());
     return true;
   }
 }
