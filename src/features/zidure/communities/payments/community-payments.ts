@@ -114,11 +114,12 @@ export class CommunityPayments extends Family {
     const { reading } = this.app.zidure.communities;
     const { id } = membership;
     const name = `${id} ${by}`;
+    const now = this.app.clock.now();
+    for (const [tried, { at }] of this.#unanswered) if (now - at >= sameTry) this.#unanswered.delete(tried);
     const unclear = await this.#settleOthers(membership, name);
     if (unclear) return unclear;
-    const now = this.app.clock.now();
     const tried = this.#unanswered.get(name);
-    const isAgain = tried !== undefined && now - tried.at < sameTry;
+    const isAgain = tried !== undefined;
     const basis = due ?? (isAgain ? tried.until : undefined);
     const until = basis ?? membership.until;
     if (until !== undefined) {
