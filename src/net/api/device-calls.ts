@@ -116,7 +116,7 @@ export const deviceCalls = {
       as: "device",
       body: device,
       limit: 12_000,
-      errors: [codeOr("link")],
+      errors: [notByRelay, codeOr("link")],
     }),
 };
 
