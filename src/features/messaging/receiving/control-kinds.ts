@@ -198,8 +198,8 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   }),
   rshare_ack: control(
     v.pick(shareFields, ["i"]),
-    fromAnybody(({ recovery }, { device, fields, from }) =>
-      recovery.pieces.shareAcked(from, fields.i, device),
+    fromAnybody(({ recovery }, { device, fields, from, relayAt = 0 }) =>
+      recovery.pieces.shareAcked({ from, i: fields.i, device, relayAt }),
     ),
   ),
   rshare_revoke: control(v.object({ fp: shareFields.entries.fp, but: maybe(upTo(64)) }), {

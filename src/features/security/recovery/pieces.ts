@@ -43,6 +43,15 @@ export const handedOut = v.object({
 type HandedOut = v.InferOutput<typeof handedOut>;
 const mostPast = 20;
 
+/** Somebody has said that they have the piece of this number. `device` isn't known of a friend whose devices share one session. */
+interface Acknowledgement {
+  readonly from: string;
+  readonly i: number;
+  readonly device: string | undefined;
+  readonly relayAt: number;
+}
+const mostAcknowledgements = 100;
+
 const heldFields = v.object({
   from: v.string(),
   name: v.optional(v.string(), "Someone"),
@@ -65,6 +74,8 @@ export type HeldShare = Readonly<v.InferOutput<typeof heldFields>>;
 export class Pieces extends Family {
   #holders: readonly ShareHolder[] = [];
   #held: readonly HeldShare[] = [];
+  /** The latest. They may be quicker than the word of the device that has handed out the set. */
+  #acknowledgements: readonly Acknowledgement[] = [];
   /** A list changes in memory only once it is on the disk, so changes take turns. */
   readonly #turns = new Serial();
 
@@ -160,11 +171,11 @@ export class Pieces extends Family {
       if (set && last && last.at !== set.at) return void this.app.aside("rshare_fail", this.cameLate(set));
       // What is left of the sets that it replaces would push out pieces that count.
       for (const { at } of this.#holders) if (at !== set?.at) this.app.outbox.withdraw("", setName(at));
-      // An acknowledgement may have been quicker.
       const known = (one: ShareHolder) =>
         this.#holders.find(({ acc, at, i }) => acc === one.acc && at === one.at && i === one.i);
       const holders = (set?.holders ?? []).filter(({ fp }) => !this.isLeft(fp));
       await this.#keepHolders(holders.map((one) => known(one) ?? one));
+      for (const one of this.#acknowledgements) if (one.relayAt >= (set?.at ?? 0)) await this.#tick(one);
     });
   }
 
@@ -315,16 +326,20 @@ export class Pieces extends Family {
     );
   }
 
-  /** `device` isn't known of a friend whose devices share one session. */
-  shareAcked(from: string, i: number, device: string | undefined): Promise<void> {
-    return this.#turns.run(async () => {
-      const acked = this.#holders.find((one) => one.acc === from && one.i === i && !one.due);
-      const having = device === undefined ? this.#listedDevices(from) : [device];
-      const devs = [...new Set([...(acked?.devs ?? []), ...having])];
-      if (!acked || (acked.held && devs.length === acked.devs?.length)) return;
-      const changed = { ...acked, held: true, devs };
-      await this.#keepHolders(this.#holders.map((one) => (one === acked ? changed : one)));
+  shareAcked(acknowledgement: Acknowledgement): Promise<void> {
+    return this.#turns.run(() => {
+      this.#acknowledgements = [...this.#acknowledgements, acknowledgement].slice(-mostAcknowledgements);
+      return this.#tick(acknowledgement);
     });
+  }
+
+  async #tick({ device, from, i }: Acknowledgement): Promise<void> {
+    const acked = this.#holders.find((one) => one.acc === from && one.i === i && !one.due);
+    const having = device === undefined ? this.#listedDevices(from) : [device];
+    const devs = [...new Set([...(acked?.devs ?? []), ...having])];
+    if (!acked || (acked.held && devs.length === acked.devs?.length)) return;
+    const changed = { ...acked, held: true, devs };
+    await this.#keepHolders(this.#holders.map((one) => (one === acked ? changed : one)));
   }
 
   /** Those that the person's signed list names. */
