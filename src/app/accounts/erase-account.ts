@@ -1,5 +1,5 @@
 import { decodePending } from "#features/orgs/records/pending.ts";
-import { SeedVault } from "#features/security/recovery/seed-vault.ts";
+import { ringPatience, SeedVault } from "#features/security/recovery/seed-vault.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import { historyNames } from "#storage/history/names.ts";
@@ -74,7 +74,7 @@ async function eraseOnce(
 /** The key ring may have this account's words from before it moved to others. Whether it answers counts only where it should have some. */
 async function emptyVault(platform: Platform, { bioRecovery, mnemonic }: SecureStore): Promise<void> {
   const vault = new SeedVault(platform);
-  if (await bioRecovery.read()) await vault.clear();
+  if (await bioRecovery.read()) await platform.clock.within(ringPatience, () => vault.clear());
   else await vault.forget(await mnemonic.read()).catch(() => {});
 }
 

@@ -4,7 +4,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 
 /** A locked key ring may wait for its user for ever. */
-const patience = 4000;
+export const ringPatience = 4000;
 
 export interface VaultSeed {
   readonly words: string;
@@ -36,7 +36,7 @@ export class SeedVault {
 
   async #read(): Promise<VaultSeed | undefined> {
     const { clock, vault } = this.platform;
-    const kept = readJsonObject((await clock.within(patience, () => vault.peek())) ?? "");
+    const kept = readJsonObject((await clock.within(ringPatience, () => vault.peek())) ?? "");
     const [words, bioKey] = [asText(kept?.words)?.trim(), asText(kept?.bioKey)];
     return words && bioKey && isValidMnemonic(words) ? { words, bioKey } : undefined;
   }
