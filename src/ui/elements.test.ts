@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { holdTimers } from "#test/at-home.ts";
+import { fingerOn } from "#test/finger.ts";
 import { readQr } from "#test/qr.ts";
 import { openWindow } from "#test/window.ts";
 
@@ -52,6 +53,12 @@ test("the elements do what they say, by hand and with the keyboard alone", { tim
   expect(await strength.getAttribute("aria-valuenow")).toBe("75");
   await strength.press("End");
   expect(await strength.getAttribute("aria-valuenow")).toBe("100");
+  const { x = 0, y = 0 } = (await strength.boundingBox()) ?? {};
+  const finger = await fingerOn(page);
+  await finger([x + 50, y + 15], [x + 50, y - 20], [x + 50, y - 60], [x + 50, y - 100]);
+  await expect
+    .poll(() => strength.getAttribute("aria-valuenow"), { message: "the finger has only scrolled" })
+    .toBe("100");
 
   await holdTimers(page, 1600);
   await exhibit("Cards").getByTestId("account-id-card").click();

@@ -1,4 +1,4 @@
-import type { KeyboardEvent, PointerEvent } from "react";
+import { type KeyboardEvent, type PointerEvent, useRef } from "react";
 import { useLang } from "../language/lang-scope.tsx";
 import { type Colour, css, mix } from "../theme/colour.ts";
 import styles from "./spectrum-bar.module.css";
@@ -29,6 +29,7 @@ const steps: Record<string, number> = {
 export function SpectrumBar({ name, colors, value, onChanged, testId }: SpectrumBarProps) {
   const lang = useLang();
   const at = within(value);
+  const before = useRef(at);
   const [from, to] = colors;
   // The knob shows the chosen colour only on a gradient of two colours.
   const fill = to !== undefined && colors.length === 2 ? css(mix(from, to, at)) : undefined;
@@ -41,6 +42,11 @@ export function SpectrumBar({ name, colors, value, onChanged, testId }: Spectrum
     currentTarget.focus({ preventScroll: true });
     const { left, width } = currentTarget.getBoundingClientRect();
     onChanged(within((clientX - left) / width));
+  }
+
+  function press(pointer: PointerEvent<HTMLElement>): void {
+    before.current = at;
+    point(pointer);
   }
 
   function step(event: KeyboardEvent): void {
@@ -61,8 +67,10 @@ export function SpectrumBar({ name, colors, value, onChanged, testId }: Spectrum
       aria-valuemax={100}
       aria-valuenow={Math.round(at * 100)}
       data-testid={testId}
-      onPointerDown={point}
+      onPointerDown={press}
       onPointerMove={point}
+      // The finger has gone on to scroll what the bar stands in.
+      onPointerCancel={() => onChanged(before.current)}
       onKeyDown={step}
     >
       <span

@@ -110,10 +110,10 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
   }
 
   function giveUp(event: KeyboardEvent): void {
-    if (event.key !== "Escape" || event.nativeEvent.isComposing || busy) return;
+    if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
     // Escape only ends the editing; it must not also close the page around it.
     event.stopPropagation();
-    leave();
+    if (!busy) leave();
   }
 
   return (
