@@ -125,10 +125,12 @@ export class Onboarding extends Family {
 
   /** Words that are stored already stay. */
   async generateIdentity(): Promise<void> {
-    const { log, secureStore, settings, storeBoot } = this.app;
+    const { connection, log, secureStore, settings, storeBoot } = this.app;
     const words = await secureStore.mnemonic.read();
     if (!words) await this.forgetLink();
-    const identity = words ? VelmuraIdentity.fromMnemonic(words) : VelmuraIdentity.generate();
+    // After a try that was cut off, the link may stand already, and what it brings opens with the keys of this very object.
+    const known = words && this.app.identity?.phrase === words ? this.app.identity : undefined;
+    const identity = known ?? (words ? VelmuraIdentity.fromMnemonic(words) : VelmuraIdentity.generate());
     await secureStore.mnemonic.save(identity.phrase);
     this.app.identity = identity;
     await storeBoot.initStore();
@@ -138,6 +140,8 @@ export class Onboarding extends Family {
       log("relay", "connect_on", { why: "identity_created" });
     }
     await this.registerWithRelay();
+    // An account from an earlier try may have no link yet.
+    if (this.app.relayAccountId) await connection.connectChannel();
   }
 
   /** Gives the identity its account at the relay. What came of it is in the status of the link. */
