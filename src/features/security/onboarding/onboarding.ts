@@ -106,10 +106,20 @@ export class Onboarding extends Family {
   }
 
   async #quickStart(atLeast: number): Promise<void> {
-    const { clock, handles, log, secureStore } = this.app;
+    const { backups, clock, handles, log } = this.app;
     const end = clock.steady() + atLeast;
     if (!this.eulaAccepted) this.acceptEula();
     await this.generateIdentity();
+    // Whoever closed the window while they came back with their words has those, and a name that another device knows.
+    if (!backups.offer.restoreOfferDue) await this.#begin();
+    log("lifecycle", "quick_start", { handle: !!handles.myHandle });
+    const left = end - clock.steady();
+    if (left > 0) await clock.sleep(left);
+    this.completeOnboarding();
+  }
+
+  async #begin(): Promise<void> {
+    const { clock, handles, secureStore } = this.app;
     for (let tries = 0; tries < handleTries && !handles.myHandle; tries++) {
       await handles.takeHandle(handles.autoHandle());
     }
@@ -117,10 +127,6 @@ export class Onboarding extends Family {
     this.phraseNudgeDismissed = false;
     await secureStore.phrasePending.save(this.phrasePendingSince);
     await secureStore.phraseNudgeOff.remove();
-    log("lifecycle", "quick_start", { handle: !!handles.myHandle });
-    const left = end - clock.steady();
-    if (left > 0) await clock.sleep(left);
-    this.completeOnboarding();
   }
 
   /** Words that are stored already stay. */
@@ -182,7 +188,7 @@ export class Onboarding extends Family {
   }
 
   completeOnboarding(): void {
-    const { accounts, orgs, secureStore, start } = this.app;
+    const { accounts, linking, orgs, secureStore, start } = this.app;
     this.onboarded = true;
     start.rememberHint();
     // Whichever way the user has come in, the account of the earlier installation isn't offered any more.
@@ -193,6 +199,8 @@ export class Onboarding extends Family {
     this.app.aside("remember_account_fail", accounts.rememberAccount());
     this.app.aside("tour_unsaved", secureStore.tourSeen.save(false));
     orgs.joining.finishSoon();
+    // The devices may have been looked up before, when nobody was here yet.
+    this.app.aside("roster_fail", linking.roster.maybeAskRoster());
     if (this.pendingInvite) {
       this.app.aside("pending_invite_fail", this.#accept(this.pendingInvite));
       this.pendingInvite = undefined;
