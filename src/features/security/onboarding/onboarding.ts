@@ -252,14 +252,14 @@ export class Onboarding extends Family {
   async markPhraseConfirmed(): Promise<void> {
     if (this.phrasePendingSince === undefined) return;
     this.phrasePendingSince = undefined;
-    await this.app.secureStore.phrasePending.remove();
+    await this.app.secureStore.phrasePending.keep(undefined);
     this.app.log("lifecycle", "phrase_confirmed");
     this.app.changed();
   }
 
   async dismissPhraseNudge(): Promise<void> {
     this.phraseNudgeDismissed = true;
-    await this.app.secureStore.phraseNudgeOff.save(true);
+    await this.app.secureStore.phraseNudgeOff.keep(true);
     this.app.changed();
   }
 
@@ -285,7 +285,7 @@ export class Onboarding extends Family {
   async #setTourSeen(seen: boolean): Promise<void> {
     this.tourSeen = seen;
     this.app.changed();
-    await this.app.secureStore.tourSeen.save(seen);
+    await this.app.secureStore.tourSeen.keep(seen);
   }
 
   /** Removes what a failed linking left behind, or the new account would be taken for a linked device. */
