@@ -195,9 +195,12 @@ export class Devices extends ThisDevice {
   }
 
   async #sendChange(): Promise<void> {
+    const { peerDevices, relayAccountId = "" } = this.app;
     const told = this.#toldIds;
+    const listed = peerDevices.signedListOf(relayAccountId)?.certs;
+    // Peers turn away one that isn't on the list yet, so they hear of it again once it is.
     const ids = this.speaking
-      .map(({ device_id }) => device_id)
+      .map(({ device_id }) => `${device_id} ${listed?.has(device_id) ?? true}`)
       .sort()
       .join();
     if (ids === told) return;

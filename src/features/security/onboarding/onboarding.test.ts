@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import { minutes, seconds } from "#test/clock.ts";
+import { say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 test("a new user gets words and an account, and another device comes into the same one with them", async () => {
@@ -34,6 +35,22 @@ test("whoever taps twice and loses the relay's answer has one account, with some
   expect(app.handles.myHandle).toMatch(/^[A-Z][a-z]+\d\d$/);
   expect(app.conversations.byAccount(b.app.relayAccountId ?? "")).toBeDefined();
   expect((await a.another()).app.relayAccountId).toBe(app.relayAccountId);
+});
+
+test("whoever closed the window while they came back has their name, their people and what is written to them", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await a.app.contacts.addContact("", "", b.app.relayAccountId ?? "");
+  await b.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
+  const tablet = await a.beside();
+  await tablet.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
+  await tablet.restart();
+  await tablet.clock.skip(seconds(5));
+  await tablet.app.onboarding.quickStart();
+  await tablet.clock.skip(minutes(1));
+  expect(tablet.app.handles.myHandle).toBe(a.app.handles.myHandle);
+  expect(tablet.app.conversations.byAccount(b.app.relayAccountId ?? "")).toBeDefined();
+  await say(b, a, "welcome back");
+  expect((await storedAt(tablet, b)).map(({ text }) => text)).toEqual(["welcome back"]);
 });
 
 test("whose invite is from another relay is told so, above the tour or where a backup is asked for", async () => {

@@ -106,10 +106,20 @@ export class Onboarding extends Family {
   }
 
   async #quickStart(atLeast: number): Promise<void> {
-    const { clock, handles, log, secureStore } = this.app;
+    const { backups, clock, handles, log } = this.app;
     const end = clock.steady() + atLeast;
     if (!this.eulaAccepted) this.acceptEula();
     await this.generateIdentity();
+    // Whoever closed the window while they came back with their words has those, and a name that another device knows.
+    if (!backups.offer.restoreOfferDue) await this.#begin();
+    log("lifecycle", "quick_start", { handle: !!handles.myHandle });
+    const left = end - clock.steady();
+    if (left > 0) await clock.sleep(left);
+    this.completeOnboarding();
+  }
+
+  async #begin(): Promise<void> {
+    const { clock, handles, secureStore } = this.app;
     for (let tries = 0; tries < handleTries && !handles.myHandle; tries++) {
       await handles.takeHandle(handles.autoHandle());
     }
@@ -117,18 +127,16 @@ export class Onboarding extends Family {
     this.phraseNudgeDismissed = false;
     await secureStore.phrasePending.save(this.phrasePendingSince);
     await secureStore.phraseNudgeOff.remove();
-    log("lifecycle", "quick_start", { handle: !!handles.myHandle });
-    const left = end - clock.steady();
-    if (left > 0) await clock.sleep(left);
-    this.completeOnboarding();
   }
 
   /** Words that are stored already stay. */
   async generateIdentity(): Promise<void> {
-    const { log, secureStore, settings, storeBoot } = this.app;
+    const { connection, log, secureStore, settings, storeBoot } = this.app;
     const words = await secureStore.mnemonic.read();
     if (!words) await this.forgetLink();
-    const identity = words ? VelmuraIdentity.fromMnemonic(words) : VelmuraIdentity.generate();
+    // After a try that was cut off, the link may stand already, and what it brings opens with the keys of this very object.
+    const known = words && this.app.identity?.phrase === words ? this.app.identity : undefined;
+    const identity = known ?? (words ? VelmuraIdentity.fromMnemonic(words) : VelmuraIdentity.generate());
     await secureStore.mnemonic.save(identity.phrase);
     this.app.identity = identity;
     await storeBoot.initStore();
@@ -138,6 +146,8 @@ export class Onboarding extends Family {
       log("relay", "connect_on", { why: "identity_created" });
     }
     await this.registerWithRelay();
+    // An account from an earlier try may have no link yet.
+    if (this.app.relayAccountId) await connection.connectChannel();
   }
 
   /** Gives the identity its account at the relay. What came of it is in the status of the link. */
@@ -178,7 +188,7 @@ export class Onboarding extends Family {
   }
 
   completeOnboarding(): void {
-    const { accounts, orgs, secureStore, start } = this.app;
+    const { accounts, linking, orgs, secureStore, start } = this.app;
     this.onboarded = true;
     start.rememberHint();
     // Whichever way the user has come in, the account of the earlier installation isn't offered any more.
@@ -189,6 +199,8 @@ export class Onboarding extends Family {
     this.app.aside("remember_account_fail", accounts.rememberAccount());
     this.app.aside("tour_unsaved", secureStore.tourSeen.save(false));
     orgs.joining.finishSoon();
+    // The devices may have been looked up before, when nobody was here yet.
+    this.app.aside("roster_fail", linking.roster.maybeAskRoster());
     if (this.pendingInvite) {
       this.app.aside("pending_invite_fail", this.#accept(this.pendingInvite));
       this.pendingInvite = undefined;
@@ -240,14 +252,14 @@ export class Onboarding extends Family {
   async markPhraseConfirmed(): Promise<void> {
     if (this.phrasePendingSince === undefined) return;
     this.phrasePendingSince = undefined;
-    await this.app.secureStore.phrasePending.remove();
+    await this.app.secureStore.phrasePending.keep(undefined);
     this.app.log("lifecycle", "phrase_confirmed");
     this.app.changed();
   }
 
   async dismissPhraseNudge(): Promise<void> {
     this.phraseNudgeDismissed = true;
-    await this.app.secureStore.phraseNudgeOff.save(true);
+    await this.app.secureStore.phraseNudgeOff.keep(true);
     this.app.changed();
   }
 
@@ -273,7 +285,7 @@ export class Onboarding extends Family {
   async #setTourSeen(seen: boolean): Promise<void> {
     this.tourSeen = seen;
     this.app.changed();
-    await this.app.secureStore.tourSeen.save(seen);
+    await this.app.secureStore.tourSeen.keep(seen);
   }
 
   /** Removes what a failed linking left behind, or the new account would be taken for a linked device. */

@@ -38,7 +38,8 @@ export async function registerWithRelay(app: AppState): Promise<void> {
     log("relay", "registered", { acct: shortId(login.accountId) });
   } catch (error) {
     if (onboarding.noteRefusal(error)) return;
-    connection.setStatus("error", (error as Error).message);
+    // Whoever has come back to the window meanwhile is connected already.
+    if (!connection.channelJoined) connection.setStatus("error", (error as Error).message);
     logError(log, "register_fail", error);
   }
   await connection.connectChannel();
