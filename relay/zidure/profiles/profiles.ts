@@ -69,15 +69,15 @@ export class Profiles {
     },
 
     "GET /api/echo/voice/{handle}": (call) => {
-      const { now, shelf, shown, store } = this.zidure;
+      const { shelf, shown, store } = this.zidure;
       const voice = shelf.echoNamed(call.part(0).toLowerCase());
       if (voice?.kind !== "voice") throw new Refusal(404, "no_echo");
       const [at, n] = readCursor(call.query.get("cursor"));
       const rows = store.all<ShownRow>(
-        `${shownPosts} WHERE p.echo = ? AND p.parent IS NULL AND p.status = 'live'
-          AND (p.expires IS NULL OR p.expires > ?) AND (p.created, p.n) < (?, ?)
+        `${shownPosts} WHERE p.echo = ? AND p.parent IS NULL AND p.status = 'live' AND p.kind <> 'flash'
+          AND (p.created, p.n) < (?, ?)
           ORDER BY p.created DESC, p.n DESC LIMIT ${pageSize}`,
-        ...[voice.id, now, at, n],
+        ...[voice.id, at, n],
       );
       const next = cursorAfter(rows, pageSize);
       // What its owner has answered elsewhere, as far back as the posts of this page.

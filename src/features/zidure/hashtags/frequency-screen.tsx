@@ -40,10 +40,7 @@ export function FrequencyScreen({ tag }: FrequencyScreenProps & PageProps) {
   useEffect(() => begin(), []);
   const refresh = () => void run();
 
-  const cards = useApp(({ zidure }) => {
-    const isRemoved = ({ echo, post }: WaveCard) => zidure.posts.find(echo.id, post.id)?.removed;
-    return found?.cards.filter((card) => zidure.wants(card) && !isRemoved(card)) ?? [];
-  });
+  const cards = useApp(({ zidure }) => found?.cards.filter((card) => zidure.wants(card)) ?? []);
   const broadcast = useApp(({ zidure }) =>
     found?.broadcast && !zidure.broadcasts.isUnwanted(found.broadcast) ? found.broadcast : undefined,
   );

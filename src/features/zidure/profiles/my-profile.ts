@@ -392,14 +392,15 @@ export class MyProfile extends Keeper {
     // Right after a restore nothing is known here yet, and the profile may well be there.
     if (!this.myVoiceLoaded) await this.loadMyVoice();
     if (!this.myVoice && this.voiceMove) return texts.isMoving;
-    const { myVoice } = this;
+    const { myVoice, myVoiceId } = this;
     if (!myVoice && !this.myVoiceLoaded) return texts.noAnswer;
-    if (myVoice) {
-      const refusal = await this.#deleteAtService(myVoice.id);
-      if (refusal) return refusal;
-      follows.profileGone(myVoice.id);
-      flashes.profileGone(myVoice.id);
-      v4.forgetFollowsAs(myVoice.id);
+    const refusal = myVoice && (await this.#deleteAtService(myVoice.id));
+    if (refusal) return refusal;
+    // Also when an earlier try or another device has deleted it.
+    if (myVoiceId !== undefined) {
+      follows.profileGone(myVoiceId);
+      flashes.profileGone(myVoiceId);
+      v4.forgetFollowsAs(myVoiceId);
     }
     if (!keys.voice) return texts.notOnline;
     this.changes++;

@@ -18,7 +18,7 @@ type Deed = "link" | "save" | "not" | "mute" | "block" | "counts" | "report" | "
 /** What the menu of a post offers. */
 export function v4PublicPostItems({ zidure }: AppState, card: WaveCard): MenuItem<Deed>[] {
   const { echo, post } = card;
-  const { collections, keys, profile, v4 } = zidure;
+  const { collections, keys, moderation, profile, v4 } = zidure;
   const carried = carriedBy(card);
   const isSaved = collections.inFocus(`${carried.echo.id}/${carried.post.id}`);
   const isMine = keys.isVoices(post.pn);
@@ -36,7 +36,7 @@ export function v4PublicPostItems({ zidure }: AppState, card: WaveCard): MenuIte
     isMine && v4MenuItem("counts", "thumbDownOffAlt", "Dislikes and reports"),
     !isMine && v4MenuItem("report", "flagOutlined", "Report", { danger: true }),
     isMine &&
-      !post.removed &&
+      !moderation.hasRemoved(card) &&
       !(EchoPost.isResound(post) && post.refPost) &&
       v4MenuItem("delete", "deleteOutline", "Delete", { danger: true }),
   ];

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { hours, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { Place } from "#ui/over/place.ts";
@@ -134,6 +134,43 @@ test("no @handle is deleted of which the question said nothing", async () => {
   pages.stack.at(-1)?.close(false);
   await deleting;
   expect((await zidure.profile.voiceByHandle("anna")).voice?.handle).toBe("anna");
+});
+
+test("'Delete' is done also when the user goes on at once, and finishes what a lost answer has left", async () => {
+  vi.stubGlobal("document", {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const [{ app, clock, relay, wire }] = await publicPhones("ana");
+  const { holdings, posting, profile } = app.zidure;
+  const id = profile.myVoiceId ?? "";
+  const deleteAndLeave = async () => {
+    const here = new Place(app);
+    const deleting = deleteEchoesAccount(here);
+    await app.until(() => app.pages.stack.length > 0);
+    const answer = relay.test.holdRequests(`/api/echo/${id}`);
+    app.pages.stack.at(-1)?.close(true);
+    await clock.settle();
+    here.closed = true;
+    answer();
+    await deleting;
+  };
+  await deleteAndLeave();
+  expect((await profile.voiceByHandle("ana")).voice).toBeUndefined();
+
+  granted(await profile.createVoice("anna", "Anna", "", "paw:0"));
+  granted(await posting.postPublic(id, "By the sea", { flash: true }));
+  relay.test.withholdReply(`/api/echo/${id}/delete`);
+  const lost = profile.deleteMyEchoesProfile();
+  await clock.settle();
+  wire.cut();
+  await clock.skip(seconds(60));
+  expect([await lost, holdings.flashbacks.value.length]).toEqual([
+    "Could not reach the relay — try again.",
+    1,
+  ]);
+  wire.mend();
+  await clock.skip(minutes(2));
+  await deleteAndLeave();
+  expect([profile.myVoice, holdings.flashbacks.value]).toEqual([undefined, []]);
 });
 
 test("words for an @handle that was deleted on another device don't go out without a name", async () => {

@@ -31,8 +31,7 @@ export async function deleteEchoesAccount(here: Place): Promise<void> {
   if (!sure || here.gone) return;
   // Another device may have made one since, and the user has agreed to nothing about that.
   const present = await profile.loadMyVoice({ force: true });
-  if (here.gone) return;
-  if (present?.handle !== myVoice?.handle) return deleteEchoesAccount(here);
+  if (present && present.handle !== myVoice?.handle) return here.gone ? undefined : deleteEchoesAccount(here);
   const refusal = await profile.deleteMyEchoesProfile();
   if (refusal !== undefined) return showVelmuraSnack(here, refusal, { kind: "error" });
   for (const tab of Object.values(publicTabs)) pages.backToStart(areaOf(tab));
