@@ -1,11 +1,14 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
 import { shortId } from "#platform/log-text.ts";
-import { type Conversation, isGroup, syncKeyOf } from "#records/conversation.ts";
+import { type Conversation, isGroup, syncKeyFor, syncKeyOf } from "#records/conversation.ts";
 import { KeptSet } from "#storage/kept-set.ts";
 import { newItem } from "../sending/outbox/outbox-kinds.ts";
 
 const mostStrangers = 1000;
+/** Whoever asks on and on is told again so many milliseconds apart. */
+const tellingPause = 60_000;
 
 /** Asks people not to save or photograph what they are sent, and remembers who asked the same. */
 export class Protection extends Family {
@@ -17,6 +20,9 @@ export class Protection extends Family {
   readonly protectedByPeer = new KeptSet(this.app.secureStore.protectedByPeer);
   /** Each choice for all goes by what the one before it has changed. */
   readonly #forAll = new Serial();
+  readonly #toldAgain = new OncePer(this.app.clock, tellingPause);
+  /** Who has asked too soon, by their accounts. */
+  readonly #owed = new Set<string>();
 
   override async load(): Promise<void> {
     for (const set of this.#sets()) await set.load();
@@ -104,17 +110,32 @@ export class Protection extends Family {
   }
 
   /**
-   * For somebody who may have missed what the user asks of them: on a new device, or since they had deleted the chat. It also says that their
-   * messages stay here as they were read, and how long those of the chat stay.
+   * For somebody who may have missed what the user asks of them, or no longer does: on a new device, in a session that broke, or while there was
+   * no chat. It also says that their messages stay here as they were read, and how long those of the chat stay.
    */
   askAgain(account: string): void {
-    const { controls, disappearing, originals } = this.app;
+    if (this.#owed.has(account)) return;
+    if (this.#toldAgain.take(account)) return void this.app.aside("protect_fail", this.#askAgain(account));
+    this.#owed.add(account);
+    this.app.clock.after(tellingPause, async () => {
+      await this.app.storeBoot.whenOpen();
+      this.#owed.delete(account);
+      this.askAgain(account);
+    });
+  }
+
+  async #askAgain(account: string): Promise<void> {
+    const { book, conversations, disappearing, gate, originals, outbox } = this.app;
+    const chat = conversations.byAccount(account)?.contact.id ?? "";
+    const protects = this.protectedByMe.has(account);
+    const wasChosen = book.last("protect", syncKeyFor(chat, account) ?? "") ?? book.last("protect", "");
     const asks = [
-      this.protectedByMe.has(account) && { op: "protect", on: true },
+      (protects || (wasChosen && gate.admits(account))) && { op: "protect", on: protects },
       originals.keepsOriginalsFrom(account) && { op: "keeporig", on: true },
       disappearing.controlFor(account),
-    ].flatMap((ctl) => (ctl ? { to: account, ctl } : []));
-    this.app.aside("protect_fail", controls.queueAll(asks));
+    ];
+    // In the line of the chat, behind which the user's next choice goes.
+    await outbox.add(asks.flatMap((ctl) => (ctl ? newItem("control", { chat, to: account }, { ctl }) : [])));
   }
 
   /** For all people, but for those for whom the user has chosen one by one, and strangers who wait for an answer. */

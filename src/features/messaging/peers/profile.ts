@@ -56,10 +56,9 @@ export class Profile extends Family {
 
   /** Whoever asks again too soon gets it with the user's next message, or after the next join. */
   answerProfileRequest(peer: string): void {
-    if (this.#answered.take(peer)) {
-      this.app.protection.askAgain(peer);
-      this.sendAgain(peer);
-    } else this.#forget(peer);
+    this.app.protection.askAgain(peer);
+    if (this.#answered.take(peer)) this.sendAgain(peer);
+    else this.#forget(peer);
   }
 
   /**

@@ -19,8 +19,8 @@ interface Told {
 }
 
 /**
- * What the user has changed or taken back in chats of two. A device that couldn't open it is told once more, or a text that was taken back
- * would stay there: only messages go again by themselves.
+ * Which messages the user has changed or taken back in chats of two. A device that couldn't open it is told once more, or a text that was
+ * taken back would stay there: only messages go again by themselves, and `protection.askAgain` tells what was chosen for the chat.
  */
 export class ToldChanges {
   /** Until the lock. What was taken back is in the rows, so that it outlives that. */
@@ -38,13 +38,11 @@ export class ToldChanges {
     const { chat, content, to, wire } = item;
     const { connection, conversations, rows } = this.app;
     const ctl = asObject(content.ctl);
-    // What is still asked of them is told from the choice itself.
-    const isAskedNoMore = ctl?.op === "protect" && !ctl.on;
-    const isChange = ctl?.target !== undefined || ctl?.op === "disappear" || isAskedNoMore;
-    if (!isChange || to === wholeGroup || groupIdOf(chat) !== undefined || !conversations.byId(chat)) return;
+    const isInChat = to !== wholeGroup && groupIdOf(chat) === undefined && conversations.byId(chat);
+    if (!wire || ctl?.target === undefined || !isInChat) return;
     const at = connection.sharedNow;
     if (ctl.op !== "unsend") this.#told = [...this.#told, { item, ctl, at }].slice(-mostRemembered);
-    else if (wire) {
+    else {
       const all = [...(rows.unsent.get(chat) ?? []), [wire, at] as const];
       rows.unsent.set(chat, new Map(all.slice(-mostRemembered)));
     }
@@ -52,7 +50,7 @@ export class ToldChanges {
 
   /** A device of the peer couldn't open what came since then. Their others have had it, and would show it as new. */
   async tellAgain(peer: string, device: string, since: unknown): Promise<void> {
-    const { controls, conversations, gate, log, peerDevices, protection, rows } = this.app;
+    const { controls, conversations, gate, log, peerDevices, rows } = this.app;
     const chat = conversations.byAccount(peer)?.contact.id;
     const isTheirs = peerDevices.peerDevices.get(peer)?.some(({ id }) => id === device);
     if (typeof since !== "number" || !chat || !isTheirs || !gate.admits(peer)) return;
@@ -62,10 +60,8 @@ export class ToldChanges {
     const unsent = [...(rows.unsent.get(chat) ?? [])].flatMap(([wire, at]) =>
       isMissed(at, wire) ? wire : [],
     );
-    const mayAsk = this.#repeats.mayGo(device, "");
     // Before anything is waited for, since it may ask many times at once.
-    this.#repeats.note(device, ["", ...changed.map(({ item }) => item.id), ...unsent]);
-    if (mayAsk) protection.askAgain(peer);
+    this.#repeats.note(device, [...changed.map(({ item }) => item.id), ...unsent]);
     const tell = (ctl: Json) => controls.sendControl(peer, ctl, { late: noLimit, onlyDev: device });
     let n = unsent.length;
     for (const told of changed)
@@ -78,12 +74,10 @@ export class ToldChanges {
   }
 
   /** Nobody has changed it since, on whatever device. An edit would tell as much as the text that is gone. */
-  async #holds({ item: { chat, to, wire }, ctl: { at, op } }: Told): Promise<boolean> {
-    const { conversations, messageStore, protection, redrive, rows } = this.app;
+  async #holds({ item: { chat, wire = "" }, ctl: { at } }: Told): Promise<boolean> {
+    const { conversations, messageStore, redrive } = this.app;
     const conversation = conversations.byId(chat);
     if (!conversation) return false;
-    if (op === "protect") return !protection.protectedByMe.has(to);
-    if (!wire) return rows.timerSetAt.get(chat) === at;
     const message = await messageStore.messageByWire(chat, wire, undefined);
     if (!message || message.deleted || redrive.isWithdrawn(conversation, wire)) return false;
     return at === undefined || [...message.changedAt.values()].some((time) => time === at);

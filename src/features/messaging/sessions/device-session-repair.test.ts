@@ -55,11 +55,14 @@ test("what a device can't open any more comes again in a new session", async () 
   await a.clock.skip(minutes(1));
   expect(heard()).toEqual(["one", "two", "three", "four", "five"]);
 
-  // So does what the user asks of their friend.
-  await loseSessions();
-  await a.app.protection.setProtectByHand(atA, true);
-  await a.clock.skip(minutes(2));
-  expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
+  // So does what the user asks of their friend, and that they no longer do.
+  for (const on of [true, false]) {
+    await loseSessions();
+    await a.app.protection.setProtectByHand(chatOf(a, b), on);
+    if (!on) await a.restart();
+    await a.clock.skip(minutes(3));
+    expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(on);
+  }
 });
 
 test("what was changed and taken back while a device couldn't read holds there too, the latter also after its sender's end", async () => {

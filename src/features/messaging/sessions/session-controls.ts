@@ -42,6 +42,7 @@ async function sendAgain(app: AppState, peer: string, device: unknown, since: un
   app.redrive.rearm(peer);
   await app.redrive.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 });
   await app.groups.exchange.giveAgain(peer);
+  app.protection.askAgain(peer);
   if (!isDeviceName(device)) return;
   await app.redrive.resendOpenedElsewhere(peer, device, since);
   await app.controls.changes.tellAgain(peer, device, since);

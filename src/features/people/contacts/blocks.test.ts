@@ -28,19 +28,31 @@ test("somebody is blocked wholly or in part, and never both", async () => {
   expect(again.flagsFor("x")).toBe(0);
 });
 
-test("whoever isn't blocked any more is known as they are now", async () => {
+test("whoever isn't blocked any more is known as they are now, on all devices", async () => {
   const { a, b, atA } = await friends();
+  const tablet = await b.another();
   await say(a, b, "hello");
   await say(b, a, "hello");
   const account = idOf(a);
+  const timers = () =>
+    [b, tablet].map((phone) => phone.app.disappearing.disappearForId(chatOf(phone, a).contact.id));
   await b.app.blocks.setBlocked(account, true);
   await a.app.disappearing.setDisappearing(atA, 3600);
   await a.app.avatars.setMyAvatar(png(2, 2));
   await a.clock.skip(minutes(2));
   await b.app.blocks.setBlocked(account, false);
-  await a.clock.skip(minutes(1));
-  expect(b.app.disappearing.disappearForId(chatOf(b, a).contact.id)).toBe(3600);
+  await a.clock.skip(minutes(2));
+  expect(timers()).toEqual([3600, 3600]);
   expect(b.app.avatars.peerAvatarPathFor(account)).toBeDefined();
+
+  await b.app.blocks.setBlocked(account, true);
+  await a.app.disappearing.setDisappearing(atA, 7200);
+  await a.clock.skip(minutes(2));
+  await b.disk.fill();
+  await b.app.blocks.setBlocked(account, false);
+  await b.disk.free();
+  await a.clock.skip(minutes(7));
+  expect(timers()).toEqual([7200, 7200]);
 });
 
 test("who is blocked on a full disk stays blocked, also after a restart", async () => {

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Fields } from "#platform/platform.ts";
 
@@ -105,8 +106,9 @@ export class Blocks extends Family {
   #catchUp(accountId: string): void {
     const { controls, gate, redrive } = this.app;
     redrive.redriveAnew(accountId);
-    if (gate.admits(accountId))
-      this.app.aside("profile_req_fail", controls.queueAll([{ to: accountId, ctl: { op: "profile_req" } }]));
+    if (!gate.admits(accountId)) return;
+    const ask = () => controls.queueAll([{ to: accountId, ctl: { op: "profile_req" } }]);
+    this.app.aside("profile_req_fail", whenThereIsRoom(this.app, ask));
   }
 
   async #decide(accountId: string, parts: BlockedParts): Promise<void> {
