@@ -233,14 +233,13 @@ export class VelmuraStorage {
   async wipeAll(): Promise<void> {
     this.#mustBeOpen();
     const { files } = this.platform;
-    // Folders from before there were several accounts. They belong to the first one.
-    const older = this.slot ? [] : ["velmura_media", "velmura_diag"];
-    for (const name of older) await files.remove(`${files.documents}/${name}`).catch(() => {});
-    try {
-      await files.remove(this.root);
-    } finally {
-      this.#opened.clear();
-    }
+    // Folders from before there were several accounts belong to the first one, and have plain files.
+    const older = this.slot
+      ? []
+      : ["velmura_media", "velmura_diag"].map((name) => `${files.documents}/${name}`);
+    const removals = await Promise.allSettled([this.root, ...older].map((path) => files.remove(path)));
+    this.#opened.clear();
+    for (const removal of removals) if (removal.status === "rejected") throw removal.reason;
   }
 
   close(): void {

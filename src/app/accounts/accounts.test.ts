@@ -73,6 +73,34 @@ test("a wipe takes all of one account and nothing of another, without a relay an
   expect(phone.app.snacks.shown?.message).toContain("couldn't be deleted");
 });
 
+test.for(["open", "logged out"])(
+  "what another program has open of an account that is deleted while it is %s goes with a later start",
+  async (how) => {
+    const { phone } = await withTwoAccounts();
+    const { files } = phone.platform;
+    const older = `${files.documents}/velmura_media`;
+    const { accounts, slot, storage } = phone.app;
+    await files.makeFolder(older);
+    await files.write(`${storage.dirFor("tmp")}/1_letter.pdf`, new Uint8Array(9));
+    if (how === "logged out") await accounts.logOut();
+    const { remove } = files;
+    files.remove = async (path) => {
+      if (path === older || path.startsWith(storage.root)) throw new Error("it is locked");
+      await remove.call(files, path);
+    };
+    const remaining = phone.app.accounts.accountsOnPhone;
+    if (how === "open") await accounts.deleteIdentity();
+    else for (const entry of remaining) await phone.app.accounts.removeAccountFromPhone(entry);
+    expect(phone.app.snacks.shown?.message).toContain("couldn't be deleted");
+    if (how === "open") await phone.app.accounts.switchToAccount("");
+    files.remove = remove;
+    await phone.restart();
+    const names = (await phone.platform.files.list(files.documents)).map(({ name }) => name);
+    expect(names).not.toContain(`velmura-${slot}`);
+    if (how === "logged out") expect(names).not.toContain("velmura_media");
+  },
+);
+
 test("the program stops running without its window once the last account is wiped", async () => {
   const { phone } = await withTwoAccounts();
   const { background } = phone.platform;

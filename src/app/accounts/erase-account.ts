@@ -55,9 +55,10 @@ async function eraseOnce(
     background: async () => {
       if (accountSlots.entries.length === 0) await platform.background.allow(false);
     },
-    // What couldn't be deleted, the next start tries again. It must not take along who begins in this slot now.
+    // What couldn't be deleted, the next start tries again. Whoever begins in this slot takes the mark away, unless there are still keys.
     mark: async () => {
-      if (failed.length === 0 || slot === accountSlots.scope) await accountSlots.stopLeaving(slot);
+      const mayBeUsed = slot === accountSlots.scope && failed.includes("keys");
+      if (failed.length === 0 || mayBeUsed) await accountSlots.stopLeaving(slot);
     },
   };
   for (const [at, step] of Object.entries(steps)) {
