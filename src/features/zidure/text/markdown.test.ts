@@ -30,6 +30,8 @@ test("a post's Markdown is shown, and what a stranger could do harm with is text
       "https://b.example/p?h=ana_, _https://b.example_",
       "<paragraph><link https://b.example/p?h=ana_>https://b.example/p?h=ana_</>, <em><link https://b.example>https://b.example</></></>",
     ],
+    ["[Update]: done", "<paragraph>[Update]: done</>"],
+    ["[a][1]\n\n[1]: https://b.example", "<paragraph><link https://b.example>a</></>"],
     ["&lt;b&gt; &amp;amp; \\*", "<paragraph><b> &amp; *</>"],
   ];
   for (const [text, shown] of cases) expect(outlined(readMarkdown(text)), text).toBe(shown);

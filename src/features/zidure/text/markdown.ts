@@ -98,6 +98,12 @@ class BoundedTokenizer extends Tokenizer {
     return found;
   }
 
+  /** Whoever writes "[Update]: done" means these words, and Markdown would show nothing of them. */
+  override def(source: string) {
+    const found = super.def(source);
+    return found && /^(?:https?:\/\/|www\.)/i.test(found.href) ? found : undefined;
+  }
+
   /** An underline at the end belongs to the link: without it, that of @ana_ would lead to @ana. */
   override url(source: string) {
     const found = super.url(source);
