@@ -142,7 +142,7 @@ class Reader {
       case "blockquote":
         return this.#mark("quote", token);
       case "code":
-        return { kind: "codeBlock", pieces: [token.text] };
+        return { kind: "codeBlock", pieces: [asTyped(token.text)] };
       case "hr":
         return { kind: "rule", pieces: [] };
       case "list":
@@ -156,7 +156,7 @@ class Reader {
       case "del":
         return this.#mark(token.type, token);
       case "codespan":
-        return { kind: "code", pieces: [token.text] };
+        return { kind: "code", pieces: [asTyped(token.text)] };
       case "br":
         return { kind: "break", pieces: [] };
       case "link":
@@ -207,6 +207,11 @@ const signs: Readonly<Record<string, string>> = {
 
 function withSigns(text: string): string {
   return text.replace(/&(?:amp|lt|gt|quot|#39);/g, (sign) => signs[sign] ?? sign);
+}
+
+/** Only Markdown knows all that is code, so that hashtags and mentions may have become links there. */
+function asTyped(code: string): string {
+  return code.replace(/\[([#@][^\]]+)\]\(velmura-(?:freq|voice):[^)]*\)/g, "$1");
 }
 
 function plain(text: string): Tokens.Text {
