@@ -1,6 +1,7 @@
 import { type CSSProperties, type KeyboardEvent, memo, type ReactNode, type SyntheticEvent } from "react";
 import { orNone } from "#core/or-none.ts";
 import { useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -36,7 +37,7 @@ export const EchoMarkdown = memo(function EchoMarkdown({
     // A stranger can write such a link by hand, with a name that can't be decoded.
     if (kind === "freq") void zidure.ways.openFrequency(here, orNone(() => decodeURIComponent(name)) ?? "");
     else if (kind === "voice") void zidure.ways.showProfile(here, name);
-    else if (!zidure.ways.openShared(here, address)) void openEchoLink(here, address);
+    else if (!zidure.ways.openShared(here, address)) void attempt(here, () => openEchoLink(here, address));
   }
 
   function follow(event: SyntheticEvent): boolean {
