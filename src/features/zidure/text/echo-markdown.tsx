@@ -142,7 +142,6 @@ function Link({ address, children }: { address: string; children: ReactNode }) {
 /** Stands for a picture on another server, which would learn who reads the post. */
 function LinkChip({ address, label }: { address: string; label: string }) {
   const host = URL.canParse(address) ? new URL(address).host : "";
-  const shown = [label || host || "image", host].filter(Boolean).join(" · ");
   return (
     // biome-ignore lint/a11y/useSemanticElements: as above
     <span
@@ -154,9 +153,16 @@ function LinkChip({ address, label }: { address: string; label: string }) {
       data-testid="link-chip"
     >
       <Icon name="image" size={14} />
-      <Text verbatim maxLines={1}>
-        {shown}
-      </Text>
+      {label && (
+        <Text verbatim maxLines={1}>
+          {label}
+        </Text>
+      )}
+      {(host || !label) && (
+        <Text verbatim maxLines={1} className={styles.host}>
+          {label ? `· ${host}` : host || "image"}
+        </Text>
+      )}
     </span>
   );
 }
