@@ -211,7 +211,7 @@ function withSigns(text: string): string {
 
 /** Only Markdown knows all that is code, so that hashtags and mentions may have become links there. */
 function asTyped(code: string): string {
-  return code.replace(/\[([#@][^\]]+)\]\(velmura-(?:freq|voice):[^)]*\)/g, "$1");
+  return code.replace(/\[([#@][\p{L}\p{M}\p{N}_]+)\]\(velmura-(?:freq|voice):[\w%]*\)/gu, "$1");
 }
 
 function plain(text: string): Tokens.Text {
