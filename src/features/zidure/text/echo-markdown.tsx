@@ -1,4 +1,11 @@
-import { type CSSProperties, type KeyboardEvent, memo, type ReactNode, type SyntheticEvent } from "react";
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  type SyntheticEvent,
+  useRef,
+} from "react";
 import { orNone } from "#core/or-none.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -31,6 +38,8 @@ export const EchoMarkdown = memo(function EchoMarkdown({
 }: EchoMarkdownProps) {
   const { zidure } = useAppState();
   const here = usePlace();
+  /** When the pointer went down. */
+  const markedBefore = useRef("");
 
   function open(address: string): void {
     const [, kind, name = ""] = (linkify && wordLink.exec(address)) || [];
@@ -49,7 +58,9 @@ export const EchoMarkdown = memo(function EchoMarkdown({
   }
 
   function tap(event: SyntheticEvent): void {
-    if (follow(event) || !onTap || !getSelection()?.isCollapsed) return;
+    const marked = String(getSelection() ?? "");
+    // Whoever has just marked a part of a link wants to copy it.
+    if ((marked && marked !== markedBefore.current) || follow(event) || !onTap || marked) return;
     event.stopPropagation();
     onTap();
   }
@@ -62,6 +73,9 @@ export const EchoMarkdown = memo(function EchoMarkdown({
       dir="auto"
       data-selectable
       data-testid="echo-markdown"
+      onPointerDown={() => {
+        markedBefore.current = String(getSelection() ?? "");
+      }}
       onClick={tap}
       onKeyDown={(press: KeyboardEvent) => press.key === "Enter" && follow(press)}
     >
