@@ -1,6 +1,10 @@
 const mention = /(?<![\p{L}\p{N}_@:.])@(?:::)?([A-Za-z0-9_]{3,24})(?![A-Za-z0-9_@])/gu;
 const hashtag = /(?<![\p{L}\p{M}\p{N}_~#&])[~#]([\p{L}\p{M}\p{N}_]{2,32})(?![\p{L}\p{M}\p{N}_~#])/gu;
 const tagWord = /^[\p{L}\p{M}\p{N}_]{2,32}$/u;
+/** The service counts hashtags and mentions itself, and refuses a post with others: this one stays as it is. */
+const countedAddress = /https?:\/\/\S+/y;
+/** Markdown makes a link of these too, and what is linked inside one would break it. */
+const shownAddress = /(?:(?:https?|ftp):\/\/|www\.)\S+/iy;
 const mostOfEach = 5;
 
 /** What the words of a public post mean: which of them name somebody, and which are hashtags. */
@@ -30,7 +34,7 @@ function normTag(text: string): string | undefined {
 function linkify(text: string): string {
   let shown = "";
   let at = 0;
-  for (const [from, to] of notProse(text)) {
+  for (const [from, to] of notProse(text, shownAddress)) {
     shown += linked(text.slice(at, from)) + text.slice(from, to);
     at = to;
   }
@@ -56,7 +60,7 @@ function firstOf(text: string, pattern: RegExp): string[] {
 function blanked(text: string): string {
   let prose = "";
   let at = 0;
-  for (const [from, to] of notProse(text)) {
+  for (const [from, to] of notProse(text, countedAddress)) {
     prose += text.slice(at, from) + " ".repeat(to - from);
     at = to;
   }
@@ -67,12 +71,11 @@ function blanked(text: string): string {
  * Where code, Markdown links and bare addresses stand. Strangers write these texts, so what closes a span is looked
  * up once and remembered: one pattern for all would take the square of a text that opens thousands and closes none.
  */
-function* notProse(text: string): Generator<[from: number, to: number]> {
+function* notProse(text: string, address: RegExp): Generator<[from: number, to: number]> {
   const fence = finder(text, /```/g);
   const codeEnd = finder(text, /[`\n]/g);
   const labelEnd = finder(text, /[\]\n]/g);
   const targetEnd = finder(text, /[)\n]/g);
-  const address = /https?:\/\/\S+/y;
 
   function endOf(start: number): number | undefined {
     if (text[start] === "`") {
@@ -91,7 +94,7 @@ function* notProse(text: string): Generator<[from: number, to: number]> {
     return address.test(text) ? address.lastIndex : undefined;
   }
 
-  const begins = /[`[]|http/g;
+  const begins = /[`[]|http|ftp|www/gi;
   for (let begin = begins.exec(text); begin; begin = begins.exec(text)) {
     const end = endOf(begin.index);
     if (end !== undefined) yield [begin.index, end];

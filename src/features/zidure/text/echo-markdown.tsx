@@ -1,6 +1,14 @@
-import { type CSSProperties, type KeyboardEvent, memo, type ReactNode, type SyntheticEvent } from "react";
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  type SyntheticEvent,
+  useRef,
+} from "react";
 import { orNone } from "#core/or-none.ts";
 import { useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -30,13 +38,15 @@ export const EchoMarkdown = memo(function EchoMarkdown({
 }: EchoMarkdownProps) {
   const { zidure } = useAppState();
   const here = usePlace();
+  /** When the pointer went down. */
+  const markedBefore = useRef("");
 
   function open(address: string): void {
     const [, kind, name = ""] = (linkify && wordLink.exec(address)) || [];
     // A stranger can write such a link by hand, with a name that can't be decoded.
     if (kind === "freq") void zidure.ways.openFrequency(here, orNone(() => decodeURIComponent(name)) ?? "");
     else if (kind === "voice") void zidure.ways.showProfile(here, name);
-    else if (!zidure.ways.openShared(here, address)) void openEchoLink(here, address);
+    else if (!zidure.ways.openShared(here, address)) void attempt(here, () => openEchoLink(here, address));
   }
 
   function follow(event: SyntheticEvent): boolean {
@@ -48,7 +58,9 @@ export const EchoMarkdown = memo(function EchoMarkdown({
   }
 
   function tap(event: SyntheticEvent): void {
-    if (follow(event) || !onTap || !getSelection()?.isCollapsed) return;
+    const marked = String(getSelection() ?? "");
+    // Whoever has just marked a part of a link wants to copy it.
+    if ((marked && marked !== markedBefore.current) || follow(event) || !onTap || marked) return;
     event.stopPropagation();
     onTap();
   }
@@ -61,6 +73,9 @@ export const EchoMarkdown = memo(function EchoMarkdown({
       dir="auto"
       data-selectable
       data-testid="echo-markdown"
+      onPointerDown={() => {
+        markedBefore.current = String(getSelection() ?? "");
+      }}
       onClick={tap}
       onKeyDown={(press: KeyboardEvent) => press.key === "Enter" && follow(press)}
     >
@@ -141,7 +156,6 @@ function Link({ address, children }: { address: string; children: ReactNode }) {
 /** Stands for a picture on another server, which would learn who reads the post. */
 function LinkChip({ address, label }: { address: string; label: string }) {
   const host = URL.canParse(address) ? new URL(address).host : "";
-  const shown = [label || host || "image", host].filter(Boolean).join(" · ");
   return (
     // biome-ignore lint/a11y/useSemanticElements: as above
     <span
@@ -153,9 +167,16 @@ function LinkChip({ address, label }: { address: string; label: string }) {
       data-testid="link-chip"
     >
       <Icon name="image" size={14} />
-      <Text verbatim maxLines={1}>
-        {shown}
-      </Text>
+      {label && (
+        <Text verbatim maxLines={1}>
+          {label}
+        </Text>
+      )}
+      {(host || !label) && (
+        <Text verbatim maxLines={1} className={styles.host}>
+          {label ? `· ${host}` : host || "image"}
+        </Text>
+      )}
     </span>
   );
 }

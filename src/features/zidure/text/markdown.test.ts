@@ -30,12 +30,24 @@ test("a post's Markdown is shown, and what a stranger could do harm with is text
       "https://b.example/p?h=ana_, _https://b.example_",
       "<paragraph><link https://b.example/p?h=ana_>https://b.example/p?h=ana_</>, <em><link https://b.example>https://b.example</></></>",
     ],
+    ["[Update]: done", "<paragraph>[Update]: done</>"],
+    ["[a][1]\n\n[1]: https://b.example", "<paragraph><link https://b.example>a</></>"],
     ["&lt;b&gt; &amp;amp; \\*", "<paragraph><b> &amp; *</>"],
   ];
   for (const [text, shown] of cases) expect(outlined(readMarkdown(text)), text).toBe(shown);
-  expect(outlined(readMarkdown("Hi @Bea, #Café", { linkify: true }))).toBe(
-    "<paragraph>Hi <link velmura-voice:bea>@Bea</>, <link velmura-freq:caf%C3%A9>#Café</></>",
-  );
+  const linkified: typeof cases = [
+    [
+      "Hi @Bea, #Café",
+      "<paragraph>Hi <link velmura-voice:bea>@Bea</>, <link velmura-freq:caf%C3%A9>#Café</></>",
+    ],
+    [
+      "Https://b.example/@ana www.b.example/#faq",
+      "<paragraph><link Https://b.example/@ana>Https://b.example/@ana</> <link http://www.b.example/#faq>www.b.example/#faq</></>",
+    ],
+    ["    #include <a>", "<codeBlock>#include <a></>"],
+  ];
+  for (const [text, shown] of linkified)
+    expect(outlined(readMarkdown(text, { linkify: true })), text).toBe(shown);
 });
 
 test("no text is nested or repeated so often that it stops the window", () => {

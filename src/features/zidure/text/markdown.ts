@@ -98,6 +98,12 @@ class BoundedTokenizer extends Tokenizer {
     return found;
   }
 
+  /** Whoever writes "[Update]: done" means these words, and Markdown would show nothing of them. */
+  override def(source: string) {
+    const found = super.def(source);
+    return found && /^(?:https?:\/\/|www\.)/i.test(found.href) ? found : undefined;
+  }
+
   /** An underline at the end belongs to the link: without it, that of @ana_ would lead to @ana. */
   override url(source: string) {
     const found = super.url(source);
@@ -136,7 +142,7 @@ class Reader {
       case "blockquote":
         return this.#mark("quote", token);
       case "code":
-        return { kind: "codeBlock", pieces: [token.text] };
+        return { kind: "codeBlock", pieces: [asTyped(token.text)] };
       case "hr":
         return { kind: "rule", pieces: [] };
       case "list":
@@ -150,7 +156,7 @@ class Reader {
       case "del":
         return this.#mark(token.type, token);
       case "codespan":
-        return { kind: "code", pieces: [token.text] };
+        return { kind: "code", pieces: [asTyped(token.text)] };
       case "br":
         return { kind: "break", pieces: [] };
       case "link":
@@ -201,6 +207,11 @@ const signs: Readonly<Record<string, string>> = {
 
 function withSigns(text: string): string {
   return text.replace(/&(?:amp|lt|gt|quot|#39);/g, (sign) => signs[sign] ?? sign);
+}
+
+/** Only Markdown knows all that is code, so that hashtags and mentions may have become links there. */
+function asTyped(code: string): string {
+  return code.replace(/\[([#@][\p{L}\p{M}\p{N}_]+)\]\(velmura-(?:freq|voice):[\w%]*\)/gu, "$1");
 }
 
 function plain(text: string): Tokens.Text {
