@@ -27,6 +27,7 @@ const longestBody = 20_000;
 
 const tooLong = "Too long — 20,000 characters at most.";
 const tooLongForForm = "This is longer than this kind of post holds. Shorten it and try again.";
+export const alreadyReposted = "You have already reposted this.";
 export const uncleanMedia = "One of the pictures did not upload cleanly — remove it and try again.";
 const unsealed = "Could not seal this post’s origin tag — check your connection and try again.";
 
@@ -86,7 +87,7 @@ export class Posting extends Family {
       this.#placed(echo, post, content, asVoice);
       return undefined;
     } catch (error) {
-      const duplicate = ref ? { duplicate: "You have already reposted this." } : {};
+      const duplicate = ref ? { duplicate: alreadyReposted } : {};
       const refusals = { ...postRefusals, ...duplicate };
       return refusalText(this.app, error, refusals, (code) => `Could not post (${code}).`);
     }

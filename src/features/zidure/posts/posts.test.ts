@@ -228,3 +228,18 @@ test("a profile shows what its owner has answered elsewhere, and nothing from un
   const { cards } = await profile.voiceByHandle("bea");
   expect(cards.map(({ post }) => post.body)).toEqual(["Boots"]);
 });
+
+test("what was reposted on another device can be taken back on this one", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const ana = a.app.zidure;
+  expect(await ana.posting.postPublic(profileOf(a).id, "High tide")).toBeUndefined();
+  const [post] = ana.posts.of(profileOf(a).id);
+  const card = { echo: profileOf(a), post: post ?? expect.fail("there is no post") };
+  const tablet = await b.another();
+  await tablet.app.zidure.access.acceptEchoConsent();
+  await tablet.app.zidure.profile.loadMyVoice();
+  expect(await b.app.zidure.reposts.resoundPublic(card)).toBeUndefined();
+  const { reposts } = tablet.app.zidure;
+  expect(await reposts.resoundPublic(card)).toBe("You have already reposted this.");
+  expect(reposts.myResoundOf(card.post.id)).toBeDefined();
+});

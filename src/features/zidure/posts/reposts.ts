@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { isMoving } from "../service/refusal-texts.ts";
 import { carriedBy } from "./carried.ts";
+import { alreadyReposted } from "./posting.ts";
 
 /** Puts posts of others on the timeline of the user's @handle. A repost is a post of its own, without words. */
 export class Reposts extends Family {
@@ -16,14 +17,14 @@ export class Reposts extends Family {
 
   /** Gives what went wrong, if anything did. */
   async resoundPublic(card: WaveCard): Promise<string | undefined> {
-    const { access, posting, profile } = this.app.zidure;
+    const { access, posting, posts, profile } = this.app.zidure;
     const { myVoice, voiceMove } = profile;
     if (access.publicGate) return access.publicGate;
     if (!myVoice)
       return voiceMove ? isMoving : "Create your profile first: a repost appears on its timeline.";
     const { echo, post } = carriedBy(card);
     if (EchoPost.isResound(post)) return "That post is no longer available.";
-    if (this.myResoundOf(post.id)) return "You have already reposted this.";
+    if (this.myResoundOf(post.id)) return alreadyReposted;
     const shown = post.resounds;
     const ref = { kind: "resound", echo: echo.id, id: post.id } as const;
     const refusal = await posting.postPublic(myVoice.id, "", { ref });
@@ -32,6 +33,8 @@ export class Reposts extends Family {
       if (post.resounds === shown) post.resounds++;
       this.app.log("echo", "resound");
     }
+    // That was on another device. Once it is known here, it can be taken back here as well.
+    if (refusal === alreadyReposted) await posts.loadPublicPosts(myVoice.id);
     this.app.changed();
     return refusal;
   }
