@@ -7,10 +7,13 @@ import { showPinSheet } from "./asking/pin-sheet.tsx";
 
 /** Has the user choose a PIN. True once it is theirs. */
 export async function runSetPinFlow(here: Place, { replacing = false } = {}): Promise<boolean> {
-  const { accountPin, program } = here.app;
+  const { accountPin, appLock, program } = here.app;
   const { word } = program.platform.device;
   // Another one would replace the account's, which a new device may not do.
-  if (accountPin.resumePinSetup()) return false;
+  if (accountPin.resumePinSetup()) {
+    await here.app.until(() => appLock.hasAppPin || accountPin.pinSetupDeferred);
+    return appLock.hasAppPin;
+  }
   if (!replacing && !(await confirmOwner(here))) return false;
   let first = "";
   const chosen = await showPinSheet(here, replacing ? "Choose a new Velmura PIN" : "Choose a Velmura PIN", {

@@ -36,10 +36,11 @@ export function joined(text: string, since = ""): string {
   return /\S/.test(since) ? `${text}\n${since}` : text;
 }
 
-/** What holds for two texts that have become one. */
+/** What holds for two texts that have become one: of two timers, the shorter one. */
 export function eitherOf(one?: Vanishing, other?: Vanishing): Vanishing {
+  const timers = [one, other].flatMap((armed) => armed?.msgTtlSec || []);
   return {
     viewOnce: one?.viewOnce || other?.viewOnce || false,
-    msgTtlSec: one?.msgTtlSec || other?.msgTtlSec || 0,
+    msgTtlSec: timers.length > 0 ? Math.min(...timers) : 0,
   };
 }

@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import { hours, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { Place } from "#ui/over/place.ts";
+import { runSetPinFlow } from "../app-pin-flows.tsx";
 import type { PinReply } from "../asking/pin-ask.ts";
 import { PinSetup } from "./pin-setup.ts";
 
@@ -59,6 +61,17 @@ test("another device is given the PIN once, and one that it chooses itself waits
   await b.clock.jump(hours(1.5));
   b.app.appLock.requirePinChange();
   expect((await anew.type(second, second))[0]).toContain("your account takes it in 71 hours");
+});
+
+test("whoever asks for a PIN where only the account's is missing has one once they have typed that", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  await a.app.accountPin.setVelmuraPin(first);
+  await b.app.accountPin.refreshAccountControl("resume");
+  b.app.accountPin.deferPinSetup();
+  const asked = runSetPinFlow(new Place(b.app));
+  expect(await (await atGate(b)).type(first)).toEqual(["Saved.", "main"]);
+  expect(await asked).toBe(true);
 });
 
 test("a device that was never given the PIN can choose a new one once it is old enough", async () => {
