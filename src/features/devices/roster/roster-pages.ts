@@ -34,6 +34,8 @@ const groupEntryForm = v.object({
   sig: maybe(v.string()),
   /** The user wants to be in it. */
   w: maybe(v.literal(true)),
+  /** For a private Varo: the group through which the user came to follow it. */
+  v: maybe(groupForm),
 });
 
 export type GroupEntry = v.InferOutput<typeof groupEntryForm>;

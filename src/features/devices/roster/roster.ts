@@ -89,10 +89,9 @@ export class Roster extends Family {
   rosterGroupsOut(): GroupEntry[] {
     const { conversations, groups, relayAccountId } = this.app;
     return conversations.all.flatMap(({ group }) => {
-      if (!group || group.epoch === 0 || group.ended || group.echo || !isMember(group, relayAccountId))
-        return [];
+      if (!group || group.epoch === 0 || group.ended || !isMember(group, relayAccountId)) return [];
       const { e, meta, sig } = groups.states.forOwnDevice(group);
-      return { g: group.id, e, meta, sig, w: groups.isWelcome(group) || undefined };
+      return { g: group.id, e, meta, sig, w: groups.isWelcome(group) || undefined, v: group.echo?.v };
     });
   }
 
@@ -126,13 +125,14 @@ export class Roster extends Family {
   }
 
   async takeRosterGroups({ body }: DeviceSignal): Promise<void> {
-    const { groups, log, relayAccountId: me, secureStore, storeBoot } = this.app;
+    const { groups, log, relayAccountId: me, rows, secureStore, storeBoot } = this.app;
     const entries = readGroups(body);
     if (!entries || !me || !storeBoot.isOpen) return;
     let added = 0;
-    for (const { e, g: id, meta, sig, w } of entries) {
+    for (const { e, g: id, meta, sig, v: via, w } of entries) {
       if (w) groups.welcome.admit(id);
       const isKnown = groups.groupConvo(id) !== undefined;
+      if (via !== undefined && !isKnown) rows.varoVias.set(id, { via });
       await groups.adoption.adoptGroupMeta(me, { id, e }, { meta, sig, relayAt: undefined });
       if (!isKnown && groups.groupConvo(id)) added++;
     }

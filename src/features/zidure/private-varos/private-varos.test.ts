@@ -150,12 +150,13 @@ test("a device that was off doesn't follow with a group what the user has left m
   expect(b.app.groups.groupConvo(varo)).toBeUndefined();
 });
 
-test("two devices of a Conductor that hear two followers in different order end with both", async () => {
+test("a new device of a Conductor has their Varo, and both end with two followers that they hear in different order", async () => {
   const [a, b, c, d] = await phones(4, { registered: true });
   const gid = await plantVaro(a.app, [idOf(b)]);
   await a.clock.settle();
   const second = await a.another();
   await second.clock.skip(seconds(60));
+  expect(second.app.groups.groupOf(gid)?.members).toHaveLength(2);
   const key = keyAt(a, gid);
   a.wire.cut();
   await c.app.zidure.privateVaros.attuneWithKey(key);
