@@ -21,7 +21,7 @@ export function TourOverlay() {
     hasWords: !devices.linkedWithoutWords,
   }));
   const slides = tourSlides({ ...newcomer, device: program.platform.device.word });
-  const [reached, setReached] = useState(0);
+  const [reached, setReached] = useState(onboarding.tourSlide);
   // The last slide may go while it is read, with what it offers.
   const index = Math.min(reached, slides.length - 1);
   const { icon, title, text } = slides[index] ?? slides[0];
@@ -31,6 +31,10 @@ export function TourOverlay() {
   const ways = useRef<HTMLElement>(null);
   useEffect(() => ways.current?.querySelector("button")?.focus(), []);
 
+  function goOn(): void {
+    onboarding.tourSlide = index + 1;
+    setReached(index + 1);
+  }
   const done = useAction(() => onboarding.markTourSeen());
   const allow = useAction(async () => {
     await notices.health.askNotificationPermission();
@@ -63,7 +67,7 @@ export function TourOverlay() {
             label={isLast ? "Allow notifications" : "Next"}
             icon={isLast ? "check" : "arrowForward"}
             busy={allow.busy}
-            onTap={isLast ? allow.run : () => setReached(index + 1)}
+            onTap={isLast ? allow.run : goOn}
           />
           <div className={styles.later}>
             {isLast && <TextButton label="Not now" onPressed={allow.busy ? undefined : done.run} />}

@@ -20,6 +20,8 @@ export class Onboarding extends Family {
   rulesNoticeAt: number | undefined;
   onboarded = false;
   tourSeen = true;
+  /** Where the tour goes on after a call that has covered it. */
+  tourSlide = 0;
   /** The account that was here is gone, and the terms screen says so. */
   freshStartNotice = false;
   /** The user hasn't shown yet that they have the words; since when. */
@@ -284,6 +286,7 @@ export class Onboarding extends Family {
 
   async #setTourSeen(seen: boolean): Promise<void> {
     this.tourSeen = seen;
+    this.tourSlide = 0;
     this.app.changed();
     await this.app.secureStore.tourSeen.keep(seen);
   }

@@ -46,9 +46,9 @@ export function BroadcastBookings({ echo }: { echo: PublicEcho }) {
     const problem = confirms
       ? await bookings.confirmBroadcast(echo, booking)
       : await bookings.discardBroadcast(echo, booking);
-    setWorking(undefined);
     tellOutcome(here, problem, confirms ? "Confirmed. It runs once Velmura has read it." : "Discarded.");
     await load();
+    setWorking(undefined);
   });
 
   async function askToConfirm(booking: BroadcastBooking): Promise<boolean> {
