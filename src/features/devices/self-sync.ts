@@ -9,7 +9,7 @@ import { admitted } from "#features/messaging/receiving/received-message.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { copyAnew, newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { isCopy } from "#features/messaging/sending/outbox/redrive-rules.ts";
-import { Repeats } from "#features/messaging/sending/outbox/repeats.ts";
+import { longestWay, Repeats } from "#features/messaging/sending/outbox/repeats.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -21,8 +21,6 @@ import { readAccountName } from "#records/wire-names.ts";
 const webKeyLength = 20;
 /** So many copies are remembered for a device that turns out to have missed them. */
 const mostRemembered = 200;
-/** An envelope may have been on its way for so long. In milliseconds. */
-const longestWay = 60_000;
 /** They don't say when they were made, so an old one would undo what was chosen since. */
 const undated = ["keeporig", "webkey"];
 

@@ -4,12 +4,10 @@ import { noLimit } from "#net/channel/relay-item.ts";
 import { groupIdOf } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
-import { Repeats } from "./outbox/repeats.ts";
+import { longestWay, Repeats } from "./outbox/repeats.ts";
 
 /** So many are remembered, and of those that take a message back, so many for each person. */
 const mostRemembered = 200;
-/** An envelope may have been on its way for so long. In milliseconds. */
-const longestWay = 60_000;
 
 /** A control that the relay has taken, and when by its time. */
 interface Told {

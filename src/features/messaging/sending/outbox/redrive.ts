@@ -12,6 +12,7 @@ import type { SendOptions } from "../fan-out.ts";
 import type { Posted } from "../roads.ts";
 import { bodyBytes } from "../wire-body.ts";
 import { isCopy, isInLongEnough, isQuiet, mayGoAgain } from "./redrive-rules.ts";
+import { Repeats } from "./repeats.ts";
 import { resendBody } from "./resend-body.ts";
 
 type SentMessage = Message & { wireId: string };
@@ -31,8 +32,6 @@ interface Owed {
 
 /** A peer may ask for everything again as often as it likes, and gets it so many milliseconds apart at least. */
 const rearmPause = 600_000;
-/** So often a device gets the same message again that others of its user have had. */
-const mostRepeats = 3;
 /** Milliseconds after a join. */
 const receiptsTake = 20_000;
 
@@ -44,8 +43,7 @@ export class Redrive extends Family {
   #stalePeers = new Set<string>();
   /** No device asks again so soon. When it does so later, nothing of what went to it has opened. */
   readonly #resentToDevice = new OncePer(this.app.clock, 15_000);
-  /** By wire id and device. */
-  readonly #repeats = new RecentMap<number>(10_000);
+  readonly #repeats = new Repeats();
   readonly #rearms = new OncePer(this.app.clock, rearmPause);
   /** Wire ids of copies for which a repair has asked too early. */
   readonly #askedFor = new RecentMap<true>(1000);
@@ -237,7 +235,6 @@ export class Redrive extends Family {
     const chat = conversations.byAccount(peer);
     if (!chat) return;
     const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
-    const repeatsOf = (message: SentMessage) => this.#repeats.get(keyOf(message)) ?? 0;
     const delivered = (await messageStore.loadDelivered(chat.contact.id, floor)) as SentMessage[];
     const missed = delivered.filter(
       (message) =>
@@ -246,7 +243,7 @@ export class Redrive extends Family {
         // What is owed hasn't left, so it needs no pause.
         (wires?.has(message.wireId) ?? this.#resentToDevice.isDue(keyOf(message))) &&
         this.#stands(chat, message) &&
-        repeatsOf(message) < mostRepeats,
+        this.#repeats.mayGo(device, message.wireId),
     );
     if (missed.length === 0) return;
     const chosen = copyResend.newest(missed, ({ sentAt, ts }) => sentAt ?? ts);
@@ -257,7 +254,7 @@ export class Redrive extends Family {
         continue;
       }
       this.#resentToDevice.note(keyOf(message));
-      this.#repeats.set(keyOf(message), repeatsOf(message) + 1);
+      this.#repeats.note(device, [message.wireId]);
       const posted = await this.#resendPending(chat, peer, message, { wake: "none", onlyDev: device });
       if (posted) n++;
       else owe(left.add(message.wireId));

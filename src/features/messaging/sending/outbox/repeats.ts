@@ -1,12 +1,14 @@
 import { RecentMap } from "#core/recent-map.ts";
 
 const mostRepeats = 3;
+/** An envelope may have been on its way for so long. In milliseconds. */
+export const longestWay = 60_000;
 
-/** Counts how often something goes again to devices that couldn't open it. */
+/** Counts how often something goes again to devices that couldn't open it, or that others of their user have had. */
 export class Repeats {
   readonly #missingSince = new RecentMap<number>(100);
   /** By device and what it is. */
-  readonly #counts = new RecentMap<number>(5000);
+  readonly #counts = new RecentMap<number>(10_000);
 
   /** Since when a device has missed what came. What went to it again may not have opened either. */
   missingSince(device: string, since: number): number {
