@@ -16,7 +16,7 @@ export class CharacterCount {
     if (text === this.#text) return this.#count;
     if (Math.abs(text.length - this.#text.length) > muchAtOnce) {
       this.#text = text;
-      this.#count = lengthOf(text);
+      this.#count = charactersIn(text);
       return this.#count;
     }
     const [old, wanted] = [segmenter.segment(this.#text), segmenter.segment(text)];
@@ -62,7 +62,7 @@ function isWithinPair(text: string, at: number): boolean {
  * room for. Nothing that stood there before is lost.
  */
 export function withRoom(old: string, typed: string, most: number): string {
-  const tooMany = typed.length > most ? lengthOf(typed) - most : 0;
+  const tooMany = typed.length > most ? charactersIn(typed) - most : 0;
   if (tooMany <= 0) return typed;
   const { end, start } = changeBetween(old, typed);
   const rest = old.slice(end);
@@ -76,7 +76,8 @@ export function unitsFor(characters: number): number {
   return characters * partsOfOne;
 }
 
-function lengthOf(text: string): number {
+/** As a reader counts them: a flag or a family of emoji is one. */
+export function charactersIn(text: string): number {
   let length = 0;
   for (const _ of segmenter.segment(text)) length++;
   return length;

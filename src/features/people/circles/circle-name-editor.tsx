@@ -6,12 +6,12 @@ import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
-import { withRoom } from "#ui/text/character-count.ts";
+import { charactersIn, withRoom } from "#ui/text/character-count.ts";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./circle-sheets.module.css";
-import { charactersOf, circleNameRefusal, longestCircleName } from "./circle-words.ts";
+import { circleNameRefusal, longestCircleName } from "./circle-words.ts";
 
 interface EditorProps {
   existing: CircleDef | undefined;
@@ -32,7 +32,7 @@ function CircleNameEditor({ existing, close }: EditorProps & PageProps<CircleDef
   const { app } = usePlace();
   const [text, setText] = useState(existing?.name ?? "");
   const [problem, setProblem] = useState<Words>();
-  const count = charactersOf(text).length;
+  const count = charactersIn(text);
 
   function edit(written: string): void {
     setProblem(undefined);
@@ -79,5 +79,5 @@ function CircleNameEditor({ existing, close }: EditorProps & PageProps<CircleDef
 
 /** A name that is too long already can be shortened step by step. */
 function limited(old: string, typed: string): string {
-  return withRoom(old, typed, Math.max(longestCircleName, charactersOf(old).length));
+  return withRoom(old, typed, Math.max(longestCircleName, charactersIn(old)));
 }

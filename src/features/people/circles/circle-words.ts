@@ -2,13 +2,9 @@ import type { AppState } from "#core/hall.ts";
 import type { CircleDef } from "#records/circle.ts";
 import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { charactersIn } from "#ui/text/character-count.ts";
 
 export const longestCircleName = 10;
-
-/** As a reader counts them: a flag or a family of emoji is one. */
-export function charactersOf(text: string): string[] {
-  return Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment);
-}
 
 /** What is wrong with this name for a new circle, or for the one that is being renamed. */
 export function circleNameRefusal(
@@ -17,7 +13,7 @@ export function circleNameRefusal(
   renamed?: CircleDef,
 ): Words | undefined {
   if (!name) return "Give the circle a name.";
-  if (charactersOf(name).length > longestCircleName) return "Up to 10 characters.";
+  if (charactersIn(name) > longestCircleName) return "Up to 10 characters.";
   if (isReservedName(name)) return reservedMessage("circle name");
   const taken = circles.circleNamed(name);
   return taken && taken.id !== renamed?.id

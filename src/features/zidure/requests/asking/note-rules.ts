@@ -1,10 +1,9 @@
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { unitsFor, withRoom } from "#ui/text/character-count.ts";
+import { charactersIn, unitsFor, withRoom } from "#ui/text/character-count.ts";
 
 const mostCharacters = 280;
 const mostBytes = 1600;
 
-const segmenter = new Intl.Segmenter();
 /** Line feeds stay, and so do the controls above 127, which other devices keep too. */
 const controls = /[^\P{Cc}\n\u0080-\u009f]/gu;
 
@@ -42,7 +41,3 @@ export const noteField = {
     return old;
   },
 };
-
-function charactersIn(note: string): number {
-  return Array.from(segmenter.segment(note)).length;
-}
