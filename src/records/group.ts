@@ -107,6 +107,11 @@ export function isAdmin(group: Group | undefined, account: string | undefined): 
   return account !== undefined && group?.admins.includes(account) === true;
 }
 
+/** It was made for a call in which this account takes part. */
+export function isCallBetween(group: Group | undefined, peer: string): boolean {
+  return group !== undefined && (group.flags & callOnly) !== 0 && isMember(group, peer);
+}
+
 export function othersExcept({ members }: Group, account: string | undefined): string[] {
   return members.filter((member) => member !== account);
 }

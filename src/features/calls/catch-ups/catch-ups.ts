@@ -20,7 +20,7 @@ import {
   type ScheduleCard,
 } from "#records/calls/call-schedule.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { callOnly, type Group, isMember } from "#records/group.ts";
+import { type Group, isCallBetween, isMember } from "#records/group.ts";
 import { nextAfter } from "#records/last-change.ts";
 import { capacityFor } from "../group/known-calls.ts";
 import { isOpenAt, occurrence, runsFor } from "./occurrences.ts";
@@ -352,8 +352,7 @@ export class CatchUps extends Family {
   /** Anybody can write the id of any group into a card, so only one that fits is ever called. */
   #groupOf({ gid, isGroup, org }: CallSchedule): Group | undefined {
     const group = this.app.groups.groupConvo(gid)?.group;
-    const isMadeForIt = group && (group.flags & callOnly) !== 0 && isMember(group, org);
-    return isGroup || isMadeForIt ? group : undefined;
+    return isGroup || isCallBetween(group, org) ? group : undefined;
   }
 
   /** Settles once it is on the disk. One that can't be kept is as it was before. */

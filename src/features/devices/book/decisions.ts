@@ -200,7 +200,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
   unfollowed: row({
     form: v.literal(true),
     here: ({ zidure }) => new Map(Array.from(zidure.privateVaros.optOut, (id) => [id, true] as const)),
-    take: ({ zidure }, id, out) => zidure.privateVaros.keepOut(id, out === true),
+    take: ({ zidure }, id, out) => zidure.privateVaros.optOut.put(id, out === true),
   }),
 };
 

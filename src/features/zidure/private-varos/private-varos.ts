@@ -90,9 +90,9 @@ export class PrivateVaros extends Family {
     await this.optOut.put(groupId, false);
   }
 
-  /** The user has left it, here or on another of their devices, and no group brings them back. Without `out`, one may again. */
-  async keepOut(groupId: string, out = true): Promise<void> {
-    await this.optOut.put(groupId, out);
+  /** The user has left it, here or on another of their devices, and no group brings them back. */
+  async keepOut(groupId: string): Promise<void> {
+    await this.optOut.put(groupId, true);
   }
 
   /** For a Conductor: somebody shows the key and wants to follow. Nobody is told that it was the wrong one. */

@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
-import { callOnly, type Group, isMember } from "#records/group.ts";
+import { type Group, isCallBetween } from "#records/group.ts";
 import type { CallEngine } from "../../engine/call-engine.ts";
 
 /** For so long an answer waits for the computer to be unlocked. */
@@ -162,8 +162,4 @@ export class GroupJoining extends Family {
       .within(relayMs, (late) => this.app.until(() => connection.channelJoined || late.aborted))
       .catch((error) => this.app.log("gcall", "answer_join_offline", { err: errorText(error) }));
   }
-}
-
-function isCallBetween(group: Group | undefined, peer: string): boolean {
-  return group !== undefined && (group.flags & callOnly) !== 0 && isMember(group, peer);
 }

@@ -120,7 +120,7 @@ export class CommunityPayments extends Family {
     if (unclear) return unclear;
     const tried = this.#unanswered.get(name);
     const isAgain = tried !== undefined;
-    const basis = due ?? (isAgain ? tried.until : undefined);
+    const basis = due ?? tried?.until;
     const until = basis ?? membership.until;
     if (until !== undefined) {
       this.#unanswered.set(name, { until, at: now });
