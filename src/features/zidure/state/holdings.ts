@@ -8,6 +8,7 @@ import { allEntries, allIntegers, allRecords, allTexts } from "./merging-forms.t
 import { draftOf, type EchoFocus, flashbackOf, focusOf, savedPostOf } from "./v4-records.ts";
 
 const mostFlashbacks = 300;
+const mostSigned = 5000;
 
 const communities: KeptForm<Map<string, Membership>> = {
   empty: () => new Map(),
@@ -71,6 +72,8 @@ export class Holdings extends Keeper {
   readonly mutedMarks = this.document.keep("muted_m", allTexts());
   /** What the user follows or has followed, by its id. */
   readonly followed = this.document.keep("followed", allTexts());
+  /** Communities whose posts have come with signatures, also where the user only looked. */
+  readonly signed = this.document.keep("c_signed", allTexts({ most: mostSigned }));
   readonly search = this.document.keep("search", allTexts());
   readonly notesGone = this.document.keep("notes_gone", allTexts({ most: 2000 }));
   readonly alerts = this.document.keep("alerts", allEntries(asText));

@@ -155,7 +155,7 @@ export class CommunityReading extends Family {
       const found = asObjects(answer.items);
       for (const item of found) {
         const community = shown.get(asText(item.community) ?? "");
-        if (community) noteSignatures(community, [item]);
+        if (community) this.#noteSignatures(community, [item]);
       }
       for (const item of found) {
         const community = shown.get(asText(item.community) ?? "");
@@ -338,7 +338,7 @@ export class CommunityReading extends Family {
 
   /** In the order of the service. What the user has posted since it was asked, with those `before`, stays at the end. */
   async #takePosts(membership: Membership, values: unknown, before: ReadonlySet<string>): Promise<void> {
-    noteSignatures(membership, asObjects(values));
+    this.#noteSignatures(membership, asObjects(values));
     const known = new Map(membership.posts.map((post) => [post.id, post]));
     const posts: CommunityPost[] = [];
     for (const value of asObjects(values)) {
@@ -352,15 +352,23 @@ export class CommunityReading extends Family {
     this.app.zidure.communities.claims.prove(posts);
   }
 
+  /** The first signature of a community is noted before its posts are opened. From then on each of them needs one. */
+  #noteSignatures({ id }: Membership, posts: readonly Answer[]): void {
+    if (posts.some(({ sig }) => typeof sig === "string"))
+      this.app.zidure.communities.memberships.noteSigned(id);
+  }
+
   /** The record of a post, which is opened once. Fails for whatever isn't a post. */
   #opened(membership: Membership, value: unknown, posts?: ReadonlyMap<string, CommunityPost>): CommunityPost {
+    const { claims, memberships } = this.app.zidure.communities;
     const sealed = sealedPostOf(membership.id, value);
     const { id } = sealed.post;
     const known = posts ? posts.get(id) : membership.posts.find((post) => post.id === id);
     const post = known ?? sealed.post;
     if (known) recount(known, sealed);
-    if (post.text === undefined)
-      this.app.zidure.communities.claims.claim(post, openPost(post, sealed, membership));
+    const { keys } = membership;
+    const isSigned = memberships.isSigned(membership.id);
+    if (post.text === undefined) claims.claim(post, openPost(post, sealed, { isSigned, keys }));
     return post;
   }
 }
@@ -389,11 +397,6 @@ function takeStanding(membership: Membership, value: unknown): void {
     refundable: me.refundable === true,
     paid: asInteger(me.paid),
   });
-}
-
-/** The first signature of a community is noted before its posts are opened. From then on each of them needs one. */
-function noteSignatures(membership: Membership, posts: readonly Answer[]): void {
-  if (posts.some(({ sig }) => typeof sig === "string")) change(membership, { isSigned: true });
 }
 
 function add(membership: Membership, post: CommunityPost): void {
