@@ -58,9 +58,10 @@ export class Follows extends Keeper {
   }
 
   async #follow(echo: PublicEcho): Promise<string | undefined> {
-    const { access, posts, tokens } = this.app.zidure;
+    const { access, communities, posts, tokens } = this.app.zidure;
     const { id } = echo;
     if (access.publicGate) return access.publicGate;
+    if (communities.marks.hasShown(id)) return notAvailable;
     if (!this.app.zidure.keys.in(id)) return notOnline;
     const isNew = !this.attuned.has(id);
     this.#attuned.value.set(id, echo);

@@ -72,6 +72,8 @@ export class Holdings extends Keeper {
   readonly mutedMarks = this.document.keep("muted_m", allTexts());
   /** What the user follows or has followed, by its id. */
   readonly followed = this.document.keep("followed", allTexts());
+  /** Communities that have seen a mark of the user's, also those that they have left or only asked. */
+  readonly marksShown = this.document.keep("marks_shown", allTexts());
   /** Communities whose posts have come with signatures, also where the user only looked. */
   readonly signed = this.document.keep("c_signed", allTexts({ most: mostSigned }));
   readonly search = this.document.keep("search", allTexts());

@@ -151,6 +151,7 @@ export class MemberRequests extends Family {
   }
 
   #signed({ as = "by", community, keys, text }: Omit<Asking, "to">): Record<string, string> {
+    this.app.zidure.communities.marks.noteShown(community);
     const caller = this.callerOf(community, keys);
     const sig = EchoPublicCrypto.sign(keys.mark, text(caller));
     return { [as]: keys.mark64, day: caller.day, sig };

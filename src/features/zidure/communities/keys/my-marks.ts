@@ -72,6 +72,20 @@ export class MyMarks extends Family {
     return follows.hasFollowed(id) && !communities.memberships.mine.has(id);
   }
 
+  /** The other way round: a community with this id has seen the user's mark, so they mustn't answer under it elsewhere. */
+  hasShown(id: string): boolean {
+    const { communities, holdings } = this.app.zidure;
+    return communities.memberships.mine.has(id) || holdings.marksShown.value.has(id);
+  }
+
+  /** Before a community sees the user's mark. */
+  noteShown(id: string): void {
+    const { holdings, v4Document } = this.app.zidure;
+    if (holdings.marksShown.value.has(id)) return;
+    holdings.marksShown.value.add(id);
+    v4Document.save();
+  }
+
   /** The mark that the user has in a community which they joined. */
   in(community: string): string | undefined {
     const membership = this.app.zidure.communities.memberships.mine.get(community);
