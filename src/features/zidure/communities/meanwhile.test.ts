@@ -224,6 +224,29 @@ test("a relay that makes a key of its own can't speak for a member", async () =>
   expect(await readingOf(a, id)).toEqual(["Really Ben", "sealed", "sealed"]);
 });
 
+test("a relay can't speak for a member in the search either, also to somebody who only looked", async () => {
+  const [a, b, c] = await publicPhones("", "", "");
+  const id = await communityOf(a, [c], { hidden: false });
+  granted(await of(a).posting.postToCommunity(id, "Really Ana"));
+  await readingOf(c, id);
+  await of(b).reading.visit(id);
+  await b.restart();
+  const key = communitySeal.newKey();
+  const { fc, sealed64 } = communitySeal.sealPost(
+    key,
+    { community: id, post: "forged", epoch: 99 },
+    { t: "Not Ana" },
+  );
+  const forged = { id: "forged", pn: of(a).marks.in(id), epoch: 99, sealed: sealed64, fc: b64u(fc) };
+  a.relay.test.answer("GET /api/echo/open_feed", 200, {
+    communities: [{ id, handle: "sea_people", title: "Sea people", listing: "open", join: "free" }],
+    keys: [{ community: id, epoch: 99, key: b64u(key) }],
+    items: [{ ...forged, community: id }],
+  });
+  for (const one of [b, c])
+    expect(await of(one).reading.openFeed("clip", { wide: true })).toEqual({ items: [] });
+});
+
 test("the founder of a paid community comes back with the words alone", async () => {
   const [a] = await publicPhones("");
   await openWallet(a.relay);
@@ -257,6 +280,22 @@ test("an invite into what is somebody's profile shows nobody who the user is the
   await follows.fadePublic(ana.id);
   await b.restart();
   expect(await lured()).toBe(false);
+});
+
+test("whoever has asked to join what is somebody's profile doesn't answer there later under the same mark", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const ana = profileOf(a);
+  const madeUp = { id: ana.id, handle: "friends", title: "Friends", listing: "hidden", join: "free" };
+  a.relay.test.answer("GET /api/echo/invite/made-up-invite-0", 200, madeUp);
+  for (const deed of ["join", "leave"])
+    a.relay.test.answer(`POST /api/echo/${ana.id}/${deed}`, 200, { state: "requested" });
+  const { info } = await of(b).joining.byInvite("made-up-invite-0");
+  granted(info && (await of(b).joining.join(info, { invite: "made-up-invite-0" })));
+  const answer = () => b.app.zidure.follows.attunePublic(ana, { named: false });
+  expect(await answer()).toBe("This is no longer available.");
+  granted(await of(b).joining.withdrawRequest(ana.id));
+  await b.restart();
+  expect(await answer()).toBe("This is no longer available.");
 });
 
 test("in a window that is only open, newcomers are let in and whoever left reads nothing more", async () => {

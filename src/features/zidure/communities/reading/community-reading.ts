@@ -196,6 +196,7 @@ export class CommunityReading extends Family {
 
   /** Adds a post that the user has just made. */
   addPost(membership: Membership, value: unknown): CommunityPost {
+    this.#noteSignatures(membership, asObjects([value]));
     const post = this.#opened(membership, value);
     add(membership, post);
     this.app.zidure.communities.claims.prove([post]);
