@@ -17,7 +17,7 @@ import { v4MarkTones } from "../../avatars/marks.ts";
 import { openV4Composer } from "../../composer/open-composer.ts";
 import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4PostFab } from "../../elements/forms/v4-buttons.tsx";
-import { V4Pull } from "../../elements/pages/refreshing.tsx";
+import { V4Pull, V4RefreshButton } from "../../elements/pages/refreshing.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import type { KnownCommunity } from "../../front/ways.ts";
 import { V4CommunityPost } from "../cards/community-post.tsx";
@@ -37,10 +37,12 @@ export function CommunityPage({ community, close, ...known }: CommunityPageProps
   const { info, loading, problem, reading } = view;
   const here = usePlace();
   useOpenedPost(view, known.post);
+  const refresh = { busy: loading, onRefresh: () => void attempt(here, view.reload) };
   const write = () => openV4Composer(here, { communityId: community, lockCommunity: false });
   if (!info)
     return (
-      <PageScaffold appBar={<VelmuraAppBar />}>
+      <PageScaffold appBar={<VelmuraAppBar actions={<V4RefreshButton {...refresh} />} />}>
+        <V4Pull {...refresh} />
         {loading ? (
           <div className={styles.waiting}>
             <ProgressRing size={28} label="Loading…" />
@@ -53,7 +55,7 @@ export function CommunityPage({ community, close, ...known }: CommunityPageProps
   return (
     <div className={styles.page} data-testid="v4-community-page">
       <main className={styles.scroller} data-scrolls>
-        <V4Pull busy={loading} onRefresh={view.reload} />
+        <V4Pull {...refresh} />
         <PageBar info={info} view={view} />
         <CommunityHeader info={info} invite={known.invite ?? ""} found={known.info} view={view} />
         <V4Band />
