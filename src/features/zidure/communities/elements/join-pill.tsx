@@ -10,8 +10,9 @@ import { v4JoinAllowed } from "./join-allowed.ts";
 
 /** What somebody reads who has asked to join. Nothing when it turned out that they are in. */
 export function requestedText({ zidure }: AppState, community: string): string | undefined {
-  if (zidure.communities.memberships.readsAsMember(community)) return undefined;
-  return zidure.profile.myVoice
+  const { joining, memberships } = zidure.communities;
+  if (memberships.readsAsMember(community)) return undefined;
+  return joining.hasGivenName(community)
     ? "Requested — your name and @handle went to its Conductors only."
     : "Requested — the Conductor will look at it.";
 }

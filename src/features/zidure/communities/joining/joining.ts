@@ -32,6 +32,17 @@ const mostStaff = 16;
 
 /** The user's way into communities and out of them. Operations give what went wrong, if anything did. */
 export class Joining extends Family {
+  /** Communities whose staff were told, with the last request, who the user is. */
+  readonly #named = new Set<string>();
+
+  override storeClosed(): void {
+    this.#named.clear();
+  }
+
+  hasGivenName(community: string): boolean {
+    return this.#named.has(community);
+  }
+
   async join(info: CommunityInfo, options: JoinOptions = {}): Promise<string | undefined> {
     const { marks, memberships, payments, reading, requests } = this.app.zidure.communities;
     const { wallet } = this.app.zidure;
@@ -50,6 +61,8 @@ export class Joining extends Family {
       const code = byCode ? inviteCode.codeOf(invite) : invite;
       // Nobody reviews who has paid or has a code, so the staff needn't learn who that is.
       const who = pays || byCode ? [] : await this.#whoBoxes(info.id, keys);
+      if (who.length > 0) this.#named.add(info.id);
+      else this.#named.delete(info.id);
       const member = memberships.mine.get(info.id) ?? Membership.of(info, { r });
       const paid = pays ? { plan } : {};
       const before = memberships.mine.get(info.id)?.state;
