@@ -44,7 +44,7 @@ export class Joining extends Family {
   }
 
   async join(info: CommunityInfo, options: JoinOptions = {}): Promise<string | undefined> {
-    const { marks, memberships, payments, reading, requests } = this.app.zidure.communities;
+    const { marks, memberships, payments, reading, requests, standings } = this.app.zidure.communities;
     const { wallet } = this.app.zidure;
     const { codeDays = info.codeDays, plan } = options;
     const [note, invite] = [(options.note ?? "").trim(), (options.invite ?? "").trim()];
@@ -55,7 +55,7 @@ export class Joining extends Family {
     if (marks.isElsewhere(info.id)) return notAvailable;
     const known = memberships.mine.get(info.id);
     // Whoever comes in again begins with the first mark, or a device with the words alone wouldn't find them there.
-    if (known?.state === "removed") change(known, { r: 0, own: known.own?.r === 0 ? known.own : undefined });
+    if (known?.state === "removed") standings.settle(known, 0);
     const r = known?.r ?? 0;
     return requests.attempt(marks.keysOf(info.id, r), async (keys) => {
       const code = byCode ? inviteCode.codeOf(invite) : invite;
