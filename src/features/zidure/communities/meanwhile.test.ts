@@ -237,7 +237,7 @@ test("a relay can't speak for a member in the search either, also to somebody wh
     { community: id, post: "forged", epoch: 99 },
     { t: "Not Ana" },
   );
-  const forged = { id: "forged", pn: of(a).marks.in(id), epoch: 99, sealed: sealed64, fc: b64u(fc) };
+  const forged = { id: "forged", pn: of(a).marks.in(id) ?? "", epoch: 99, sealed: sealed64, fc: b64u(fc) };
   a.relay.test.answer("GET /api/echo/open_feed", 200, {
     communities: [{ id, handle: "sea_people", title: "Sea people", listing: "open", join: "free" }],
     keys: [{ community: id, epoch: 99, key: b64u(key) }],
