@@ -180,6 +180,7 @@ export class CallEngine extends Family {
     // The peer may have followed that word before its answer came: then the end screen shows.
     if (!isTold || this.current !== scope.state) return false;
     scope.log("moved_out");
+    this.app.calls.routes.keep();
     if (scope.isOver) this.#toIdle();
     else scope.end("hangup", { mine: true });
     return true;
