@@ -100,9 +100,9 @@ export class CallEngine extends Family {
   }
 
   /** Whoever is blocked isn't talked to any longer, as in a group's call. */
-  blocksChanged(): void {
+  blocksChanged(account: string): void {
     const { live } = this;
-    if (!live || !this.app.blocks.isBlocked(live.state.peer)) return;
+    if (live?.state.peer !== account || !this.app.blocks.blocksEverything(account)) return;
     if (live.isTaken) void live.end();
     else this.endRing();
   }
