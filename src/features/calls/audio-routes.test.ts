@@ -1,6 +1,10 @@
 import { expect, test } from "vitest";
 import { inCall, pickUp, ring } from "#test/calls/calls.ts";
+import { befriendAll, heardBy, untilHeard } from "#test/calls/group-calls.ts";
+import type { ScriptedTrack } from "#test/calls/rtc.ts";
 import { friends } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
+import { phones } from "#test/phone.ts";
 
 test("a call moves to a headset that is plugged in and back when it is pulled, and to no other output by itself", async () => {
   const { a, b } = await friends();
@@ -31,4 +35,24 @@ test("the chosen output lasts for one call, and one that fails isn't shown as be
   a.rtc.plugIn("Earbuds");
   await a.clock.settle();
   expect([a.rtc.output, routes.route]).toEqual([undefined, "speaker"]);
+});
+
+test.each([1, 2])("a call goes on at the headset when %i of the two add somebody", async (adding) => {
+  const [a, b, c] = await phones(3, { registered: true });
+  await befriendAll(a, b, c);
+  await befriendAll(b, c);
+  await ring(a, b);
+  await pickUp(b);
+  for (const { rtc } of [a, b]) rtc.plugIn("Earbuds");
+  await a.clock.settle();
+  const adders = [a, b].slice(0, adding);
+  await Promise.all(adders.map(({ app }) => app.calls.people.addToOneToOneCall([idOf(c)])));
+  await untilHeard(a);
+  await untilHeard(a);
+  expect(heardBy(a, b)).toEqual(["1", "0"]);
+  const devices = [a, b].map(({ rtc }) => {
+    const microphone = rtc.connection.sending.get("audio") as ScriptedTrack;
+    return [rtc.output, microphone.id, microphone.isLive];
+  });
+  expect(devices).toEqual([a, b].map(() => ["Earbuds", "Earbuds", true]));
 });

@@ -1,9 +1,11 @@
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
+import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { AudioOutput } from "#platform/rtc.ts";
 import type { CallEngine } from "./engine/call-engine.ts";
 import type { GroupCallEngine } from "./group/group-call-engine.ts";
+import { moveMs } from "./group/rings/group-joining.ts";
 
 /** On a computer "speaker" is the system's default output and "headset" any other. There is no earpiece. */
 export type AudioRoute = "earpiece" | "speaker" | "headset";
@@ -21,17 +23,18 @@ interface Watch {
   known?: ReadonlySet<string>;
 }
 
-/** Through which output a call is heard. Each call begins on the default one. */
+/** Through which output a call is heard. Each call begins on the default one, unless another one goes on in it. */
 export class AudioRoutes extends Family {
   #output: string | undefined;
   #watch: Watch | undefined;
+  /** Runs while the next call is expected to go on with this one. */
+  #moving: Timer | undefined;
 
   constructor(app: AppState, engine: CallEngine, group: GroupCallEngine) {
     super(app);
-    // One call may have become the other, and end a moment later.
-    const endIfSilent = () => !this.app.calls.live && this.#end();
-    engine.follow({ mediaOpened: () => this.#begin(), phase: endIfSilent });
-    group.follow({ mediaOpened: () => this.#begin(), phase: endIfSilent });
+    const phase = () => this.#endIfSilent();
+    engine.follow({ mediaOpened: () => this.#begin(), moved: () => this.keep(), phase });
+    group.follow({ mediaOpened: () => this.#begin(), phase });
   }
 
   get route(): AudioRoute {
@@ -57,17 +60,35 @@ export class AudioRoutes extends Family {
       this.app.log("call", "audio_route_set", { asked: route, got: this.route });
   }
 
+  /** The call ends here and goes on in another one, which is to be heard through the same output. */
+  keep(): void {
+    this.#moving?.stop();
+    this.#moving = this.app.clock.after(moveMs, () => {
+      this.#moving = undefined;
+      this.#endIfSilent();
+    });
+  }
+
   override stop(): void {
     this.#end();
   }
 
   /** A browser names its outputs only once the microphone is open. */
   #begin(): void {
-    if (this.#watch) return;
+    this.#moving?.stop();
+    this.#moving = undefined;
+    if (this.#watch) {
+      this.#speak();
+      return;
+    }
     const look = () => this.app.aside("audio_route_watch", this.#followHeadsets(watch));
     const watch: Watch = { stop: this.app.program.platform.rtc.followOutputs(look) };
     this.#watch = watch;
     look();
+  }
+
+  #endIfSilent(): void {
+    if (!this.#moving && !this.app.calls.live) this.#end();
   }
 
   #end(): void {

@@ -100,9 +100,9 @@ export class CallEngine extends Family {
   }
 
   /** Whoever is blocked isn't talked to any longer, as in a group's call. */
-  blocksChanged(): void {
+  blocksChanged(account: string): void {
     const { live } = this;
-    if (!live || !this.app.blocks.isBlocked(live.state.peer)) return;
+    if (live?.state.peer !== account || !this.app.blocks.blocksEverything(account)) return;
     if (live.isTaken) void live.end();
     else this.endRing();
   }
@@ -180,6 +180,7 @@ export class CallEngine extends Family {
     // The peer may have followed that word before its answer came: then the end screen shows.
     if (!isTold || this.current !== scope.state) return false;
     scope.log("moved_out");
+    this.app.calls.routes.keep();
     if (scope.isOver) this.#toIdle();
     else scope.end("hangup", { mine: true });
     return true;

@@ -76,6 +76,16 @@ test.each<[string, (a: Phone, b: Phone) => unknown, number, string, string]>([
     "hangup 0",
     "noAnswer 0",
   ],
+  [
+    "the caller blocks all of the callee's messages and calls while they talk",
+    async (a, b) => {
+      await pickUp(b);
+      for (const part of [1, 2, 4]) await a.app.blocks.setBlockFlag(accountOf(b), part, true);
+    },
+    0,
+    "hangup 0",
+    "hangup 0",
+  ],
   ["the callee's computer is never unlocked", (_, b) => engineOf(b).holdForUnlock(), 62, "", "noAnswer 0"],
   // Whoever gives up first tells the other.
   ["no path is found", withoutPath, 30, "(failed|hangup) 0", "(failed|hangup) 0"],

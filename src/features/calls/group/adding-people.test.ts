@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { blockAudio } from "#features/people/contacts/blocks.ts";
 import { newGroup } from "#records/group.ts";
 import { callOf, forge, pickUp, ring } from "#test/calls/calls.ts";
 import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
@@ -101,6 +102,18 @@ test("a stranger can't ring through a group that is made for a call, and whoever
   await groupEngineOf(friend).start(gid);
   await b.clock.settle();
   expect(b.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+
+  await b.app.blocks.setBlockFlag(idOf(friend), blockAudio, true);
+  for (const [video, texts] of [
+    [false, []],
+    [true, [expect.stringContaining("Incoming video call")]],
+  ] as const) {
+    await groupEngineOf(friend).leave();
+    await b.clock.skip(minutes(1));
+    await groupEngineOf(friend).start(gid, video);
+    await b.clock.settle();
+    expect(b.screen.texts).toEqual(texts);
+  }
 });
 
 test("a call goes on between two when nobody can be told that somebody is added", async () => {

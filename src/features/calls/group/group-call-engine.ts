@@ -94,13 +94,15 @@ export class GroupCallEngine extends Family {
 
   override storeOpened(): void {
     this.#known.restore();
+    // The relay may have been joined before.
+    this.verifyAllGossip({ force: true });
     this.app.changed();
   }
 
   /** Much may have happened to the calls that were known. */
   override joined(): void {
     this.#own.entered?.recording.tellAgain();
-    for (const { gid } of this.#known.all) this.verifyGossip(gid, { force: true });
+    this.verifyAllGossip({ force: true });
   }
 
   /** Nothing of calls shows behind the lock. */
@@ -195,8 +197,8 @@ export class GroupCallEngine extends Family {
     this.#gossip.verify(gid, how);
   }
 
-  verifyAllGossip(): void {
-    for (const { gid } of this.#known.all) this.#gossip.verify(gid);
+  verifyAllGossip(how: { force?: boolean } = {}): void {
+    for (const { gid } of this.#known.all) this.#gossip.verify(gid, how);
   }
 
   /** Keeps a text that the user reads next, wherever calls are shown. */

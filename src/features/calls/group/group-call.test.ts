@@ -77,6 +77,14 @@ test("who lost the relay while somebody joined, and the newcomer, hear each othe
   b.wire.mend();
   await a.clock.skip(seconds(30));
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+
+  // What they say of their network later is about the connection that there is.
+  const { connection } = c.rtc;
+  for (const { reports } of b.rtc.connections)
+    reports.push({ type: "candidate-pair", nominated: true, currentRoundTripTime: 0.9 });
+  await a.clock.skip(seconds(30));
+  expect(groupEngineOf(c).worstPeerNet?.net).toBe("poor");
+  expect([c.rtc.connection === connection, connection.state]).toEqual([true, "connected"]);
 });
 
 test("whoever was taken out of a group can't call it, and the microphone stays closed", async () => {

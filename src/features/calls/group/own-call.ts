@@ -73,7 +73,7 @@ export class OwnCall implements GroupCallHost {
     if (!(await this.#open(call, "start", { muted, openCamera }))) return false;
     // Somebody else may have begun one while the microphone was opening.
     if (isKnown()) {
-      this.tearDown();
+      this.tearDown({ unlogged: true });
       return this.join(gid, { muted, openCamera });
     }
     const { cid } = call.state;
@@ -102,7 +102,7 @@ export class OwnCall implements GroupCallHost {
       const goesOn = await this.#hasSuccessor(info);
       // The user may have given up meanwhile.
       if (call.scope.isOver) return false;
-      this.tearDown();
+      this.tearDown({ unlogged: goesOn });
       return goesOn && this.join(gid, { muted: call.state.muted, openCamera });
     }
     info.participants.add(me);
@@ -172,6 +172,7 @@ export class OwnCall implements GroupCallHost {
     );
     this.#call = undefined;
     scope.end();
+    if (unlogged) this.app.calls.routes.keep();
     const durationSec = clock.elapsedSeconds(this.app.clock.now());
     if (!isEntering && !unlogged)
       this.events.emit("ended", { gid, cid, video, outgoing: this.#startedByMe, answered, durationSec });

@@ -47,6 +47,7 @@ export async function attachInCallTap(here: Place, chat: Conversation): Promise<
 
 async function attachFrom(here: Place, chat: Conversation, source: PickSource): Promise<void> {
   const { app } = here;
+  const { live } = app.calls;
   const outcome: Outcome = { sent: 0, tooLarge: 0, refusals: new Set() };
   const attendant: Attendant = {
     onNotice: (notice) => outcome.refusals.add(notice),
@@ -60,12 +61,24 @@ async function attachFrom(here: Place, chat: Conversation, source: PickSource): 
     showFailure(here, "call_attach", error);
     outcome.refusals.add("Could not attach that");
   }
-  const notice = noticeOf(outcome, app);
+  const notice = noticeOf(outcome, app, live !== undefined && app.calls.live === live);
   if (notice) app.calls.screen.tell(notice);
 }
 
+const sentTexts = {
+  duringCall: {
+    one: "Sent to the chat · in this call’s records",
+    several: "{0} sent to the chat · in this call’s records",
+  },
+  later: { one: "Sent to the chat", several: "{0} sent to the chat" },
+} as const;
+
 /** What went and what didn't, since a newer notice would take the place of an older. */
-function noticeOf({ refusals, sent, tooLarge }: Outcome, { program }: Pick<AppState, "program">): string {
+function noticeOf(
+  { refusals, sent, tooLarge }: Outcome,
+  { program }: AppState,
+  isDuringCall: boolean,
+): string {
   const { lang } = program;
   const lines = [...refusals];
   if (tooLarge > 0)
@@ -74,12 +87,8 @@ function noticeOf({ refusals, sent, tooLarge }: Outcome, { program }: Pick<AppSt
         ? lang.tx("One file is too large to send")
         : lang.tx("{0} files are too large to send", tooLarge),
     );
-  if (sent > 0)
-    lines.unshift(
-      sent === 1
-        ? lang.tx("Sent to the chat · in this call’s records")
-        : lang.tx("{0} sent to the chat · in this call’s records", sent),
-    );
+  const { one, several } = isDuringCall ? sentTexts.duringCall : sentTexts.later;
+  if (sent > 0) lines.unshift(sent === 1 ? lang.tx(one) : lang.tx(several, sent));
   return lines.join(". ");
 }
 

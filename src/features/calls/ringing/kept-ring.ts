@@ -62,8 +62,11 @@ export class KeptRing extends Family {
 
   #keep(...more: CallMessage[]): void {
     if (!this.#ringing) return;
-    const { messages, ...rest } = this.#ringing;
-    this.#ringing = { ...rest, messages: [...messages, ...more].slice(0, 1 + mostCandidates) };
+    const messages = [...this.#ringing.messages, ...more];
+    const size = messages.reduce((sum, one) => sum + 1 + ("cands" in one ? one.cands.length : 0), 0);
+    // Each message writes all of them anew.
+    if (size > mostCandidates) return;
+    this.#ringing = { ...this.#ringing, messages };
     this.app.rows.ringingCall.set(row, this.#ringing);
     this.app.aside("ring_keep_fail", this.app.rows.saved());
   }

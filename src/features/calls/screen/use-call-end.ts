@@ -3,7 +3,7 @@ import { useApp } from "#ui/app-scope.tsx";
 
 /** Closes what is there for this call alone, once that is over, also when the next one has begun by then. */
 export function useCallEnd(close: () => void): void {
-  const current = useApp(({ calls }) => calls.engine.live?.state.callId ?? calls.group.current?.cid);
+  const current = useApp(({ calls }) => calls.live?.recordsKey);
   const [own] = useState(current);
   const isOver = own === undefined || current !== own;
   useEffect(() => {

@@ -96,10 +96,9 @@ export class Blocks extends Family {
       else this.blockFlags.delete(accountId);
       if (wasWhole) this.#catchUp(accountId);
     }
-    const acct = shortId(accountId);
-    if (parts === blockedWholly) this.#changed("blocked", { acct });
-    else if (parts || !wasWhole) this.#changed("block_flags", { acct, f: parts });
-    else this.#changed("unblocked", { acct });
+    if (parts === blockedWholly) this.#changed(accountId, "blocked");
+    else if (parts || !wasWhole) this.#changed(accountId, "block_flags", { f: parts });
+    else this.#changed(accountId, "unblocked");
   }
 
   /** What they have told meanwhile was turned away: that messages came, which come again, and what they have changed. */
@@ -120,14 +119,14 @@ export class Blocks extends Family {
     return this.isBlocked(accountId) || (this.flagsFor(accountId) & bits) === bits;
   }
 
-  #changed(event: string, fields: Fields): void {
-    this.app.log("trust", event, fields);
+  #changed(accountId: string, event: string, fields: Fields = {}): void {
+    this.app.log("trust", event, { acct: shortId(accountId), ...fields });
     this.app.changed();
     this.app.presence.sharing.tellRelay();
     this.app.outbox.wake();
     this.app.media.downloads.drainHeldMedia();
     this.app.calls.catchUps.remind();
-    this.app.calls.engine.blocksChanged();
+    this.app.calls.engine.blocksChanged(accountId);
     this.app.calls.group.blocksChanged();
   }
 

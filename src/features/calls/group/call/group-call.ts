@@ -118,7 +118,7 @@ export class GroupCall implements LiveCall {
       return;
     }
     // They were only cut off, and have no connection yet.
-    if (message.kind === "gnetq" && scope.silent.delete(from)) {
+    if (message.kind === "gnetq" && scope.silent.delete(from) && !this.state.legs.has(from)) {
       scope.info?.participants.add(from);
       this.#reach(from);
     }

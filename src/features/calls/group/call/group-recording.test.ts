@@ -104,8 +104,8 @@ test.each([
     "Someone said no — recording cannot start",
     async (phone: Phone) => {
       await phone.app.settings.set("blockCallRecording", true);
-      groupEngineOf(phone).respondGroupRecording(false);
       await phone.clock.settle();
+      expect(groupEngineOf(phone).current?.askPending).toBe(false);
     },
   ],
 ])("nothing is recorded when somebody %s", async (_, text, refuse) => {

@@ -123,6 +123,7 @@ export class GroupRecording {
       told = this.isBlocked;
       call.send({ kind: "grec_policy", blocked: told });
       if (told && call.state.consentGiven) this.withdraw();
+      if (told) this.respond(false, false);
     };
     tell();
     call.onEnd(call.app.listen(tell));

@@ -9,7 +9,7 @@ import type { CallEngine } from "../../engine/call-engine.ts";
 const unlockMs = 60_000;
 const relayMs = 15_000;
 /** For so long after a call has moved, its group's call is joined without a ring. */
-const moveMs = 60_000;
+export const moveMs = 60_000;
 
 interface Moved {
   readonly peer: string;

@@ -159,7 +159,7 @@ export class GroupRing extends Family {
     { cid, gid, to, video }: GroupMessageOf<"invite">,
     { known, relayAt }: { known: string | undefined; relayAt: number | undefined },
   ): void {
-    const { calls, clock, contacts, conversations, groups, outgoing, relayAccountId } = this.app;
+    const { blocks, calls, clock, contacts, conversations, groups, outgoing, relayAccountId } = this.app;
     const isAgain = known === cid;
     const isWanted = !isAgain || to === relayAccountId;
     if (!isWanted || calls.group.isIn(cid) || calls.group.infoFor(gid)?.cid !== cid) return;
@@ -176,10 +176,11 @@ export class GroupRing extends Family {
     const what = isAgain ? "asked you to join the call" : video ? "started a video call" : "started a call";
     outgoing.insertSystemNotice(conversation, `${who} ${what}`);
     // Anybody can make a group with the user in it, and name it after their mother. One for a call alone is in no list, so nothing could
-    // be blocked there either; but whoever has a chat here may ask the user into it.
+    // be blocked there either; but whoever has a chat here may ask the user into it, unless their own calls are blocked.
     const isFromPeer = isUnlisted(group) && conversations.byAccount(from) !== undefined;
+    const isBlocked = isUnlisted(group) && (video ? blocks.blocksVideo(from) : blocks.blocksAudio(from));
     const isLeft = !isAgain && calls.joining.takeLeftBehind(gid);
-    if (isLeft || (!isFromPeer && !groups.isWelcome(group))) {
+    if (isLeft || isBlocked || (!isFromPeer && !groups.isWelcome(group))) {
       calls.connection.ringDone(callCid(cid));
       return;
     }

@@ -52,14 +52,8 @@ export class GroupSurface extends Family {
 
   /** The call goes on in a bar above the pages. */
   get isDocked(): boolean {
-    const { engine, group, keyguard } = this.app.calls;
-    return (
-      this.#minimized &&
-      this.#screens === 0 &&
-      group.phase === "active" &&
-      !engine.live &&
-      !keyguard.phoneLocked
-    );
+    const { group, keyguard } = this.app.calls;
+    return this.#minimized && this.#screens === 0 && group.phase === "active" && !keyguard.phoneLocked;
   }
 
   /** The call's own screen is open. */
