@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
-import { openPostLink } from "#features/zidure/cards/open-post-link.ts";
+import { openPostLink } from "#features/zidure/post-cards/open-post-link.ts";
 import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
 import { EchoKey } from "#records/zidure/echo-key.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";

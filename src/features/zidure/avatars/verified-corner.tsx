@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { useApp } from "#ui/app-scope.tsx";
-import { VerifiedBadge } from "../verified/verified-badge.tsx";
+import { VerifiedBadge } from "../profiles/verified/verified-badge.tsx";
 import styles from "./faces.module.css";
 
 /** Below this size of the avatar nobody could make out the badge. */

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
-import { askFeeds, type LastPages } from "../home/ask-feeds.ts";
-import { isOfCommunity } from "../home/feed-item.ts";
-import { readableOf } from "../home/readable.ts";
+import { askFeeds, type LastPages } from "../feeds/ask-feeds.ts";
+import { isOfCommunity } from "../feeds/feed-item.ts";
+import { readableOf } from "../feeds/readable.ts";
 import { type Shelves, shelvesOf } from "./shelves.ts";
 
 const nothing: Shelves = { watch: [], read: [] };

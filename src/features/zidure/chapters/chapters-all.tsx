@@ -2,8 +2,8 @@ import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4HomeMark } from "../elements/pages/home-mark.tsx";
-import { refreshFeed } from "../home/refresh-feed.ts";
-import { V4Home } from "../home/v4-home.tsx";
+import { refreshFeed } from "../feeds/refresh-feed.ts";
+import { V4Home } from "../feeds/v4-home.tsx";
 
 /** All long posts in one list. */
 export function V4ChaptersAll() {

@@ -1,5 +1,5 @@
+import { HomeTab } from "../feeds/home-tab.tsx";
 import { useDesk } from "../front/desk.ts";
-import { HomeTab } from "../home/home-tab.tsx";
 import { V4DeskChapters } from "./desk-chapters.tsx";
 
 /** The tab of long posts: shelves where there is room for them, and otherwise a feed. */

@@ -8,10 +8,10 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
-import { v4Ago } from "../cards/ages.ts";
-import { openPublicPost } from "../cards/open-post.ts";
-import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../home/feed-item.ts";
+import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../feeds/feed-item.ts";
 import { PublicPicture } from "../media/public-picture.tsx";
+import { v4Ago } from "../post-cards/ages.ts";
+import { openPublicPost } from "../post-cards/open-post.ts";
 import styles from "./shelves.module.css";
 import { type ShelfItem, sourceOf, titleOf } from "./shelves.ts";
 

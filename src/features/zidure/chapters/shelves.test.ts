@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { WaveCard } from "#records/zidure/public-post.ts";
-import { feedKey } from "../home/feed-item.ts";
+import { feedKey } from "../feeds/feed-item.ts";
 import { layoutFor, shelvesOf, titleOf } from "./shelves.ts";
 
 const taste = {

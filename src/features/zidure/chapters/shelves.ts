@@ -1,8 +1,8 @@
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
-import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../home/feed-item.ts";
-import type { Taste } from "../home/feed-rows.ts";
+import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../feeds/feed-item.ts";
+import type { Taste } from "../feeds/feed-rows.ts";
 import { carriedBy } from "../posts/carried.ts";
 import { addresses, mediaIds } from "../service/echo-api.ts";
 

@@ -5,7 +5,7 @@ import type { Place } from "#ui/over/place.ts";
 import type { CommunityDraftOptions } from "../communities/composer/community-draft.ts";
 import { v4PostPlaces } from "../communities/composer/post-places.ts";
 import { echoesRoute } from "../front/routes.tsx";
-import { showCreateHandle } from "../handle/show-create-handle.ts";
+import { showCreateHandle } from "../profiles/handle/show-create-handle.ts";
 import type { EchoDraft } from "../state/v4-records.ts";
 import type { PublicDraftOptions } from "./public-draft.ts";
 

@@ -4,7 +4,7 @@ import { ThemeScope, useTheme } from "#ui/theme/themed.tsx";
 import { publicTheme } from "../front/public-theme.ts";
 import { V4FilterCapsule, V4Segmented, V4Tabs } from "./forms/choosers.tsx";
 import { V4Capsule, V4CapsuleButton, V4PrimaryButton } from "./forms/v4-buttons.tsx";
-import { V4Action, V4Bubble } from "./posts/post-actions.tsx";
+import { V4Action, V4Bubble } from "./posts/action-buttons.tsx";
 import { V4PostHeader } from "./posts/post-header.tsx";
 import { TopicChips, TopicPicker } from "./topics/topic-chips.tsx";
 

@@ -4,7 +4,7 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { echoesFadeRoute, echoesRoute } from "../front/routes.tsx";
-import { showCreateHandle } from "../handle/show-create-handle.ts";
+import { showCreateHandle } from "../profiles/handle/show-create-handle.ts";
 
 const FlashViewer = lazyView(() => import("./viewer/flash-viewer.tsx"), "FlashViewer");
 const V4FlashList = lazyView(() => import("./flash-list.tsx"), "V4FlashList");

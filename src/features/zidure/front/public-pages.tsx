@@ -3,7 +3,7 @@ import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { ChaptersTab } from "../chapters/chapters-tab.tsx";
 import { V4CommunitiesSide } from "../communities/desk/communities-side.tsx";
 import { V4DeskCommunities } from "../communities/desk/desk-communities.tsx";
-import { HomeTab } from "../home/home-tab.tsx";
+import { HomeTab } from "../feeds/home-tab.tsx";
 import { V4Notifications } from "../notifications/notifications-tab.tsx";
 import { V4ProfileCard } from "../profiles/own/profile-card.tsx";
 import { V4Search } from "../search/v4-search.tsx";

@@ -8,7 +8,7 @@ import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
-import { openPostLink } from "../cards/open-post-link.ts";
+import { openPostLink } from "../post-cards/open-post-link.ts";
 import { openProfileLink } from "../profiles/open-profile-link.ts";
 import { echoesAwareRoute } from "./routes.tsx";
 
@@ -24,7 +24,7 @@ const CommunityThread = lazyView(
   () => import("../communities/thread/community-thread.tsx"),
   "CommunityThread",
 );
-const FrequencyScreen = lazyView(() => import("../hashtags/frequency-screen.tsx"), "FrequencyScreen");
+const FrequencyScreen = lazyView(() => import("../search/frequency-screen.tsx"), "FrequencyScreen");
 
 /** What is known of a community before its page is opened. */
 export interface KnownCommunity {

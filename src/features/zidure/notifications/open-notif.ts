@@ -1,5 +1,5 @@
 import type { Place } from "#ui/over/place.ts";
-import { openPublicPost } from "../cards/open-post.ts";
+import { openPublicPost } from "../post-cards/open-post.ts";
 import { openWallet } from "../wallet/open-wallet.ts";
 import type { NotifTarget } from "./notif-entry.ts";
 

@@ -6,8 +6,8 @@ import type { Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { openPublicPost } from "../cards/open-post.ts";
 import { V4Band } from "../elements/forms/rules.tsx";
+import { openPublicPost } from "../post-cards/open-post.ts";
 import styles from "./notif-row.module.css";
 import { NotifIcon } from "./notif-row.tsx";
 

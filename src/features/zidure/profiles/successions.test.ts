@@ -3,7 +3,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { hours, minutes } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
-import { v4PublicPostItems } from "../cards/menu/post-menu.ts";
+import { v4PublicPostItems } from "../post-cards/menu/post-menu.ts";
 import { echoSuccessionTimes } from "./successions.ts";
 
 test("times lie between a minute and a week from now, and differ", () => {

@@ -1,6 +1,6 @@
 import { useApp } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { V4Action } from "../elements/posts/post-actions.tsx";
+import { V4Action } from "../elements/posts/action-buttons.tsx";
 import type { StoredCard } from "./collections.ts";
 import { showV4FocusSheet } from "./show-focus-sheet.ts";
 

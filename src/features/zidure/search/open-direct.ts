@@ -4,9 +4,9 @@ import { EchoText } from "#records/zidure/post-text.ts";
 import { attempt } from "#ui/attempt.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { openPublicPost } from "../cards/open-post.ts";
-import { openPostLink } from "../cards/open-post-link.ts";
 import { communityLink } from "../communities/joining/community-link.ts";
+import { openPublicPost } from "../post-cards/open-post.ts";
+import { openPostLink } from "../post-cards/open-post-link.ts";
 
 const patience = 3000;
 

@@ -6,8 +6,8 @@ import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
 import { communityLink } from "../communities/joining/community-link.ts";
+import { mergePublic } from "../feeds/feed-rows.ts";
 import type { WaveSearch } from "../feeds/feeds.ts";
-import { mergePublic } from "../home/feed-rows.ts";
 import { v4RankMatches } from "./community-posts.ts";
 import { v4SearchWords } from "./name-match.ts";
 

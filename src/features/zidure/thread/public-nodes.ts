@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
-import { quoteDataOf } from "../cards/quote-data.ts";
 import { postMediaOf } from "../media/post-media-of.ts";
+import { quoteDataOf } from "../post-cards/quote-data.ts";
 import type { ThreadNode } from "./thread-node.ts";
 
 export type PublicNode = ThreadNode<WaveCard>;

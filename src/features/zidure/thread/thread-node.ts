@@ -1,6 +1,6 @@
 import type { PnPhoto, VoiceRef } from "#records/zidure/public-post.ts";
-import type { EchoQuoteData } from "../cards/quote-data.ts";
 import type { PublicClip } from "../media/media-carousel.tsx";
+import type { EchoQuoteData } from "../post-cards/quote-data.ts";
 
 /** One post or reply as a thread shows it. */
 export interface ThreadNode<Source = unknown> {

@@ -7,7 +7,7 @@ import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
-import type { EchoQuoteData } from "../cards/quote-data.ts";
+import type { EchoQuoteData } from "../post-cards/quote-data.ts";
 import { ReplyComposer } from "./reply-composer.tsx";
 import styles from "./thread.module.css";
 import type { ThreadNode } from "./thread-node.ts";

@@ -12,12 +12,12 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { EchoAuthor } from "../avatars/echo-author.tsx";
-import { like, type PostDeed, repost, share } from "../cards/menu/post-deeds.ts";
-import { openPublicPost } from "../cards/open-post.ts";
-import { usePostFacts } from "../cards/post-facts.ts";
 import { FullPages } from "../elements/pages/full-pages.tsx";
 import { postMediaOf } from "../media/post-media-of.ts";
 import { PublicPicture } from "../media/public-picture.tsx";
+import { like, type PostDeed, repost, share } from "../post-cards/menu/post-deeds.ts";
+import { openPublicPost } from "../post-cards/open-post.ts";
+import { usePostFacts } from "../post-cards/post-facts.ts";
 import styles from "./clips-viewer.module.css";
 
 interface EchoClipsViewerProps {

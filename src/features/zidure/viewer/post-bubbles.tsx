@@ -3,9 +3,9 @@ import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Fitted } from "#ui/text/fitted.tsx";
-import { amplify, dislike, like, type PostDeed, repost, share } from "../cards/menu/post-deeds.ts";
-import { useCarried, usePostFacts } from "../cards/post-facts.ts";
-import { V4Bubble } from "../elements/posts/post-actions.tsx";
+import { V4Bubble } from "../elements/posts/action-buttons.tsx";
+import { amplify, dislike, like, type PostDeed, repost, share } from "../post-cards/menu/post-deeds.ts";
+import { useCarried, usePostFacts } from "../post-cards/post-facts.ts";
 import { showV4FocusSheet } from "../saved/show-focus-sheet.ts";
 import styles from "./post-bubbles.module.css";
 

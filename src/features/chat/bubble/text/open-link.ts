@@ -1,4 +1,4 @@
-import { openPostLink } from "#features/zidure/cards/open-post-link.ts";
+import { openPostLink } from "#features/zidure/post-cards/open-post-link.ts";
 import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
 import { pageAddress } from "#platform/page-address.ts";
 import type { LinkPreview } from "#records/cards/link-preview.ts";

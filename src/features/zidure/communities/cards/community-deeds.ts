@@ -6,7 +6,7 @@ import type { Membership } from "#records/zidure/communities/membership.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { amplifyPost } from "../../cards/amplify.ts";
+import { amplifyPost } from "../../post-cards/amplify.ts";
 import type { PostView } from "./post-view.ts";
 import { showCommunityResoundSheet } from "./repost-sheet.tsx";
 import { shareCommunityPost } from "./share-post.ts";

@@ -4,7 +4,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Fitted } from "#ui/text/fitted.tsx";
-import { V4Action } from "../../elements/posts/post-actions.tsx";
+import { V4Action } from "../../elements/posts/action-buttons.tsx";
 import { V4FocusAction } from "../../saved/focus-action.tsx";
 import { type CommunityDeed, dislike, doDeed, like, publicDeeds } from "./community-deeds.ts";
 import styles from "./community-post.module.css";

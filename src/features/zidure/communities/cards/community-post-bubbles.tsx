@@ -4,7 +4,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Fitted } from "#ui/text/fitted.tsx";
-import { V4Bubble } from "../../elements/posts/post-actions.tsx";
+import { V4Bubble } from "../../elements/posts/action-buttons.tsx";
 import { showV4FocusSheet } from "../../saved/show-focus-sheet.ts";
 import styles from "../../viewer/post-bubbles.module.css";
 import { type CommunityDeed, dislike, doDeed, like } from "./community-deeds.ts";

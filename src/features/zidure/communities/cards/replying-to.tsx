@@ -7,7 +7,7 @@ import { useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { openPublicPost } from "../../cards/open-post.ts";
+import { openPublicPost } from "../../post-cards/open-post.ts";
 import styles from "./replying-to.module.css";
 
 /** How far up a chain of replies is followed. */

@@ -7,7 +7,7 @@ import type { Place } from "#ui/over/place.ts";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
-import styles from "../../cards/sheets/sheets.module.css";
+import styles from "../../post-cards/sheets/sheets.module.css";
 import { isMoving } from "../../service/refusal-texts.ts";
 
 type Choice = "resound" | "undo";

@@ -6,7 +6,7 @@ import type { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showEchoShareSheet } from "../../cards/sheets/share-post.tsx";
+import { showEchoShareSheet } from "../../post-cards/sheets/share-post.tsx";
 
 const longestText = 220;
 

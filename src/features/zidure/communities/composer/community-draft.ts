@@ -5,7 +5,7 @@ import type { Place } from "#ui/over/place.ts";
 import type { MediaRules } from "../../composer/attachments.ts";
 import { PostDraft } from "../../composer/post-draft.ts";
 import { homeOf } from "../../composer/publish.ts";
-import { showCreateHandle } from "../../handle/show-create-handle.ts";
+import { showCreateHandle } from "../../profiles/handle/show-create-handle.ts";
 import type { EchoDraft } from "../../state/v4-records.ts";
 import { confirmVoice } from "../../thread/confirm-voice.ts";
 import type { PlainFile } from "../posts/community-posting.ts";

@@ -9,11 +9,11 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4Pull, V4RefreshButton } from "../../elements/pages/refreshing.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
+import { feedKey } from "../../feeds/feed-item.ts";
+import { FeedPost, tonesOf } from "../../feeds/feed-post.tsx";
 import { useDesk } from "../../front/desk.ts";
 import { DeskHeader } from "../../front/desk-header.tsx";
 import { publicTabs } from "../../front/zidure-front.ts";
-import { feedKey } from "../../home/feed-item.ts";
-import { FeedPost, tonesOf } from "../../home/feed-post.tsx";
 import { V4CommunitiesButton } from "../lists/communities-button.tsx";
 import styles from "./desk.module.css";
 

@@ -10,7 +10,7 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
-import { useHandleCheck } from "../../handle/use-handle-check.ts";
+import { useHandleCheck } from "../../profiles/handle/use-handle-check.ts";
 import styles from "./create-community.module.css";
 import { NameStep, TopicsStep, TypeStep } from "./steps.tsx";
 import { changedTerms, draftOf, isComplete, type TermsDraft, termsIn } from "./terms-draft.ts";

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { communityOf, granted } from "#test/zidure/communities.ts";
 import { publicPhones } from "#test/zidure/public-phones.ts";
-import { isOfCommunity } from "../../home/feed-item.ts";
+import { isOfCommunity } from "../../feeds/feed-item.ts";
 
 test("feeds and shelves have posts of the user's communities and of open ones, until they are muted or left", async () => {
   const [a, b, c] = await publicPhones("", "", "");

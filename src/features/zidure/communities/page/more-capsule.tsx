@@ -7,9 +7,9 @@ import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { showV4ReportSheet } from "../../cards/sheets/report-sheet.tsx";
 import { V4Capsule } from "../../elements/forms/v4-buttons.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
+import { showV4ReportSheet } from "../../post-cards/sheets/report-sheet.tsx";
 import { communityLink } from "../joining/community-link.ts";
 import { enterCommunityCode } from "./codes.ts";
 

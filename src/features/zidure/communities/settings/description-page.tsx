@@ -3,7 +3,7 @@ import { useAppState } from "#ui/app-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { Labelled } from "../../elements/forms/labelled.tsx";
-import { ToolPage } from "../../tool-page.tsx";
+import { ToolPage } from "../elements/tool-page.tsx";
 import styles from "./settings.module.css";
 import { useOwnInfo, useSaving } from "./use-saving.ts";
 

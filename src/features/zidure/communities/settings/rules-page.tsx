@@ -7,7 +7,7 @@ import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
-import { ToolPage } from "../../tool-page.tsx";
+import { ToolPage } from "../elements/tool-page.tsx";
 import { CommonRules } from "./common-rules.tsx";
 import styles from "./settings.module.css";
 import { useOwnInfo, useSaving } from "./use-saving.ts";

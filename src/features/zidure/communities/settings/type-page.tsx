@@ -2,7 +2,7 @@ import { useState } from "react";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { ToolPage } from "../../tool-page.tsx";
+import { ToolPage } from "../elements/tool-page.tsx";
 import { TypeChoice } from "../elements/type-choice.tsx";
 import styles from "./settings.module.css";
 import { useOwnInfo, useSaving } from "./use-saving.ts";

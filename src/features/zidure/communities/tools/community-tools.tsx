@@ -10,7 +10,7 @@ import { Text } from "#ui/text/text.tsx";
 import { V4Count } from "../../elements/forms/choosers.tsx";
 import { V4Hairline } from "../../elements/forms/rules.tsx";
 import { echoesAwareRoute } from "../../front/routes.tsx";
-import { ToolPage } from "../../tool-page.tsx";
+import { ToolPage } from "../elements/tool-page.tsx";
 import { showCreateCommunity } from "../founding/show-create-community.ts";
 import { openCommunitySettings } from "../settings/open-settings.ts";
 import { reportedPosts } from "../staff/reported-posts.ts";

@@ -3,7 +3,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import type { Answer } from "../../service/asked.ts";
-import { ToolPage } from "../../tool-page.tsx";
+import { ToolPage } from "../elements/tool-page.tsx";
 import {
   amount,
   dayOf,

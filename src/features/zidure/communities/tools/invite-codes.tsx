@@ -15,7 +15,7 @@ import { WaveMark } from "../../avatars/wave-mark.tsx";
 import { V4Hairline } from "../../elements/forms/rules.tsx";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
-import { ToolPage } from "../../tool-page.tsx";
+import { ToolPage } from "../elements/tool-page.tsx";
 import type { InviteCodeRow } from "../joining/invites.ts";
 import { codeTerm, showCode } from "./code-sheet.tsx";
 import { chooseNumber } from "./number-sheet.tsx";

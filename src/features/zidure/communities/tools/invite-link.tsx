@@ -6,7 +6,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
-import { ToolPage } from "../../tool-page.tsx";
+import { ToolPage } from "../elements/tool-page.tsx";
 import { communityLink } from "../joining/community-link.ts";
 import styles from "./tools.module.css";
 

@@ -17,7 +17,7 @@ import { WaveMark } from "../../avatars/wave-mark.tsx";
 import { V4Hairline } from "../../elements/forms/rules.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
-import { ToolPage } from "../../tool-page.tsx";
+import { ToolPage } from "../elements/tool-page.tsx";
 import type { Decision } from "../staff/community-staff.ts";
 import { pickBlockPeriod } from "./number-sheet.tsx";
 import { ToolRow } from "./tool-row.tsx";

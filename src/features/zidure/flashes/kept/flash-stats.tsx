@@ -7,8 +7,8 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { VoiceAvatar } from "../../avatars/voice-avatar.tsx";
-import { v4Ago } from "../../cards/ages.ts";
 import { V4Tabs } from "../../elements/forms/choosers.tsx";
+import { v4Ago } from "../../post-cards/ages.ts";
 import type { FlashStats } from "../flash-records.ts";
 import styles from "./kept.module.css";
 

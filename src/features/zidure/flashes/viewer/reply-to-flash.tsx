@@ -6,7 +6,7 @@ import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
-import { showCreateHandle } from "../../handle/show-create-handle.ts";
+import { showCreateHandle } from "../../profiles/handle/show-create-handle.ts";
 import { useShortPost } from "../../thread/use-short-post.ts";
 import type { Flash } from "../flash-records.ts";
 import styles from "./flash-viewer.module.css";

@@ -7,7 +7,7 @@ import { useInSight } from "#ui/reach.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
 import { EchoesMark } from "../../elements/posts/echoes-mark.tsx";
-import { V4ProfileSetup } from "../../handle/profile-setup.tsx";
+import { V4ProfileSetup } from "../../profiles/handle/profile-setup.tsx";
 import { ConsentStep } from "./consent-step.tsx";
 import styles from "./onboarding.module.css";
 import { TopicsStep } from "./topics-step.tsx";

@@ -5,10 +5,10 @@ import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { v4MarkTones } from "../../avatars/marks.ts";
-import { V4PublicPost } from "../../cards/public-post.tsx";
 import { V4CommunityPost } from "../../communities/cards/community-post.tsx";
 import { CommunityReplyingTo, PublicReplyingTo } from "../../communities/cards/replying-to.tsx";
 import { V4Band } from "../../elements/forms/rules.tsx";
+import { V4PublicPost } from "../../post-cards/public-post.tsx";
 
 /** The tabs of every profile. */
 export const postTabs = ["Posts", "Replies", "Reposts"] as const;

@@ -3,7 +3,7 @@ import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showEchoShareSheet } from "../../cards/sheets/share-post.tsx";
+import { showEchoShareSheet } from "../../post-cards/sheets/share-post.tsx";
 
 /** Hands on the way to a profile. */
 export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<void> {

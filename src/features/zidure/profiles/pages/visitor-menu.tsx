@@ -4,9 +4,9 @@ import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { showV4ReportSheet } from "../../cards/sheets/report-sheet.tsx";
 import { V4Capsule } from "../../elements/forms/v4-buttons.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
+import { showV4ReportSheet } from "../../post-cards/sheets/report-sheet.tsx";
 import { shareEchoProfile } from "./share-profile.ts";
 
 /** Further things to do with somebody's profile. */

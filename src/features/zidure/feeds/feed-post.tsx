@@ -4,11 +4,11 @@ import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { v4MarkTones } from "../avatars/marks.ts";
-import { openPublicPost } from "../cards/open-post.ts";
-import { V4PublicPost } from "../cards/public-post.tsx";
 import { V4CommunityPost } from "../communities/cards/community-post.tsx";
 import { CommunityGone } from "../communities/elements/community-gone.tsx";
 import { V4FullPost } from "../elements/posts/full-post.tsx";
+import { openPublicPost } from "../post-cards/open-post.ts";
+import { V4PublicPost } from "../post-cards/public-post.tsx";
 import { carriedBy } from "../posts/carried.ts";
 import { type FeedItem, isOfCommunity } from "./feed-item.ts";
 

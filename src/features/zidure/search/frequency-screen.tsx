@@ -13,14 +13,14 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { type Broadcast, isBroadcast, withBroadcast } from "../ads/broadcast.ts";
 import { BroadcastTile } from "../ads/broadcast-tile.tsx";
-import { openPublicPost } from "../cards/open-post.ts";
-import { WaveTile } from "../cards/wave-tile.tsx";
 import { V4HomeMark } from "../elements/pages/home-mark.tsx";
 import { V4Pull, V4RefreshButton } from "../elements/pages/refreshing.tsx";
 import { V4Empty } from "../elements/pages/v4-empty.tsx";
+import { feedKey } from "../feeds/feed-item.ts";
+import { mergePublic } from "../feeds/feed-rows.ts";
 import type { WavePage } from "../feeds/feeds.ts";
-import { feedKey } from "../home/feed-item.ts";
-import { mergePublic } from "../home/feed-rows.ts";
+import { openPublicPost } from "../post-cards/open-post.ts";
+import { WaveTile } from "../post-cards/wave-tile.tsx";
 import styles from "./frequency-screen.module.css";
 
 interface FrequencyScreenProps {

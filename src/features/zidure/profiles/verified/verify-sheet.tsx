@@ -8,7 +8,7 @@ import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import type { VerifyOutcome } from "../profiles/verification.ts";
+import type { VerifyOutcome } from "../verification.ts";
 import styles from "./verified.module.css";
 import { VerifiedBadge } from "./verified-badge.tsx";
 import { VerifyForm } from "./verify-form.tsx";

@@ -1,6 +1,6 @@
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { echoesRoute } from "../front/routes.tsx";
+import { echoesRoute } from "../../front/routes.tsx";
 
 const V4ProfileSetupPage = lazyView(() => import("./profile-setup-page.tsx"), "V4ProfileSetupPage");
 

@@ -2,7 +2,7 @@ import { WaveCard } from "#records/zidure/public-post.ts";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Fitted } from "#ui/text/fitted.tsx";
-import { V4Action } from "../elements/posts/post-actions.tsx";
+import { V4Action } from "../elements/posts/action-buttons.tsx";
 import { V4FocusAction } from "../saved/focus-action.tsx";
 import { amplify, dislike, like, type PostDeed, repost, share } from "./menu/post-deeds.ts";
 import { openPublicPost } from "./open-post.ts";

@@ -7,7 +7,7 @@ import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
-import { type RefreshProps, V4Pull, V4RefreshButton } from "./elements/pages/refreshing.tsx";
+import { type RefreshProps, V4Pull, V4RefreshButton } from "../../elements/pages/refreshing.tsx";
 import styles from "./tool-page.module.css";
 
 interface ToolPageProps {

@@ -2,7 +2,7 @@ import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
-import styles from "./post-actions.module.css";
+import styles from "./action-buttons.module.css";
 
 interface V4ActionProps {
   icon: IconName;

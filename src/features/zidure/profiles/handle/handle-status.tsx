@@ -1,7 +1,7 @@
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { V4CapsuleButton } from "../elements/forms/v4-buttons.tsx";
+import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import styles from "./handle-status.module.css";
 import type { HandleCheck } from "./use-handle-check.ts";
 

@@ -2,10 +2,10 @@ import type { AppState } from "#core/hall.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import type { Broadcast } from "../ads/broadcast.ts";
-import type { WavePage } from "../feeds/feeds.ts";
 import type { Zidure } from "../zidure.ts";
 import { type FeedItem, feedKey } from "./feed-item.ts";
 import { mergePublic } from "./feed-rows.ts";
+import type { WavePage } from "./feeds.ts";
 
 /** After that the user sees what has come so far. */
 const longestWait = 10_000;
