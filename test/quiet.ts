@@ -63,7 +63,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
     duration: 0,
   });
   const plan = { name: "Marker VidovAr", agenda: "", repeat: "none", video: false } as const;
-  const refusal = await app.calls.catchUps.scheduleCall({ ...plan, at: tomorrow }, [chat]);
+  const refusal = await app.calls.vidovArs.scheduleCall({ ...plan, at: tomorrow }, [chat]);
   if (refusal) throw new Error(refusal);
   await app.calls.notes.addCallNote({ title: "Marker call note", body: "" });
   app.rows.varoVias.set("Marker Varo", { via: "Marker group" });

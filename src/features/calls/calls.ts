@@ -1,6 +1,5 @@
 import { Door } from "#core/family.ts";
 import { AudioRoutes } from "./audio-routes.ts";
-import { CatchUps } from "./catch-ups/catch-ups.ts";
 import { CallEngine } from "./engine/call-engine.ts";
 import { AddingPeople } from "./group/adding-people.ts";
 import { GroupCallEngine } from "./group/group-call-engine.ts";
@@ -14,8 +13,8 @@ import { CallAttachments } from "./notes/call-attachments.ts";
 import { CallNotes } from "./notes/call-notes.ts";
 import { CallPreferences } from "./preferences/call-preferences.ts";
 import { RingQuestion } from "./preferences/ring-question.ts";
-import { Recorder } from "./records/recorder.ts";
-import { Recordings } from "./records/recordings.ts";
+import { Recorder } from "./recordings/recorder.ts";
+import { Recordings } from "./recordings/recordings.ts";
 import { Answering } from "./ringing/answering.ts";
 import { KeptEnd } from "./ringing/kept-end.ts";
 import { KeptRing } from "./ringing/kept-ring.ts";
@@ -25,6 +24,7 @@ import { Ring } from "./ringing/ring.ts";
 import { RingConnection } from "./ringing/ring-connection.ts";
 import { CallScreen } from "./screen/call-screen.ts";
 import { Transcripts } from "./transcripts/transcripts.ts";
+import { VidovArs } from "./vidovars/vidovars.ts";
 
 /** Calls by voice and video: the engine that runs one, and all that rings for it, shows it and keeps it. */
 export class Calls extends Door {
@@ -48,7 +48,7 @@ export class Calls extends Door {
   readonly groupSurface = new GroupSurface(this.app, this.group);
   readonly people = new AddingPeople(this.app);
   readonly recordings = new Recordings(this.app);
-  readonly catchUps = new CatchUps(this.app);
+  readonly vidovArs = new VidovArs(this.app);
   readonly notes = new CallNotes(this.app);
   readonly attachments = new CallAttachments(this.app);
   readonly transcripts = new Transcripts(this.app);

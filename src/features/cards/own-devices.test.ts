@@ -34,7 +34,7 @@ test("what the user sends as a card is on their other devices, where a call can 
     repeat: "none",
     video: false,
   } as const;
-  expect(await calls.catchUps.scheduleCall(plan, [atA])).toBeUndefined();
+  expect(await calls.vidovArs.scheduleCall(plan, [atA])).toBeUndefined();
   await cards.locations.sendLiveLocation(atA, 60, { lat: 0, lon: 7 });
   await a.clock.skip(seconds(30));
   const sent = await cardsAt(a, b);
@@ -47,16 +47,16 @@ test("what the user sends as a card is on their other devices, where a call can 
   ]);
   expect(await cardsAt(tablet, b)).toEqual(sent);
 
-  const { catchUps } = tablet.app.calls;
-  for (const schedule of catchUps.callSchedules.values())
-    expect(await catchUps.cancelSchedule(schedule)).toBeUndefined();
+  const { vidovArs } = tablet.app.calls;
+  for (const schedule of vidovArs.callSchedules.values())
+    expect(await vidovArs.cancelSchedule(schedule)).toBeUndefined();
   const share =
     (await storedAt(tablet, b)).find(({ text }) => text.includes("live")) ?? expect.fail("no share");
   await tablet.app.cards.locations.stopLiveLocation(chatOf(tablet, b), share);
   await a.clock.skip(minutes(2));
   expect(walk.lat).toBe(1);
   for (const phone of [a, tablet, b])
-    expect([...phone.app.calls.catchUps.callSchedules.values()].map(({ cancelled }) => cancelled)).toEqual([
+    expect([...phone.app.calls.vidovArs.callSchedules.values()].map(({ cancelled }) => cancelled)).toEqual([
       true,
     ]);
   for (const [phone, other] of [

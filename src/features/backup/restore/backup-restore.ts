@@ -337,7 +337,7 @@ export class BackupRestore extends Family {
     await conversations.readRestored();
     for (const chat of conversations.all) await book.chatBegun(chat);
     await groups.known.joinChats();
-    await this.app.aside("scall_restore_fail", calls.catchUps.takeRestored());
+    await this.app.aside("scall_restore_fail", calls.vidovArs.takeRestored());
     media.data.storeOpened();
     for (const chat of conversations.all) if (isFocus(chat.contact)) await reruv.hydrateFocus(chat);
   }

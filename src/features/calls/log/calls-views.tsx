@@ -1,8 +1,8 @@
 import type { ComponentType } from "react";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
-import { NewVidovArButton, VidovArsView } from "../catch-ups/vidovars-view.tsx";
-import { RecordsMenu, RecordsView } from "../records/records-view.tsx";
+import { RecordsMenu, RecordsView } from "../recordings/records-view.tsx";
+import { NewVidovArButton, VidovArsView } from "../vidovars/vidovars-view.tsx";
 import { LogsMenu, LogsView } from "./logs-view.tsx";
 import type { CallsViewName, CallsViewProps } from "./use-calls-view.ts";
 

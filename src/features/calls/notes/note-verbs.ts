@@ -1,5 +1,5 @@
 import type { Place } from "#ui/over/place.ts";
-import type { RecordingAction, RecordingVerb, ShownRecording } from "../records/recording-verbs.ts";
+import type { RecordingAction, RecordingVerb, ShownRecording } from "../recordings/recording-verbs.ts";
 import { openCallNoteEditor } from "./call-note-sheet.tsx";
 import { showNote } from "./note-row.tsx";
 

@@ -4,7 +4,7 @@ import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import { addToOneToOneTap } from "../group/adding/add-to-call.tsx";
 import type { ShownCall } from "../live/live-call.ts";
-import { recordControl } from "../records/record-controls.ts";
+import { recordControl } from "../recordings/record-controls.ts";
 import styles from "./call-parts.module.css";
 import { CallControls, tellFailure } from "./controls.tsx";
 import { CallControlButton, type CallControlSpec } from "./elements/call-control-button.tsx";

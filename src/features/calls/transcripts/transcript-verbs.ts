@@ -2,7 +2,7 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showTextPopup } from "#ui/over/popups/text-popup.tsx";
-import type { RecordingAction, RecordingVerb, ShownRecording } from "../records/recording-verbs.ts";
+import type { RecordingAction, RecordingVerb, ShownRecording } from "../recordings/recording-verbs.ts";
 
 const transcriptOf = ({ app }: Place, { name }: ShownRecording) =>
   app.calls.transcripts.transcriptForRecording(name);

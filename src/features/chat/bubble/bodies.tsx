@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
-import { VidovArBody } from "#features/calls/catch-ups/vidovar-body.tsx";
 import { CallLogCard } from "#features/calls/log/call-log-card.tsx";
+import { VidovArBody } from "#features/calls/vidovars/vidovar-body.tsx";
 import { ContactBody } from "#features/cards/contact/contact-card.tsx";
 import { LocationBody } from "#features/cards/location/location-card.tsx";
 import { PayBody } from "#features/cards/pay/pay-card.tsx";

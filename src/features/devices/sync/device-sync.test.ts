@@ -94,17 +94,17 @@ test("a recording that was deleted on one device doesn't come back from the othe
 
 test("planned calls come along with a sync, as they stand and not as they were planned first", async () => {
   const { a, b, atA } = await friends();
-  const { catchUps } = a.app.calls;
+  const { vidovArs } = a.app.calls;
   const planOf = (name: string) =>
     ({ name, agenda: "", at: a.clock.now() + hours(2), repeat: "weekly", video: false }) as const;
-  for (const name of ["Chess", "Choir"]) await catchUps.scheduleCall(planOf(name), [atA]);
-  const [chess, choir] = catchUps.callSchedules.values();
+  for (const name of ["Chess", "Choir"]) await vidovArs.scheduleCall(planOf(name), [atA]);
+  const [chess, choir] = vidovArs.callSchedules.values();
   await a.clock.skip(minutes(1));
-  if (chess) await catchUps.updateSchedule(chess, planOf("Late chess"));
-  if (choir) await catchUps.cancelSchedule(choir);
+  if (chess) await vidovArs.updateSchedule(chess, planOf("Late chess"));
+  if (choir) await vidovArs.cancelSchedule(choir);
   await a.clock.skip(minutes(1));
   const listed = ({ app }: Phone) =>
-    Array.from(app.calls.catchUps.callSchedules.values(), ({ cancelled, name }) => [name, cancelled]).sort();
+    Array.from(app.calls.vidovArs.callSchedules.values(), ({ cancelled, name }) => [name, cancelled]).sort();
   for (const phone of [a, b]) {
     const tablet = await phone.another();
     expect(listed(tablet)).toEqual([]);

@@ -72,7 +72,7 @@ export class RelayConnection extends Family {
   readonly #clockLead = new ClockLead(this.app.clock, (lead) => {
     this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead));
     // By the clock as it was, a call that comes may have seemed to be over.
-    this.app.calls.catchUps.remind();
+    this.app.calls.vidovArs.remind();
   });
   /** Over the account's own connections, the relay would see whose lane it is that asks for work. */
   readonly #laneHttp = this.app.program.http.apart();

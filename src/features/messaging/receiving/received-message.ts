@@ -49,7 +49,7 @@ const takenBy: Partial<
     (app: AppState, from: string, read: ReadMessage, arrival: Arrival) => Promise<ReadMessage | undefined>
   >
 > = {
-  callSchedule: ({ calls }, ...card) => calls.catchUps.takeCard(...card),
+  callSchedule: ({ calls }, ...card) => calls.vidovArs.takeCard(...card),
 };
 
 /** Has the feature to which a new message belongs take it in. Gives what is placed in the chat; nothing when it is refused. */

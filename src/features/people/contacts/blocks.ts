@@ -125,7 +125,7 @@ export class Blocks extends Family {
     this.app.presence.sharing.tellRelay();
     this.app.outbox.wake();
     this.app.media.downloads.drainHeldMedia();
-    this.app.calls.catchUps.remind();
+    this.app.calls.vidovArs.remind();
     this.app.calls.engine.blocksChanged(accountId);
     this.app.calls.group.blocksChanged();
   }

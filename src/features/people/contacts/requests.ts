@@ -45,7 +45,7 @@ export class Requests extends Family {
     this.app.media.downloads.drainHeldMedia();
     this.app.avatars.peers.catchUp(accountId);
     this.app.faces.cards.catchUp(accountId);
-    this.app.calls.catchUps.remind();
+    this.app.calls.vidovArs.remind();
     this.app.protection.inheritProtectDefault(conversation, { isTold: !byUser });
     this.app.changed();
     return true;

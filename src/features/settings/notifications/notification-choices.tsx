@@ -1,4 +1,4 @@
-import { reminderLeads } from "#features/calls/catch-ups/reminder-leads.ts";
+import { reminderLeads } from "#features/calls/vidovars/reminder-leads.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -47,7 +47,7 @@ export function ReminderDropdown() {
       subtitle="How long before a VidovAr this device reminds you."
       choices={reminders}
       value={reminder}
-      onChanged={(minutes) => attempt(here, () => here.app.calls.catchUps.setScheduleReminderMin(minutes))}
+      onChanged={(minutes) => attempt(here, () => here.app.calls.vidovArs.setScheduleReminderMin(minutes))}
     />
   );
 }

@@ -1,5 +1,5 @@
 import type { Place } from "#ui/over/place.ts";
-import { groupRecordControl } from "../../records/record-controls.ts";
+import { groupRecordControl } from "../../recordings/record-controls.ts";
 import { CallControls, tellFailure } from "../../screen/controls.tsx";
 import type { CallControlSpec } from "../../screen/elements/call-control-button.tsx";
 import { addToGroupCallTap } from "../adding/add-to-call.tsx";

@@ -50,7 +50,7 @@ const soonest = 60_000;
 const mostReminders = 50;
 
 /** The calls that are planned, which the user knows as VidovArs. Whoever is invited has a card in a chat, and a reminder. */
-export class CatchUps extends Family {
+export class VidovArs extends Family {
   #wake: Timer | undefined;
   readonly #reminding = new Rounds(() => this.#remind());
   readonly #sending = new Rounds(() => whenThereIsRoom(this.app, () => this.#sendOwedCards()));

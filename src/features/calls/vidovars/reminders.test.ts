@@ -15,7 +15,7 @@ const cardOf = (from: Phone, id: string, at: number, more: object = {}) => ({
 });
 
 const namesAt = ({ app }: Phone) =>
-  [...app.calls.catchUps.callSchedules.values()].map(({ name }: CallSchedule) => name);
+  [...app.calls.vidovArs.callSchedules.values()].map(({ name }: CallSchedule) => name);
 
 const remindersOf = ({ screen }: Phone) =>
   screen.all.flatMap(({ title }) => (title.startsWith("VidovAr ·") ? title.slice(10) : []));
@@ -41,11 +41,11 @@ test("a daily call of 1970 keeps nothing busy, and a thousand others leave the n
   b.screen.allowed = true;
   const start = a.clock.now() + minutes(30);
   await sendBody(a, b, cardOf(a, "Old", 0, { rp: "daily" }));
-  const { catchUps } = b.app.calls;
+  const { vidovArs } = b.app.calls;
   for (let count = 0; count < 1000; count++) {
     const { scall } = cardOf(a, `Later ${count}`, start + day + count, { rp: "daily" });
     const read = { fields: { mediaKind: "callSchedule", text: JSON.stringify(scall) }, notice: () => "" };
-    await catchUps.takeCard(idOf(a), read as never, {});
+    await vidovArs.takeCard(idOf(a), read as never, {});
   }
   await sendBody(a, b, cardOf(a, "Soon", start));
   await b.restart();
@@ -85,22 +85,22 @@ test("a clock that is months ahead at a start costs neither the calls nor their 
 test("a cancelled call that was removed from the list stays cancelled on its older cards", async () => {
   const { a, b } = await friends();
   const at = a.clock.now() + day;
-  const { catchUps } = a.app.calls;
-  await catchUps.scheduleCall({ name: "Board", agenda: "", at, repeat: "weekly", video: false }, [
+  const { vidovArs } = a.app.calls;
+  await vidovArs.scheduleCall({ name: "Board", agenda: "", at, repeat: "weekly", video: false }, [
     chatOf(a, b),
   ]);
   await a.clock.settle();
-  for (const one of catchUps.callSchedules.values()) await catchUps.cancelSchedule(one);
+  for (const one of vidovArs.callSchedules.values()) await vidovArs.cancelSchedule(one);
   await a.clock.settle();
   for (const [phone, other] of [
     [a, b],
     [b, a],
   ] as const) {
-    const [planned] = phone.app.calls.catchUps.callSchedules.values();
-    if (planned) await phone.app.calls.catchUps.forgetSchedule(planned);
+    const [planned] = phone.app.calls.vidovArs.callSchedules.values();
+    if (planned) await phone.app.calls.vidovArs.forgetSchedule(planned);
     await phone.restart();
     const card = (await storedAt(phone, other)).find(({ mediaKind }) => mediaKind === "callSchedule");
     expect(namesAt(phone)).toEqual([]);
-    expect(card && phone.app.calls.catchUps.scheduleOf(card)?.cancelled).toBe(true);
+    expect(card && phone.app.calls.vidovArs.scheduleOf(card)?.cancelled).toBe(true);
   }
 });

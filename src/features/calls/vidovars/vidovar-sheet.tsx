@@ -28,9 +28,9 @@ import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useKeptPage } from "#ui/use-way-back.ts";
-import { type CallPlan, planProblem } from "./catch-ups.ts";
 import type { VidovArSheetProps } from "./show-vidovar-sheet.ts";
 import styles from "./vidovar-sheet.module.css";
+import { type CallPlan, planProblem } from "./vidovars.ts";
 import { pickVidovArWhen } from "./when-picker.tsx";
 
 /** Plans a call, or changes one that the user has planned. */
@@ -51,7 +51,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
   const { agenda, at, name, repeat, video } = plan;
   useKeptPage(name !== (existing?.name ?? "") || agenda !== (existing?.agenda ?? ""));
   // As long as its time isn't changed, one that repeats is held next where its card says.
-  const next = (at === existing?.at && calls.catchUps.nextOf({ ...existing, repeat }, now)) || at;
+  const next = (at === existing?.at && calls.vidovArs.nextOf({ ...existing, repeat }, now)) || at;
 
   function finish(failure: string | undefined, done: Words): void {
     if (sheet.gone) return;
@@ -66,7 +66,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
     if (wrong) return;
     if (existing)
       return finish(
-        await calls.catchUps.updateSchedule(existing, plan),
+        await calls.vidovArs.updateSchedule(existing, plan),
         "VidovAr updated; everyone invited has the new card.",
       );
     const picked = await showVelmuraModal<object, Conversation[]>(here, InviteePicker, {});
@@ -75,7 +75,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
     const to = second
       ? (["VidovAr sent to {0} people", picked.length] as const)
       : (["VidovAr sent to {0}", first ? shownName(contacts.contactDisplay(first.contact)) : ""] as const);
-    finish(await calls.catchUps.scheduleCall(plan, picked), to);
+    finish(await calls.vidovArs.scheduleCall(plan, picked), to);
   });
 
   async function pickWhen(): Promise<void> {

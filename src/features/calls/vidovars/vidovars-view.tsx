@@ -13,7 +13,6 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
-import type { Planned } from "./catch-ups.ts";
 import { showNewVidovArSheet } from "./show-vidovar-sheet.ts";
 import { VidovArCard } from "./vidovar-card.tsx";
 import {
@@ -28,6 +27,7 @@ import {
   vidovArSorts,
   vidovArWho,
 } from "./vidovar-texts.ts";
+import type { Planned } from "./vidovars.ts";
 import styles from "./vidovars-view.module.css";
 
 /** All calls that are planned, and those that are over. */
@@ -41,14 +41,14 @@ export function VidovArsView() {
   const search = useRef<HTMLDivElement>(null);
   const hint = useSearchHint(search);
   const { count, past, upcoming } = useAppData((app) => {
-    const { catchUps } = app.calls;
+    const { vidovArs } = app.calls;
     const shown = ({ schedule }: Planned) =>
       vidovArPasses(schedule, filter, app.relayAccountId) &&
       vidovArMatches(schedule, query.trim(), vidovArWho(app, schedule));
     return {
-      count: catchUps.callSchedules.size,
-      upcoming: catchUps.schedulesUpcoming.filter(shown),
-      past: catchUps.schedulesPast.filter(shown),
+      count: vidovArs.callSchedules.size,
+      upcoming: vidovArs.schedulesUpcoming.filter(shown),
+      past: vidovArs.schedulesPast.filter(shown),
     };
   });
   const sections: Section[] =

@@ -4,8 +4,8 @@ import { pingDistance, pingWhen } from "#features/pings/time-texts.ts";
 import { type CallSchedule, repeatLabels } from "#records/calls/call-schedule.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Lang, Words } from "#ui/language/lang.ts";
-import type { Planned } from "./catch-ups.ts";
 import { isOpenAt } from "./occurrences.ts";
+import type { Planned } from "./vidovars.ts";
 
 export const vidovArFilters = {
   all: { label: "All VidovArs", icon: "event", none: "No VidovAr matches." },

@@ -6,7 +6,7 @@ import { chatOf, friends } from "#test/friends.ts";
 import { groupChat, makeGroup, sendBody } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import type { CallPlan } from "./catch-ups.ts";
+import type { CallPlan } from "./vidovars.ts";
 
 const week = minutes(7 * 24 * 60);
 
@@ -16,7 +16,7 @@ const planAt = (at: number, more: Partial<CallPlan> = {}): CallPlan => ({
 });
 
 function onlyOf({ app }: Phone): CallSchedule {
-  const [schedule, ...others] = app.calls.catchUps.callSchedules.values();
+  const [schedule, ...others] = app.calls.vidovArs.callSchedules.values();
   if (!schedule || others.length > 0) throw new Error(`${others.length + 1} planned calls`);
   return schedule;
 }
@@ -37,10 +37,10 @@ test("a weekly call reminds everybody each week, on each device, and whoever is 
   await a.clock.skip(minutes(1));
   const all = [a, b, b2, c];
   for (const { screen } of all) screen.allowed = true;
-  const { catchUps } = a.app.calls;
+  const { vidovArs } = a.app.calls;
   const start = Math.ceil(a.clock.now() / minutes(1)) * minutes(1) + minutes(60);
   const people = [chatOf(a, b), chatOf(a, c)];
-  expect(await catchUps.scheduleCall(planAt(start, { repeat: "weekly" }), people)).toBeUndefined();
+  expect(await vidovArs.scheduleCall(planAt(start, { repeat: "weekly" }), people)).toBeUndefined();
   await a.clock.settle();
   expect([b, c].map((phone) => chatOf(phone, a).messages.map(({ mediaKind }) => mediaKind))).toEqual([
     ["callSchedule"],
@@ -56,7 +56,7 @@ test("a weekly call reminds everybody each week, on each device, and whoever is 
   }
 
   await a.clock.jump(start + 3 * week - minutes(2) - 1 - a.clock.now());
-  const begin = (phone: Phone) => phone.app.calls.catchUps.startScheduledCall(onlyOf(phone));
+  const begin = (phone: Phone) => phone.app.calls.vidovArs.startScheduledCall(onlyOf(phone));
   expect(await begin(b)).toBe("A VidovAr can be started from two minutes before it begins.");
   await a.clock.skip(1);
   expect(await begin(b)).toBeUndefined();
@@ -69,17 +69,17 @@ test("a weekly call reminds everybody each week, on each device, and whoever is 
   for (const phone of all) remindersOf(phone);
   const later = start + 3 * week + minutes(600);
   const edited = planAt(later, { name: "Late board" });
-  expect(await b.app.calls.catchUps.updateSchedule(onlyOf(b), edited)).toMatch(/Only the person/);
-  await catchUps.updateSchedule(onlyOf(a), edited);
+  expect(await b.app.calls.vidovArs.updateSchedule(onlyOf(b), edited)).toMatch(/Only the person/);
+  await vidovArs.updateSchedule(onlyOf(a), edited);
   await a.clock.jump(later - minutes(5) - a.clock.now());
   expect(all.flatMap(remindersOf)).toEqual(Array(4).fill(reminder.replace("Board", "Late board")));
-  await catchUps.updateSchedule(onlyOf(a), planAt(later + week));
-  await catchUps.cancelSchedule(onlyOf(a));
+  await vidovArs.updateSchedule(onlyOf(a), planAt(later + week));
+  await vidovArs.cancelSchedule(onlyOf(a));
   await a.clock.jump(2 * week);
   expect(all.map(remindersOf)).toEqual([[], [], [], []]);
   expect(all.map((phone) => onlyOf(phone).cancelled)).toEqual([true, true, true, true]);
   const last = chatOf(c, a).messages[0];
-  expect(last && c.app.calls.catchUps.scheduleOf(last)?.cancelled).toBe(true);
+  expect(last && c.app.calls.vidovArs.scheduleOf(last)?.cancelled).toBe(true);
 });
 
 test.each([
@@ -102,9 +102,9 @@ test.each([
 ])("everybody hears that a call is cancelled, when %s comes right after it", async (_, comeBack) => {
   const { a, b } = await friends();
   await a.app.appLock.setAppPin("830571");
-  await a.app.calls.catchUps.scheduleCall(planAt(a.clock.now() + week), [chatOf(a, b)]);
+  await a.app.calls.vidovArs.scheduleCall(planAt(a.clock.now() + week), [chatOf(a, b)]);
   await a.clock.settle();
-  a.app.calls.catchUps.cancelSchedule(onlyOf(a)).catch(() => {});
+  a.app.calls.vidovArs.cancelSchedule(onlyOf(a)).catch(() => {});
   await a.app.rows.saved();
   await comeBack(a);
   await a.clock.skip(minutes(1));
@@ -116,13 +116,13 @@ test("a card counts only from its organiser, and can't ring another group of the
   const family = await makeGroup(b, [a], "Family");
   const start = a.clock.now() + minutes(1);
   const card = { id: "evil", n: "Call me", at: start, org: idOf(a), gid: family, inv: [idOf(a), idOf(b)] };
-  const { callSchedules, startScheduledCall } = b.app.calls.catchUps;
+  const { callSchedules, startScheduledCall } = b.app.calls.vidovArs;
   for (const odd of [{ org: idOf(b) }, { at: 1e300 }, { grp: true }, { inv: ["somebody"] }])
     await sendBody(a, b, { mid: JSON.stringify(odd).slice(0, 20), scall: { ...card, ...odd } });
   expect([callSchedules.size, chatOf(b, a).messages]).toEqual([0, []]);
 
   await sendBody(a, b, { mid: "w1", scall: card });
-  expect(await startScheduledCall.call(b.app.calls.catchUps, onlyOf(b))).toMatch(/is not on this device yet/);
+  expect(await startScheduledCall.call(b.app.calls.vidovArs, onlyOf(b))).toMatch(/is not on this device yet/);
   expect(b.app.calls.live).toBeUndefined();
 
   await sendBody(a, b, { mid: "w2", scall: { ...card, x: true } });
@@ -133,22 +133,22 @@ test("a card counts only from its organiser, and can't ring another group of the
 test("in a group its chat has the card, members come to its own call, and both go with the chat", async () => {
   const [a, b] = await phones(2, { registered: true });
   const gid = await makeGroup(a, [b]);
-  const { catchUps } = a.app.calls;
+  const { vidovArs } = a.app.calls;
   const start = a.clock.now() + minutes(3);
   const chat = groupChat(a, gid);
   const friend = { ...chat, group: undefined, contact: { ...chat.contact, accountId: idOf(b) } };
-  expect(await catchUps.scheduleCall(planAt(start), [chat, friend])).toMatch(/Pick one group/);
-  expect(await catchUps.scheduleCall(planAt(start - minutes(2)), [chat])).toMatch(/in the future/);
-  expect(await catchUps.scheduleCall(planAt(start), [chat])).toBeUndefined();
+  expect(await vidovArs.scheduleCall(planAt(start), [chat, friend])).toMatch(/Pick one group/);
+  expect(await vidovArs.scheduleCall(planAt(start - minutes(2)), [chat])).toMatch(/in the future/);
+  expect(await vidovArs.scheduleCall(planAt(start), [chat])).toBeUndefined();
   await a.clock.skip(minutes(1));
   const sent = groupChat(b, gid).messages.find(({ mediaKind }) => mediaKind === "callSchedule");
   expect(sent && scheduleToWire(decodeScheduleCard(sent) ?? onlyOf(a))).toEqual(scheduleToWire(onlyOf(b)));
-  expect(await b.app.calls.catchUps.startScheduledCall(onlyOf(b))).toBeUndefined();
+  expect(await b.app.calls.vidovArs.startScheduledCall(onlyOf(b))).toBeUndefined();
   await a.clock.settle();
   expect(groupEngineOf(a).infoFor(gid)).toBeDefined();
   await groupEngineOf(b).leave();
   await b.app.conversations.deleteConversation(groupChat(b, gid));
-  expect(b.app.calls.catchUps.callSchedules.size).toBe(0);
+  expect(b.app.calls.vidovArs.callSchedules.size).toBe(0);
   await a.kill();
   await a.start();
   expect(onlyOf(a).name).toBe("Board");
@@ -159,14 +159,14 @@ test("whoever has left the group is reminded of none of its calls, and can remov
   for (const { screen } of [a, b]) screen.allowed = true;
   const gid = await makeGroup(a, [b]);
   const start = a.clock.now() + minutes(10);
-  await a.app.calls.catchUps.scheduleCall(planAt(start, { repeat: "weekly" }), [groupChat(a, gid)]);
+  await a.app.calls.vidovArs.scheduleCall(planAt(start, { repeat: "weekly" }), [groupChat(a, gid)]);
   await a.clock.settle();
   await b.app.groups.admin.groupLeave(groupChat(b, gid));
   await a.clock.jump(minutes(9));
   expect([a, b].map((phone) => remindersOf(phone).length)).toEqual([1, 0]);
-  const { catchUps } = b.app.calls;
-  expect(await catchUps.startScheduledCall(onlyOf(b))).toBe("You are not a member of that group.");
-  expect([b.rtc.open, catchUps.schedulesUpcoming, catchUps.schedulesPast.length]).toEqual([[], [], 1]);
+  const { vidovArs } = b.app.calls;
+  expect(await vidovArs.startScheduledCall(onlyOf(b))).toBe("You are not a member of that group.");
+  expect([b.rtc.open, vidovArs.schedulesUpcoming, vidovArs.schedulesPast.length]).toEqual([[], [], 1]);
   await b.restart();
   await a.clock.skip(minutes(2));
   await a.clock.jump(week);
@@ -181,7 +181,7 @@ test("a voice call that is planned for six can't become a video call, and one th
   const voice = { ...planAt(at), id: "six", org: idOf(a), gid, isGroup: false, invitees };
   a.app.rows.callSchedules.set("six", { ...voice, cancelled: false, writtenAt: 1 });
   const change = (more?: Partial<CallPlan>) =>
-    a.app.calls.catchUps.updateSchedule(onlyOf(a), planAt(at, more));
+    a.app.calls.vidovArs.updateSchedule(onlyOf(a), planAt(at, more));
   expect(await change({ video: true })).toBe("This call has room for 4 people.");
   expect(await change({ name: "Late board" })).toBeUndefined();
   expect(onlyOf(a)).toMatchObject({ name: "Late board", video: false });
@@ -193,33 +193,33 @@ test("a voice call that is planned for six can't become a video call, and one th
 
 test("saving a new name doesn't take back the time to which another device has moved the call meanwhile", async () => {
   const { a, b } = await friends();
-  const { catchUps } = a.app.calls;
+  const { vidovArs } = a.app.calls;
   const at = a.clock.now() + week;
-  await catchUps.scheduleCall(planAt(at), [chatOf(a, b)]);
+  await vidovArs.scheduleCall(planAt(at), [chatOf(a, b)]);
   const seen = onlyOf(a);
-  expect(await catchUps.updateSchedule(seen, { ...seen, at: at + week })).toBeUndefined();
-  expect(await catchUps.updateSchedule(seen, { ...seen, name: "Late board" })).toBeUndefined();
+  expect(await vidovArs.updateSchedule(seen, { ...seen, at: at + week })).toBeUndefined();
+  expect(await vidovArs.updateSchedule(seen, { ...seen, name: "Late board" })).toBeUndefined();
   expect(onlyOf(a)).toMatchObject({ at: at + week, name: "Late board" });
 });
 
 test("a call that was removed or brought forward doesn't return with an older card or a copy of the same", async () => {
   const { a, b } = await friends();
-  const { catchUps } = b.app.calls;
+  const { vidovArs } = b.app.calls;
   const gid = await makeGroup(b, [a]);
   const late = a.clock.now() + 8 * week;
   const card = { id: "c1", n: "Board", at: late, org: idOf(a), gid, inv: [idOf(a), idOf(b)] };
   await sendBody(a, b, { mid: "w1", scall: card });
   const [first] = chatOf(b, a).messages;
-  await catchUps.forgetSchedule(onlyOf(b));
+  await vidovArs.forgetSchedule(onlyOf(b));
   await sendBody(a, b, { mid: "w2", scall: card });
-  expect(catchUps.callSchedules.size).toBe(0);
+  expect(vidovArs.callSchedules.size).toBe(0);
   await sendBody(a, b, { mid: "w3", scall: { ...card, at: a.clock.now() + minutes(60) } });
-  expect(catchUps.callSchedules.size).toBe(1);
+  expect(vidovArs.callSchedules.size).toBe(1);
   await a.clock.jump(6 * week);
-  await catchUps.takeRestored();
-  expect(catchUps.callSchedules.size).toBe(0);
-  await catchUps.takeRestored();
-  expect(catchUps.callSchedules.size).toBe(0);
-  const shown = first && catchUps.scheduleOf(first);
-  expect(shown && [shown.name, catchUps.nextOf(shown, a.clock.now())]).toEqual(["Board", undefined]);
+  await vidovArs.takeRestored();
+  expect(vidovArs.callSchedules.size).toBe(0);
+  await vidovArs.takeRestored();
+  expect(vidovArs.callSchedules.size).toBe(0);
+  const shown = first && vidovArs.scheduleOf(first);
+  expect(shown && [shown.name, vidovArs.nextOf(shown, a.clock.now())]).toEqual(["Board", undefined]);
 });

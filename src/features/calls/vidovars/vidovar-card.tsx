@@ -32,19 +32,19 @@ export function VidovArCard({ schedule, inChat = false }: VidovArCardProps) {
   const now = useNow();
   const { agenda, cancelled, gid, id, name, video } = schedule;
   const { call, isHost, next, who } = useApp((app) => {
-    const { catchUps, group } = app.calls;
+    const { vidovArs, group } = app.calls;
     const isOn = group.infoFor(gid) !== undefined;
     return {
       call: group.gid === gid ? ("own" as const) : isOn ? ("others" as const) : undefined,
       isHost: schedule.org === app.relayAccountId,
-      next: catchUps.nextOf(schedule, now),
+      next: vidovArs.nextOf(schedule, now),
       who: vidovArWho(app, schedule),
     };
   });
   const planned = { schedule, next };
   const { canStart, isOver, text, tone } = vidovArStatus(planned, call, now, lang);
   const start = useAction(async () => {
-    const problem = await calls.catchUps.startScheduledCall(schedule);
+    const problem = await calls.vidovArs.startScheduledCall(schedule);
     if (problem && !here.gone) showVelmuraSnack(here, problem, { kind: "error" });
   });
   const title = name || lang.tx("VidovAr");
@@ -116,7 +116,7 @@ const hostActions: readonly MenuItem<Action>[] = [
 
 const pastActions: readonly MenuItem<Action>[] = [
   {
-    value: ({ app }, schedule) => app.calls.catchUps.forgetSchedule(schedule),
+    value: ({ app }, schedule) => app.calls.vidovArs.forgetSchedule(schedule),
     icon: "deleteOutline",
     tone: "danger",
     label: "Remove",
@@ -150,7 +150,7 @@ async function confirmCancel(here: Place, schedule: CallSchedule): Promise<void>
     danger: true,
   });
   if (!sure || here.gone) return;
-  const problem = await here.app.calls.catchUps.cancelSchedule(schedule);
+  const problem = await here.app.calls.vidovArs.cancelSchedule(schedule);
   if (!here.gone)
     showVelmuraSnack(here, problem ?? "VidovAr cancelled.", { kind: problem ? "error" : "success" });
 }
