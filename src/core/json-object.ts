@@ -3,7 +3,7 @@ import { asObject } from "./json.ts";
 
 /**
  * Reads the fields of an object that comes from outside. One that isn't of the kind asked for is an error;
- * null counts as absent.
+ * null counts as absent. New readers take a schema instead (valibot).
  */
 export class JsonObject {
   readonly fields: Readonly<Record<string, unknown>>;

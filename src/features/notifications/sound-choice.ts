@@ -46,30 +46,16 @@ function source(choice: string): NoticeSound {
   return isFile(choice) ? { file: target(choice) } : { asset: packAsset(choice) };
 }
 
-/** A channel of notifications keeps the sound that it was made with, so each sound has a channel of its own. */
-function channel(base: string, choice: string): string {
-  if (choice === "velmura") return `${base}_buzz`;
-  return target(choice) ? `${base}_s${javaHash(target(choice)).toString(16)}` : base;
-}
-
-function javaHash(text: string): number {
-  let hash = 0;
-  for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 31) + text.charCodeAt(at)) >>> 0;
-  return hash;
-}
-
 /** A ringtone or a notification's sound, as it is stored: "phone", a tune's id, "sys:id|label" or "file:path|label". */
 export const SoundChoice = {
   /** What "velmura" sounds like on a notice. */
   buzz: "audio/notify_buzz.wav",
-  channel,
   file,
   isFile,
   isOwn,
   isPack,
   isSystem,
   isValid,
-  javaHash,
   label,
   notifyLabel,
   packAsset,

@@ -2,8 +2,8 @@ import type { Build } from "#build";
 import { transcriptLine } from "#features/messaging/chats/chat-transcript.ts";
 import { kindOf, preview } from "#features/messaging/kinds/message-kinds.ts";
 import { shareTextOf } from "#features/sharing/share-text.ts";
-import { shownName } from "#records/media/shown-name.ts";
 import { canCopy, type Message } from "#records/message.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import { plainClock } from "#ui/language/time-labels.ts";
 
 /** A notebook as plain text. What may not be copied is left out, and counted in the last line. */
@@ -20,7 +20,7 @@ export function focusTranscript(name: string, entries: readonly Message[], build
 
 function contentOf(entry: Message, build: Build): string {
   const text = kindOf(entry).text === "data" ? shareTextOf(entry, build) : entry.text.trim();
-  return text || shownName(entry.mediaName) || preview(entry);
+  return text || withoutBidi(entry.mediaName) || preview(entry);
 }
 
 /** "05/03/2026 09:07" */

@@ -2,7 +2,7 @@ import { asObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { echoTagFromPub } from "#crypto/identity/identity-codes.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
-import { shownName } from "../media/shown-name.ts";
+import { withoutBidi } from "../without-bidi.ts";
 import { longestPost, type V4Form } from "./form-limits.ts";
 import { kindOf, PublicEcho } from "./public-echo.ts";
 import { PublicFields } from "./public-fields.ts";
@@ -102,7 +102,7 @@ export const VoiceRef = {
   of: ({ avatar, handle, id, pav, title }: VoiceRef): VoiceRef => ({ id, handle, title, pav, avatar }),
 
   display: ({ handle }: VoiceRef) => `@${handle}`,
-  nameOf: ({ handle, title }: VoiceRef) => shownName(title)?.trim() || handle,
+  nameOf: ({ handle, title }: VoiceRef) => withoutBidi(title)?.trim() || handle,
 };
 
 export const EchoRef = {

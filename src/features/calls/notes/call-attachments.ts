@@ -4,8 +4,8 @@ import { preview } from "#features/messaging/kinds/message-kinds.ts";
 import type { CallAttachment } from "#records/calls/call-attachment.ts";
 import { callCardOf, encodeCallCard } from "#records/calls/call-card.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { shownName } from "#records/media/shown-name.ts";
 import type { Message } from "#records/message.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import type { MessagePlace } from "#storage/history/messages/watched.ts";
 
 /** A call's card is looked for among so many messages. */
@@ -114,7 +114,7 @@ function attachmentOf({ contact }: Conversation, message: Message): CallAttachme
   const { id, mediaKind, mediaName, mine, sentAt, ts, viewOnce, wireId } = message;
   return {
     ...{ id, mine, kind: mediaKind, wire: wireId, convo: contact.id },
-    name: viewOnce ? undefined : shownName(mediaName) || preview(message),
+    name: viewOnce ? undefined : withoutBidi(mediaName) || preview(message),
     ts: sentAt ?? ts,
   };
 }

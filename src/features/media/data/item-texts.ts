@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
-import { shownName } from "#records/media/shown-name.ts";
 import type { Message } from "#records/message.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Lang } from "#ui/language/lang.ts";
 import { formatTime, plainClock } from "#ui/language/time-labels.ts";
@@ -28,7 +28,7 @@ export function dateAndTime(time: number): string {
 /** For a button that shows no words. */
 export function spokenName(app: AppState, found: DataPick, lang: Lang): string {
   const { linkPreview, mediaName, text } = found.message;
-  const name = shownName(mediaName) || linkPreview?.title || text.slice(0, 80) || lang.tx("Shared item");
+  const name = withoutBidi(mediaName) || linkPreview?.title || text.slice(0, 80) || lang.tx("Shared item");
   return `${name}, ${subtitleOf(app, found, lang)}`;
 }
 

@@ -1,6 +1,6 @@
 import { SafetyVeil, useVeil } from "#features/safety/safety-veil.tsx";
-import { shownName } from "#records/media/shown-name.ts";
 import { isSavable, type Message } from "#records/message.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
@@ -8,7 +8,7 @@ import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { SealedImage } from "../pictures/sealed-image.tsx";
-import { isPhotoOrVideo } from "../saving/file-types.ts";
+import { isPhotoOrVideo } from "../saving/outside-names.ts";
 import type { DataPick } from "./data-index.ts";
 import { docGlyphFor, spokenName, subtitleOf } from "./item-texts.ts";
 import styles from "./item-views.module.css";
@@ -49,7 +49,7 @@ export function ItemRow({ onOpen, tabIndex, ...found }: ItemViewProps) {
         </span>
         <span className={styles.words}>
           <Text verbatim maxLines={1} className={styles.name}>
-            {shownName(message.mediaName) || lang.tx("Shared item")}
+            {withoutBidi(message.mediaName) || lang.tx("Shared item")}
           </Text>
           <Text verbatim maxLines={1} className={styles.subtitle}>
             {subtitle}

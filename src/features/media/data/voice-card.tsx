@@ -1,8 +1,8 @@
 import { useMemo } from "react";
 import type { VoiceCardAction } from "#features/settings/card-prefs.ts";
 import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
-import { shownName } from "#records/media/shown-name.ts";
 import { canForward, isSavable, type Message } from "#records/message.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
@@ -64,7 +64,7 @@ export function VoiceCard({ convo, message, tabIndex }: ItemViewProps) {
     actions.filter(({ allows, key }) => cardPrefs.shows(key) && (allows?.(message) ?? true)),
   );
   const source = useMemo(() => messageSource(app, message), [app, message]);
-  const name = shownName(message.mediaName);
+  const name = withoutBidi(message.mediaName);
   const size = sizeOf(message);
   const buttons = offered.map(({ icon, key, label, run }) => (
     <TipButton

@@ -11,7 +11,7 @@ import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import styles from "./document-sheet.module.css";
 import { downloadDocumentToDevice, openDocument, openDocumentWith } from "./documents.ts";
-import { mediaMimeFor, shortName } from "./file-types.ts";
+import { mediaMimeFor, shortName } from "./outside-names.ts";
 
 const actions = [
   { label: "Open", icon: "description", testId: "doc-open-default", run: openDocument },

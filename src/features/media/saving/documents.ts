@@ -4,9 +4,9 @@ import { type Message, mayLeave } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { isSafeToOpen, mediaMimeFor, shortName, textFileName } from "./file-types.ts";
 import { shareSealedMedia, tell } from "./media-actions.ts";
 import { chooseOpener } from "./opener-sheet.tsx";
+import { isSafeToOpen, mediaMimeFor, shortName, textFileName } from "./outside-names.ts";
 import type { Saved } from "./saving.ts";
 
 const refusal = "The sender turned off saving for this. You can still view it here.";

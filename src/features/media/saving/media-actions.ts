@@ -5,7 +5,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { mediaMimeFor, outsideName } from "./file-types.ts";
+import { mediaMimeFor, outsideName } from "./outside-names.ts";
 
 /** The sharing sheet takes files from memory. */
 const largestShared = 64 << 20;

@@ -4,7 +4,7 @@ import { logError } from "#platform/log-error.ts";
 import { PlatformError, type UserFolder } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, mayLeave } from "#records/message.ts";
-import { isPhotoOrVideo, isSafeToOpen, outsideName } from "./file-types.ts";
+import { isPhotoOrVideo, isSafeToOpen, outsideName } from "./outside-names.ts";
 
 export interface Saved {
   readonly path: string;

@@ -4,8 +4,8 @@ import { addresseeOf } from "#features/messaging/sending/outbox/outbox-kinds.ts"
 import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { shownName } from "#records/media/shown-name.ts";
 import { type Message, newMessage } from "#records/message.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import type { MediaPlace } from "#storage/history/messages/message-changes.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import { folderOf } from "../files/file-names.ts";
@@ -225,5 +225,5 @@ export class OwnItems {
 
 /** How a notice names a file. */
 export function labelOf(name: string | undefined): string {
-  return name ? `"${shownName(name)}"` : "This file";
+  return name ? `"${withoutBidi(name)}"` : "This file";
 }

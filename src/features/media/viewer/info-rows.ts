@@ -11,7 +11,7 @@ import {
 } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { clockTime, months } from "#ui/language/time-labels.ts";
-import { shortName } from "../saving/file-types.ts";
+import { shortName } from "../saving/outside-names.ts";
 import { fmtBytes } from "../size-text.ts";
 
 /** Both in the user's language already, since they are also copied and shared. */

@@ -3,7 +3,6 @@ import type { Conversation } from "#records/conversation.ts";
 import { canForward, type Message, mayLeave } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
-import { isPhotoOrVideo } from "../saving/file-types.ts";
 import {
   copyMediaToClipboard,
   downloadSealedMedia,
@@ -11,6 +10,7 @@ import {
   saveSealedMediaToGallery,
   shareMediaMessage,
 } from "../saving/media-actions.ts";
+import { isPhotoOrVideo } from "../saving/outside-names.ts";
 
 /** Asks and deletes, from where the viewer stands. True when it has deleted. */
 export type DeleteMedia = (here: Place, message: Message) => Promise<boolean>;

@@ -1,6 +1,6 @@
 import { isAudioNoteMessage } from "#records/media/audio-note.ts";
-import { shownName } from "#records/media/shown-name.ts";
 import { isAlbumItem, type Message } from "#records/message.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import type { MessageKind } from "./kind.ts";
 import { mediaBody, mediaReading } from "./media-body.ts";
 
@@ -21,7 +21,7 @@ export const image: MessageKind = {
   },
   quote: (message) => captionOf(message) ?? (isGif(message) ? "GIF" : "Photo"),
   thumb: () => "image",
-  transcript: ({ mediaName }) => (mediaName ? `[photo · ${shownName(mediaName)}]` : "[photo]"),
+  transcript: ({ mediaName }) => (mediaName ? `[photo · ${withoutBidi(mediaName)}]` : "[photo]"),
   reportedAs: "photo",
 };
 
@@ -39,16 +39,16 @@ export const video: MessageKind = {
 
 export const file: MessageKind = {
   ...media,
-  read: mediaReading("file", ({ mediaName }, lang) => shownName(mediaName) ?? lang.tx("File")),
+  read: mediaReading("file", ({ mediaName }, lang) => withoutBidi(mediaName) ?? lang.tx("File")),
   text: "written",
-  preview: ({ mediaName = "File", text }) => `📎 ${text.trim() || shownName(mediaName)}`,
+  preview: ({ mediaName = "File", text }) => `📎 ${text.trim() || withoutBidi(mediaName)}`,
   quote: (message) =>
     captionOf(message) ??
     (isAudioNoteMessage(message)
       ? "Voice message"
-      : `Document ${shownName(message.mediaName)?.trim() ?? ""}`.trim()),
+      : `Document ${withoutBidi(message.mediaName)?.trim() ?? ""}`.trim()),
   thumb: () => undefined,
-  transcript: ({ mediaName = "attachment" }) => `[file · ${shownName(mediaName)}]`,
+  transcript: ({ mediaName = "attachment" }) => `[file · ${withoutBidi(mediaName)}]`,
   reportedAs: "file",
 };
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { ForeignChat, ForeignKind, ForeignMessage } from "#platform/archives.ts";
 import type { Picture } from "#records/media/picture.ts";
-import { shownName } from "#records/media/shown-name.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -121,7 +121,7 @@ const labels: Record<ForeignKind, string> = {
 
 function bodyOf({ kind, mediaName, text }: ForeignMessage, lang: Lang): string {
   const label = kind && lang.tx(labels[kind]);
-  return [label && `[${mediaName ? `${label}: ${shownName(mediaName)}` : label}]`, text]
+  return [label && `[${mediaName ? `${label}: ${withoutBidi(mediaName)}` : label}]`, text]
     .filter(Boolean)
     .join(" ");
 }

@@ -1,7 +1,7 @@
 import type { MediaState } from "#features/media/receiving/downloads.ts";
 import { fmtBytes } from "#features/media/size-text.ts";
-import { shownName } from "#records/media/shown-name.ts";
 import type { Message } from "#records/message.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -26,7 +26,7 @@ interface FileCardProps {
 
 /** A file in a bubble. */
 export function FileCard({ message, state, progress, onTap }: FileCardProps) {
-  const mediaName = shownName(message.mediaName);
+  const mediaName = withoutBidi(message.mediaName);
   const Card = onTap ? "button" : "div";
   return (
     <Card className={styles.card} {...(onTap && { type: "button", onClick: onTap })}>

@@ -1,7 +1,7 @@
 import { contentTypeForExt, extOf, videoTypeOf } from "#features/media/composing/file-types.ts";
 import type { StoredFile } from "#features/media/composing/handovers.ts";
 import type { ChosenFile } from "#platform/platform.ts";
-import { shownName } from "#records/media/shown-name.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -112,7 +112,7 @@ export class Gates {
 
   async #goesAnyway({ name }: Pick<ChosenFile, "name">): Promise<boolean> {
     const body = this.#notApplied({ hasFiles: true });
-    const title: Words = ["Send {0}?", shownName(name) ?? ""];
+    const title: Words = ["Send {0}?", withoutBidi(name) ?? ""];
     const goes =
       !body || (await velmuraConfirm(this.here, { icon: "timer", title, body, confirmLabel: "Send anyway" }));
     return goes && !this.visit.isOver;

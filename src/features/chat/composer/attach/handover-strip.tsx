@@ -1,4 +1,4 @@
-import { shownName } from "#records/media/shown-name.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -10,7 +10,11 @@ export function HandoverStrip() {
   const { conversation } = useVisitState();
   const { id, name, percent } = useApp(({ media }) => {
     const [first] = media.handovers.underWayIn(conversation);
-    return { id: first?.id, name: shownName(first?.name), percent: Math.floor((first?.progress ?? 0) * 100) };
+    return {
+      id: first?.id,
+      name: withoutBidi(first?.name),
+      percent: Math.floor((first?.progress ?? 0) * 100),
+    };
   });
   if (id === undefined) return null;
   return (

@@ -4,8 +4,8 @@ import { CircleTag } from "#features/people/circles/circle-tag.tsx";
 import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
 import { coveredText } from "#features/safety/texts/shown-words.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { shownName } from "#records/media/shown-name.ts";
 import type { Message } from "#records/message.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";
@@ -131,7 +131,7 @@ export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabI
         </span>
         <span className={styles.second}>
           <Text verbatim={!isCovered} maxLines={1}>
-            {isCovered ? coveredText : asLine(message.text || (shownName(message.mediaName) ?? ""))}
+            {isCovered ? coveredText : asLine(message.text || (withoutBidi(message.mediaName) ?? ""))}
           </Text>
         </span>
       </span>

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { MediaKind } from "#records/message.ts";
-import { isSafeToOpen, mediaMimeFor, outsideName, textFileName } from "./file-types.ts";
+import { isSafeToOpen, mediaMimeFor, outsideName, textFileName } from "./outside-names.ts";
 
 test.each<[string | undefined, MediaKind, string]>([
   ["Report.PDF", "file", "application/pdf"],
