@@ -1,6 +1,6 @@
 import type { ComponentType, ReactNode } from "react";
 import { type LayerName, layerOrder } from "#core/layer-order.ts";
-import { DeviceInvites } from "#features/devices/invites.tsx";
+import { DeviceInvites } from "#features/devices/signals/invites.tsx";
 import { Spoken } from "#features/notifications/spoken.tsx";
 import { SwitcherCover } from "#features/security/capture/switcher-cover.tsx";
 import { LockScreen } from "#features/security/lock/lock-screen.tsx";

@@ -9,8 +9,8 @@ import { friends } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
-import { signLinkedCert } from "./linked-certs.ts";
-import { ownOffer } from "./own-cert.ts";
+import { signLinkedCert } from "./certificates/linked-certs.ts";
+import { ownOffer } from "./certificates/own-cert.ts";
 
 const days = (count: number) => hours(24 * count);
 

@@ -11,14 +11,14 @@ import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import { answerDeviceRequest, setDeviceApproval } from "./approvals.ts";
+import { renewLinkedCerts } from "./certificates/linked-certs.ts";
+import { adoptRenewedCert, earliestFor, isOwnCertDue, readOwnCert } from "./certificates/own-cert.ts";
+import { keepListCurrent } from "./certificates/own-list.ts";
+import { type VouchedDevice, vouchedDevices } from "./certificates/vouching.ts";
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { joinAgain } from "./join-again.ts";
-import { renewLinkedCerts } from "./linked-certs.ts";
-import { adoptRenewedCert, earliestFor, isOwnCertDue, readOwnCert } from "./own-cert.ts";
-import { keepListCurrent } from "./own-list.ts";
 import { isReadyToShed, maybeShedWords } from "./shed-words.ts";
 import { ThisDevice } from "./this-device.ts";
-import { type VouchedDevice, vouchedDevices } from "./vouching.ts";
 
 /** Two accounts that answer each other's devices with their own would never end. */
 const answerPause = 60_000;

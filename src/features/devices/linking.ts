@@ -2,7 +2,7 @@ import { Door } from "#core/family.ts";
 import { DeviceLink } from "./link/device-link.ts";
 import { LinkHolder } from "./link/holder.ts";
 import { Roster } from "./roster/roster.ts";
-import { DeviceSignals } from "./signals.ts";
+import { DeviceSignals } from "./signals/signals.ts";
 import { DeviceSync } from "./sync/device-sync.ts";
 import { Transfer } from "./transfer/transfer.ts";
 

@@ -5,7 +5,7 @@ import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { PresentedDevice } from "#net/api/device-calls.ts";
 import { RelayCertRefused } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
-import { certToRegister, type DeviceCert } from "./own-cert.ts";
+import { certToRegister, type DeviceCert } from "./certificates/own-cert.ts";
 
 export type Registration = Awaited<ReturnType<typeof present>>;
 

@@ -6,7 +6,7 @@ import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo, scan } from "#test/linked.ts";
 import { Phone, phones } from "#test/phone.ts";
-import { readOwnCert } from "./own-cert.ts";
+import { readOwnCert } from "./certificates/own-cert.ts";
 
 const pin = "314159";
 const textsOf = async (...at: Parameters<typeof storedAt>) => (await storedAt(...at)).map(({ text }) => text);

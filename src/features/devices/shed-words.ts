@@ -9,7 +9,7 @@ import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { takeIdentity } from "#features/security/new-words/finish-rotation.ts";
 import { errorText } from "#platform/log-text.ts";
-import { readOwnCert } from "./own-cert.ts";
+import { readOwnCert } from "./certificates/own-cert.ts";
 
 /**
  * A linked device gives up its copy of the words once another device keeps them. At the stage "cert" it waits until the

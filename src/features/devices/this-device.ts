@@ -17,8 +17,8 @@ import { logError } from "#platform/log-error.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import type { CertifiedKeys } from "#records/peer.ts";
+import { listedOwnCert, ownCertHashes } from "./certificates/own-cert.ts";
 import { loginLinked } from "./linked-login.ts";
-import { listedOwnCert, ownCertHashes } from "./own-cert.ts";
 import { type Registration, registerDevice } from "./registration.ts";
 
 /** How often a device that waits to be let in asks again. */

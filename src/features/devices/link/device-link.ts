@@ -6,7 +6,7 @@ import { b64u, fromBase64, fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes, shaHex } from "#crypto/primitives/primitives.ts";
 import { ProvisionTaken } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
-import { ownOffer } from "../own-cert.ts";
+import { ownOffer } from "../certificates/own-cert.ts";
 import { LinkFailure, uncheckable } from "./link-failure.ts";
 import { codeFor, linkMark } from "./link-request.ts";
 import { type Payload, takeOlderPayload, takePayload, takePayloadAgain } from "./take-payload.ts";

@@ -11,7 +11,7 @@ import { ProvisionTaken, RelayException } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { Formers } from "#records/former-keys.ts";
 import type { Json } from "#records/message.ts";
-import { signLinkedCert } from "../linked-certs.ts";
+import { signLinkedCert } from "../certificates/linked-certs.ts";
 import { type LinkRequest, relayToFollow, takesWords } from "./link-request.ts";
 
 const followUps = [5000, 15_000, 40_000];

@@ -9,7 +9,7 @@ import { forgetLeftWords, keepInPlaceOfWords } from "#features/security/new-word
 import { resetPending, unknownIdentity } from "#features/security/onboarding/restore.ts";
 import { errorText } from "#platform/log-text.ts";
 import { Formers } from "#records/former-keys.ts";
-import { rememberOwnCert } from "../own-cert.ts";
+import { rememberOwnCert } from "../certificates/own-cert.ts";
 import { justLinked } from "../roster/roster-progress.ts";
 import { LinkFailure, uncheckable } from "./link-failure.ts";
 

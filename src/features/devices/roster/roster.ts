@@ -3,7 +3,7 @@ import { blockedWholly } from "#features/people/contacts/blocks.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { isMember } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
-import type { DeviceSignal } from "../signals.ts";
+import type { DeviceSignal } from "../signals/signals.ts";
 import { type GroupEntry, pagesOf, partsOf, type RosterEntry, readGroups, readPage } from "./roster-pages.ts";
 import { justLinked, type RosterProgress } from "./roster-progress.ts";
 

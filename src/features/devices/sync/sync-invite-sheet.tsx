@@ -3,7 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { asksTheSame } from "../asks-the-same.ts";
+import { asksTheSame } from "../signals/asks-the-same.ts";
 import { afterYour } from "./device-label.ts";
 import type { SyncInvite } from "./device-sync.ts";
 import styles from "./sync.module.css";

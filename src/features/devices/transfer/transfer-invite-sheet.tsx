@@ -4,7 +4,7 @@ import { bytesLabel } from "#features/backup/screens/labels.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { asksTheSame } from "../asks-the-same.ts";
+import { asksTheSame } from "../signals/asks-the-same.ts";
 import { afterYour } from "../sync/device-label.ts";
 import styles from "./transfer.module.css";
 import type { TransferInvite } from "./transfer.ts";

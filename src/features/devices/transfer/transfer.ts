@@ -3,8 +3,8 @@ import { asInteger } from "#core/json.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
-import { leavesBefore } from "../leaving.ts";
-import type { DeviceSignal } from "../signals.ts";
+import { leavesBefore } from "../signals/leaving.ts";
+import type { DeviceSignal } from "../signals/signals.ts";
 import { listedName } from "../sync/device-label.ts";
 import { TransferEngine } from "./transfer-engine.ts";
 

@@ -5,7 +5,7 @@ import { ringAsk, ringBlocker } from "#features/notifications/delivery-snapshot.
 import { openRingFix, turnOnNotifications } from "#features/notifications/turn-on-notifications.ts";
 import { hiddenHistory } from "#features/people/contacts/empty-states.tsx";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
-import { NumberVerifyCard } from "#features/security/number-check/number-verify-card.tsx";
+import { NumberVerifyCard } from "#features/people/discovery/verify/number-verify-card.tsx";
 import { NewAccountCard, UnknownAccountCard } from "#features/security/relay-account/relay-account-cards.tsx";
 import { PhraseNudgeCard } from "#features/security/words/nudge/phrase-nudge-card.tsx";
 import type { NetVerdict } from "#net/health/reachability.ts";

@@ -7,7 +7,7 @@ import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { fromBase64, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
-import type { VouchedDevice } from "#features/devices/vouching.ts";
+import type { VouchedDevice } from "#features/devices/certificates/vouching.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { keysPrefix, rotationKeysMessage } from "./rotation-keys.ts";
 import { type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";

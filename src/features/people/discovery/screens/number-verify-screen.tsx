@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { CodeBox, Fact } from "#features/security/number-check/number-verify-card.tsx";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { GradientButton, TextButton } from "#ui/elements/buttons/buttons.tsx";
@@ -12,6 +11,7 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { VerifyCode } from "../verify/number-verify.ts";
+import { CodeBox, Fact } from "../verify/number-verify-card.tsx";
 import styles from "./discovery-screens.module.css";
 
 const pollEvery = 3000;

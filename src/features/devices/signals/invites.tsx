@@ -7,12 +7,12 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
+import { afterYour } from "../sync/device-label.ts";
+import type { SyncInvite } from "../sync/device-sync.ts";
+import { showDeviceSync } from "../sync/show-sync.ts";
+import { showTransfer } from "../transfer/show-transfer.ts";
+import type { TransferInvite } from "../transfer/transfer.ts";
 import { asksTheSame } from "./asks-the-same.ts";
-import { afterYour } from "./sync/device-label.ts";
-import type { SyncInvite } from "./sync/device-sync.ts";
-import { showDeviceSync } from "./sync/show-sync.ts";
-import { showTransfer } from "./transfer/show-transfer.ts";
-import type { TransferInvite } from "./transfer/transfer.ts";
 
 /** So long after one question comes the next: its buttons are in the same place, where a tap may be on its way. */
 const betweenQuestions = 1000;
@@ -30,7 +30,7 @@ interface InviteKind<Invite> {
 const transfers: InviteKind<TransferInvite> = {
   pending: ({ linking }) => linking.transfer.invite,
   title: ({ kind }) => (kind === "pull" ? "Send my chats?" : "Get my chats?"),
-  Sheet: lazyView(() => import("./transfer/transfer-invite-sheet.tsx"), "TransferInviteSheet"),
+  Sheet: lazyView(() => import("../transfer/transfer-invite-sheet.tsx"), "TransferInviteSheet"),
   accept(here, { kind }) {
     here.app.aside("xf_accept_fail", here.app.linking.transfer.acceptTransferInvite());
     return showTransfer(here, { send: kind === "pull" });
@@ -41,7 +41,7 @@ const transfers: InviteKind<TransferInvite> = {
 const syncs: InviteKind<SyncInvite> = {
   pending: ({ linking }) => linking.sync.syncInvite,
   title: ({ label }) => ["Sync with your {0}?", afterYour(label)],
-  Sheet: lazyView(() => import("./sync/sync-invite-sheet.tsx"), "SyncInviteSheet"),
+  Sheet: lazyView(() => import("../sync/sync-invite-sheet.tsx"), "SyncInviteSheet"),
   accept(here) {
     here.app.aside("sync_accept_fail", here.app.linking.sync.acceptSyncInvite());
     return showDeviceSync(here);
