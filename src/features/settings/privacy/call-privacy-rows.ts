@@ -24,7 +24,7 @@ export const callPrivacyRows: readonly SettingsRow[] = [
       settings.answerCallsWithoutUnlock
         ? "On: answer straight from the lock screen. Off asks for your unlock first. Declining never needs it."
         : "Off: answering asks for your unlock first. Declining never needs it.",
-    note: "This is about the computer’s own lock. Velmura’s app lock always asks for its PIN.",
+    note: "This is about the computer’s own lock. Velmura’s app lock always has to be opened first.",
   },
   {
     setting: "blockCallRecording",

@@ -150,7 +150,7 @@ export const details = [
   topic(
     "media_settings",
     "photo quality 9, full quality 9, mobile data 8, auto download 9, compress 6",
-    "Settings → Experience → Media & Data decides whether photos go at full quality or scaled down, and whether files are downloaded by themselves on a metered connection. A photo sent under Docs always goes as it is.",
+    "Settings → Experience → Media & Data decides whether photos go at full quality or scaled down, and whether files are downloaded by themselves on a metered connection. A photo sent under Docs always keeps its size.",
   ),
   topic(
     "group_manage",
@@ -195,7 +195,7 @@ export const details = [
   topic(
     "delivery_health",
     "delivery health 10, background delivery 10, window is closed 8, messages arrive late 9, t receive messages 9, not receiving 8, not getting messages 9, t get messages 9, messages are late 9, delayed 6",
-    "The card at the top of Settings → Notifications shows what could keep a message from reaching you. With background delivery allowed, Velmura goes on after its window is closed, and on Linux tells you when something is waiting.",
+    "The card at the top of Settings → Notifications shows what could keep a message from reaching you. With background delivery allowed, Velmura goes on after its window is closed, and tells you when something is waiting.",
   ),
   topic(
     "battery_saver",

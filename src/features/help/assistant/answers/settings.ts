@@ -20,7 +20,7 @@ export const settings = [
   topic(
     "platforms",
     "platform 5, linux 6, which devices 7, operating system 7, runs on 6",
-    "This Velmura runs on a computer with Node.js and opens in a window of its browser. It is made for Linux, macOS and Windows, though some things, such as notifications without the window, work on Linux only.",
+    "This Velmura runs on a computer with Node.js and opens in a window of its browser. It is made for Linux, macOS and Windows, though some things, such as notifications without the window, were tried on Linux only.",
   ),
   topic(
     "diagnostics",

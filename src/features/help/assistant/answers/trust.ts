@@ -35,7 +35,7 @@ export const trust = [
   topic(
     "court",
     "court 6, police 6, subpoena 8, government 6, law enforcement 8, warrant 7, can the police 9, can the government 9",
-    "Whoever runs a relay can hand over only what it has: account IDs, public keys, lists of devices with their times, sealed envelopes and files, fingerprints of findable numbers, and tickets and reports that were sent to its board. They could be ordered to record network addresses. They have no key to your messages.",
+    "Whoever runs a relay can hand over only what it has: account IDs, public keys, lists of devices with their times, sealed envelopes and files, fingerprints of findable numbers, what is posted in Zidure, and tickets and reports that were sent to its board. They could be ordered to record network addresses. They have no key to your messages.",
   ),
   topic(
     "relay_down",
