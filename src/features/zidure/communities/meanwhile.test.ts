@@ -247,6 +247,16 @@ test("a relay can't speak for a member in the search either, also to somebody wh
     expect(await of(one).reading.openFeed("clip", { wide: true })).toEqual({ items: [] });
 });
 
+test("with a relay that sends no signatures, whoever posts still reads what others have posted", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  granted(await of(a).posting.postToCommunity(id, "From Ana"));
+  a.relay.zidure.store.run("UPDATE posts SET sig = ''");
+  a.relay.test.answer(`POST /api/echo/${id}/posts`, 201, {});
+  granted(await of(b).posting.postToCommunity(id, "From Ben"));
+  expect(await readingOf(b, id)).toContain("From Ana");
+});
+
 test("the founder of a paid community comes back with the words alone", async () => {
   const [a] = await publicPhones("");
   await openWallet(a.relay);
