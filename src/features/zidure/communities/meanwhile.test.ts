@@ -300,9 +300,14 @@ test("whoever has asked to join what is somebody's profile doesn't answer there 
   for (const deed of ["join", "leave"])
     a.relay.test.answer(`POST /api/echo/${ana.id}/${deed}`, 200, { state: "requested" });
   const { info } = await of(b).joining.byInvite("made-up-invite-0");
-  granted(info && (await of(b).joining.join(info, { invite: "made-up-invite-0" })));
   const answer = () => b.app.zidure.follows.attunePublic(ana, { named: false });
+  const boxes = `/api/echo/${ana.id}/staff_boxes`;
+  const release = a.relay.test.holdRequests(boxes);
+  const joining = info && of(b).joining.join(info, { invite: "made-up-invite-0" });
+  await expect.poll(() => a.relay.test.asked.has(boxes)).toBe(true);
   expect(await answer()).toBe("This is no longer available.");
+  release();
+  granted(await joining);
   granted(await of(b).joining.withdrawRequest(ana.id));
   await b.restart();
   expect(await answer()).toBe("This is no longer available.");
