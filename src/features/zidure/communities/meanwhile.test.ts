@@ -247,6 +247,16 @@ test("a relay can't speak for a member in the search either, also to somebody wh
     expect(await of(one).reading.openFeed("clip", { wide: true })).toEqual({ items: [] });
 });
 
+test("with a relay that sends no signatures, whoever posts still reads what others have posted", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  granted(await of(a).posting.postToCommunity(id, "From Ana"));
+  a.relay.zidure.store.run("UPDATE posts SET sig = ''");
+  a.relay.test.answer(`POST /api/echo/${id}/posts`, 201, {});
+  granted(await of(b).posting.postToCommunity(id, "From Ben"));
+  expect(await readingOf(b, id)).toContain("From Ana");
+});
+
 test("the founder of a paid community comes back with the words alone", async () => {
   const [a] = await publicPhones("");
   await openWallet(a.relay);
@@ -290,9 +300,14 @@ test("whoever has asked to join what is somebody's profile doesn't answer there 
   for (const deed of ["join", "leave"])
     a.relay.test.answer(`POST /api/echo/${ana.id}/${deed}`, 200, { state: "requested" });
   const { info } = await of(b).joining.byInvite("made-up-invite-0");
-  granted(info && (await of(b).joining.join(info, { invite: "made-up-invite-0" })));
   const answer = () => b.app.zidure.follows.attunePublic(ana, { named: false });
+  const boxes = `/api/echo/${ana.id}/staff_boxes`;
+  const release = a.relay.test.holdRequests(boxes);
+  const joining = info && of(b).joining.join(info, { invite: "made-up-invite-0" });
+  await expect.poll(() => a.relay.test.asked.has(boxes)).toBe(true);
   expect(await answer()).toBe("This is no longer available.");
+  release();
+  granted(await joining);
   granted(await of(b).joining.withdrawRequest(ana.id));
   await b.restart();
   expect(await answer()).toBe("This is no longer available.");

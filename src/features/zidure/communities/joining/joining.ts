@@ -53,6 +53,8 @@ export class Joining extends Family {
     const price = pays && plan ? info.prices[plan] : undefined;
     if (pays && !price) return "Choose how you pay.";
     if (marks.isElsewhere(info.id)) return notAvailable;
+    // Already now: until the mark is sent, the service may take its time, and the user follow a profile with this id.
+    marks.noteShown(info.id);
     const known = memberships.mine.get(info.id);
     // Whoever comes in again begins with the first mark, or a device with the words alone wouldn't find them there.
     if (known?.state === "removed") standings.settle(known, 0);

@@ -16,8 +16,8 @@ export interface MemberKeys {
 
 const mostRemembered = 500;
 const mostEarlier = 20;
-/** With anything else, the service could make up a community in which the user has the same mark as in another. */
-const communityId = /^[\w-]+$/;
+/** With "#1" at the end of an id, the service could make up a place where the user has the later mark of a community. */
+const plainId = /^[\w-]+$/;
 
 /** The user's marks in communities. Nobody can link them to each other, or to the user's @handle. */
 export class MyMarks extends Family {
@@ -29,7 +29,7 @@ export class MyMarks extends Family {
   keysOf(community: string, r = 0): MemberKeys | undefined {
     const { identity, zidure } = this.app;
     const secret = zidure.keys.echoSecret;
-    if (!identity || !secret || !communityId.test(community) || this.isElsewhere(community)) return undefined;
+    if (!identity || !secret || !plainId.test(community) || this.isElsewhere(community)) return undefined;
     // The user may have come in before their account moved to other words.
     const own = this.app.zidure.communities.memberships.mine.get(community)?.own;
     if (own?.r === r) {
@@ -72,10 +72,10 @@ export class MyMarks extends Family {
     return follows.hasFollowed(id) && !communities.memberships.mine.has(id);
   }
 
-  /** The other way round: a community with this id has seen the user's mark, so they mustn't answer under it elsewhere. */
+  /** The other way round: a community may have seen the mark that comes of this id, so the user mustn't answer under it elsewhere. */
   hasShown(id: string): boolean {
     const { communities, holdings } = this.app.zidure;
-    return communities.memberships.mine.has(id) || holdings.marksShown.value.has(id);
+    return !plainId.test(id) || communities.memberships.mine.has(id) || holdings.marksShown.value.has(id);
   }
 
   /** Before a community sees the user's mark. */

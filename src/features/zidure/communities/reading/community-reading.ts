@@ -194,10 +194,10 @@ export class CommunityReading extends Family {
     }
   }
 
-  /** Adds a post that the user has just made. */
-  addPost(membership: Membership, value: unknown): CommunityPost {
-    this.#noteSignatures(membership, asObjects([value]));
-    const post = this.#opened(membership, value);
+  /** Adds a post that the user has just made. Only the `answer` to it tells whether this service sends signatures. */
+  addPost(membership: Membership, sent: object, answer: Answer): CommunityPost {
+    this.#noteSignatures(membership, [answer]);
+    const post = this.#opened(membership, { ...sent, ...answer });
     add(membership, post);
     this.app.zidure.communities.claims.prove([post]);
     return post;
