@@ -60,7 +60,7 @@ export class AudioRoutes extends Family {
       this.app.log("call", "audio_route_set", { asked: route, got: this.route });
   }
 
-  /** The call ends here and goes on in another one, which is to be heard through the same output. */
+  /** The call is about to end here and go on in another one, which is to be heard through the same output. */
   keep(): void {
     this.#moving?.stop();
     this.#moving = this.app.clock.after(moveMs, () => {

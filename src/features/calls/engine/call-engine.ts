@@ -176,11 +176,11 @@ export class CallEngine extends Family {
   async moveToGroup(gid: string): Promise<boolean> {
     const scope = this.live?.scope;
     if (scope?.state.phase !== "active") return false;
+    // The peer may follow that word before its answer comes: then the end screen shows.
+    this.app.calls.routes.keep();
     const isTold = await scope.sayNow({ kind: "end", reason: "moved", gid }, movePatienceMs);
-    // The peer may have followed that word before its answer came: then the end screen shows.
     if (!isTold || this.current !== scope.state) return false;
     scope.log("moved_out");
-    this.app.calls.routes.keep();
     if (scope.isOver) this.#toIdle();
     else scope.end("hangup", { mine: true });
     return true;

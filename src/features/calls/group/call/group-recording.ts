@@ -153,7 +153,8 @@ export class GroupRecording {
       askFrom: undefined,
       askNoExport: false,
       consentGiven: allow,
-      stopAsked: false,
+      // Somebody may ask who hasn't heard that another one records, whom the user has told to stop.
+      ...(allow && { stopAsked: false }),
     });
     call.send({ kind: allow ? "grec_ok" : "grec_no", to: askFrom, ...(nx && { nx }) });
     call.log(allow ? "grec_allow" : "grec_deny", nx ? { nx: 1 } : {});
