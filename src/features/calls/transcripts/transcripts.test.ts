@@ -33,6 +33,7 @@ test("a transcript is read, edited and summarised, and goes with its recording",
     "We meet on Friday.",
     "Friday",
   ]);
+  phone.disk.fill();
   await again.deleteOf("r");
   const { files } = phone.platform;
   expect(await files.list(phone.app.storage.dirFor("transcripts"))).toEqual([]);

@@ -104,7 +104,8 @@ export class Transcripts extends Family {
     );
     for (const one of gone) rows.transcripts.delete(one);
     this.app.changed();
-    await rows.saved();
+    // A full disk refuses that until the files have made room.
+    await this.app.aside("transcript_row_unsaved", rows.saved());
     for (const one of gone) await storage.deleteSealed(this.#pathOf(one));
   }
 

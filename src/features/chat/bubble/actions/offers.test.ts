@@ -25,6 +25,7 @@ test("the menu and the swipe offer what applies to a message, and the menu nothi
     [{ perms: noForward }, "reply copy share pin ping info evidence delete_me | deleteForMe"],
     [{ viewOnce: true }, "reply ping info delete_me | deleteForMe"],
     [{ mediaKind: "pay" }, "reply focus pin ping info delete_me | deleteForMe"],
+    [{ mediaKind: "callLog", mine: true, wireId: undefined }, "reply focus pin ping info delete_me | none"],
     [
       { mine: true },
       "reply copy edit forward focus share pin ping info delete_me delete_peer delete_both | edit",

@@ -50,9 +50,11 @@ export function canTell(app: AppState, conversation: Conversation): boolean {
 export function deleteOptionsFor(
   app: AppState,
   conversation: Conversation,
-  { deleted, mine, wireId }: Message,
+  { deleted, mediaKind, mine, wireId }: Message,
 ): DeleteKey[] {
   if (!mine || deleted || isFocus(conversation.contact) || isShut(app, conversation)) return ["me"];
+  // The other side has a card of its own for the same call.
+  if (mediaKind === "callLog") return ["me"];
   return wireId ? ["me", "peer", "both"] : ["me", "both"];
 }
 
