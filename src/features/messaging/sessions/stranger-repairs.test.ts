@@ -84,7 +84,8 @@ test("whoever waits for an answer to their request learns as little, and a membe
   expect(heard()).toBe(0);
 
   await makeGroup(a, [stranger]);
-  await a.clock.skip(minutes(1));
+  // The stranger's own repair is over by then.
+  await a.clock.skip(longestWait);
   heard();
   await sendBroken(stranger, a, true);
   await a.clock.skip(seconds(30));
