@@ -63,8 +63,14 @@ export async function restoreFromPhrase(
 }
 
 async function takeOn(app: AppState, identity: VelmuraIdentity): Promise<void> {
-  const { onboarding, secureStore, storeBoot } = app;
+  const { handles, onboarding, secureStore, storeBoot } = app;
+  const before = await secureStore.mnemonic.read();
   await onboarding.forgetAccount();
+  if (before && before !== identity.phrase) {
+    // An account was begun here and never finished. People would come to know this one by the name that was drawn for it.
+    await handles.forgetHandle();
+    await onboarding.markPhraseConfirmed();
+  }
   await secureStore.mnemonic.save(identity.phrase);
   app.identity = identity;
   await storeBoot.initStore();
