@@ -198,6 +198,16 @@ test("whoever logs out finds the account again, and one that isn't open can be r
   expect([phone.app.relayAccountId, phone.app.connection.channelJoined]).toEqual([relayAccountId, true]);
 });
 
+test("the words of an account that is on this computer already open that one", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { onboarding, relayAccountId } = phone.app;
+  await phone.app.accounts.addAccountFromSignedIn();
+  expect(await phone.app.recovery.restoreFromPhrase(onboarding.recoveryPhrase.join(" "))).toBeUndefined();
+  await phone.clock.settle();
+  expect([phone.app.slot, phone.app.relayAccountId]).toEqual(["", relayAccountId]);
+  expect(phone.app.accounts.accountsOnPhone).toHaveLength(1);
+});
+
 test("an account is deleted at the relay before it is here, and only with its PIN", async () => {
   const [phone] = await phones(1, { registered: true });
   const { accountPin, accounts, onboarding } = phone.app;

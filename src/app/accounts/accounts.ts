@@ -86,6 +86,25 @@ export class Accounts extends Family {
     if (slot !== this.app.slot) await this.#leaveFor(slot);
   }
 
+  /**
+   * For the words that bring an account back. When it is on this computer already, that one opens: two of one account would take each
+   * other's messages. Gives whether that was so.
+   */
+  async openKnown(phrase: string): Promise<boolean> {
+    const { log, orgs, program, slot } = this.app;
+    for (const { slot: other } of this.accountsOnPhone) {
+      if (other === slot || (await program.secureStoreOf(other).mnemonic.read()) !== phrase) continue;
+      await orgs.joining.handOverTo(other);
+      await program.accountSlots.setActive(other, true);
+      log("lifecycle", "account_known");
+      await program.restart(() => program.secureStoreOf(slot).clear());
+      const { word } = program.platform.device;
+      program.app.snacks.showVelmuraSnack(`This account was on this ${word} already, so it was opened.`);
+      return true;
+    }
+    return false;
+  }
+
   /** Opens a new, empty slot, which begins with the terms screen. */
   addAccount(): Promise<void> {
     return this.switchToAccount(this.app.program.accountSlots.newSlot());

@@ -27,11 +27,11 @@ export type { Permit };
 export class Deletion extends Family {
   /** For what Velmura deletes by itself. Nothing for a chain that has to stay. */
   async permit(destination: BackupDestination, chain: RemoteChain): Promise<Permit | undefined> {
-    const { accountPin, backups, clock, orgs, program } = this.app;
+    const { accountPin, backups, orgs, program } = this.app;
     // A device that was reported lost may be in the hands of a thief, who can set its clock ahead.
     if (program.lostRun.lostPhase !== "none") return undefined;
     // Until older backups open again, nobody knows which are still needed.
-    if (orgs.archiveOn || (accountPin.oldBackupsAt ?? 0) > clock.now()) return undefined;
+    if (orgs.archiveOn || accountPin.oldBackupsClosed) return undefined;
     // They may have what can't be read here any more.
     if (backups.archives.lacksMessages) return undefined;
     if (!(await backups.spared.isDeletable(chain))) return undefined;

@@ -352,8 +352,15 @@ test("backups from before a reset of the PIN stay, and open when the relay lets 
   await fresh.restart();
   expect(fresh.app.accountPin.oldBackupsAt).toBeGreaterThan(fresh.clock.now());
   fresh.wire.mend();
+  // A clock that is ahead opens nothing, and has nobody ask all the time.
+  fresh.clockLead = hours(48);
+  await fresh.clock.jump(hours(22 * 24));
+  await fresh.app.accountPin.refreshAccountControl("test");
+  await fresh.clock.settle();
+  expect(fresh.app.accountPin.oldBackupsClosed).toBe(true);
+  fresh.clockLead = 0;
   fresh.relay.test.answer("/api/pin/previous-share", 404, {}, { times: 1 });
-  await fresh.clock.jump(hours(24 * 24));
+  await fresh.clock.jump(hours(2 * 24));
   for (let time = 0; time < 2; time++) await fresh.app.accountPin.refreshAccountControl("test");
   await fresh.clock.settle();
   expect(fresh.app.accountPin.oldBackupsAt).toBeUndefined();

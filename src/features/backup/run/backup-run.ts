@@ -247,10 +247,9 @@ export class BackupRun extends Family {
   async #send(place: BackupPlace, run: Run, onProgress: OnProgress): Promise<PlaceStatus> {
     const { accountPin, backups, clock, log } = this.app;
     const { kind } = place;
-    const opensAt = accountPin.oldBackupsAt ?? 0;
-    if (kind === "cloud" && opensAt > run.startedAt) {
+    if (kind === "cloud" && accountPin.oldBackupsClosed) {
       log("backup", "place_held", { kind });
-      return this.#failed(place, run.startedAt, "held", heldUntil(opensAt));
+      return this.#failed(place, run.startedAt, "held", heldUntil(accountPin.oldBackupsAt ?? 0));
     }
     try {
       const size = await sendBackup(this.app, place, run, onProgress);

@@ -57,26 +57,14 @@ export class OrgJoining extends Family {
     void this.app.aside("org_finish_fail", this.finishPending());
   }
 
-  /**
-   * For the words that bring an account back in the slot of a new work account. When that account is on this computer already, it opens
-   * and does what the new one was for: two of one account would take each other's messages. Gives whether that was so.
-   */
-  async handOverTo(phrase: string): Promise<boolean> {
+  /** If this slot is that of a new work account, the one in another slot does what this one was for. */
+  async handOverTo(other: string): Promise<void> {
     const { log, program, slot } = this.app;
     const { accountSlots } = program;
     const pending = decodePending(await accountSlots.orgPending());
-    if (pending?.slot !== slot) return false;
-    for (const { slot: other } of accountSlots.entries) {
-      if (other === slot || (await program.secureStoreOf(other).mnemonic.read()) !== phrase) continue;
-      await accountSlots.setOrgPending(encodePending({ ...pending, slot: other, isOld: true }));
-      await accountSlots.setActive(other, true);
-      log("org", "org_hand_over", { mode: pending.mode });
-      await program.restart(() => program.secureStoreOf(slot).clear());
-      const { word } = program.platform.device;
-      program.app.snacks.showVelmuraSnack(`This account was on this ${word} already, so it was opened.`);
-      return true;
-    }
-    return false;
+    if (pending?.slot !== slot) return;
+    await accountSlots.setOrgPending(encodePending({ ...pending, slot: other, isOld: true }));
+    log("org", "org_hand_over", { mode: pending.mode });
   }
 
   /** Does what the user had begun before this account was there. What may pass is tried again with the next connection. */

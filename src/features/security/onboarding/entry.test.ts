@@ -25,8 +25,9 @@ test("a newcomer has an account with one tap, and comes back to it with the word
     const app = window.velmura?.app;
     const refusal = await app?.accountPin.setVelmuraPin("314159");
     if (refusal) throw new Error(refusal.text);
-    await app?.accounts.addAccount();
-    return app?.onboarding.recoveryPhrase ?? [];
+    const words = app?.onboarding.recoveryPhrase ?? [];
+    await app?.accounts.deleteIdentity();
+    return words;
   });
 
   await tap("I already use Velmura");

@@ -49,6 +49,20 @@ test("a restore that came to nothing has no part in the account that is made ins
   expect(onboarding.recoveryPhrase).not.toEqual(a.app.onboarding.recoveryPhrase);
 });
 
+test("whoever began anew before they came back with their words has their own name, and is known to have the words", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.beside();
+  void b.app.onboarding.quickStart({ atLeast: seconds(4) });
+  await b.clock.settle();
+  await b.kill();
+  await b.start();
+  const { handles, onboarding, recovery } = b.app;
+  expect(handles.myHandle).toBeDefined();
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  expect(await recovery.restoreFromPhrase(words, { mayBeNew: async () => false })).toBeUndefined();
+  expect([handles.myHandle, onboarding.phrasePendingSince]).toEqual([undefined, undefined]);
+});
+
 test("words that the account has left are told apart from a relay in trouble", async () => {
   const [a, b] = await phones(2);
   await a.register();

@@ -38,7 +38,7 @@ export async function restoreFromPhrase(
   if (phrase.split(" ").length !== 12 || !isValidMnemonic(phrase)) {
     return "That doesn't look like a valid 12-word recovery phrase.";
   }
-  if (await app.orgs.joining.handOverTo(phrase)) return undefined;
+  if (await app.accounts.openKnown(phrase)) return undefined;
   const identity = VelmuraIdentity.fromMnemonic(phrase);
   // Or this device would still count as linked, and give up the words that were typed.
   if (mayBeNew && !byLink) await onboarding.forgetLink();
@@ -63,8 +63,14 @@ export async function restoreFromPhrase(
 }
 
 async function takeOn(app: AppState, identity: VelmuraIdentity): Promise<void> {
-  const { onboarding, secureStore, storeBoot } = app;
+  const { handles, onboarding, secureStore, storeBoot } = app;
+  const before = await secureStore.mnemonic.read();
   await onboarding.forgetAccount();
+  if (before && before !== identity.phrase) {
+    // An account was begun here and never finished. People would come to know this one by the name that was drawn for it.
+    await handles.forgetHandle();
+    await onboarding.markPhraseConfirmed();
+  }
   await secureStore.mnemonic.save(identity.phrase);
   app.identity = identity;
   await storeBoot.initStore();

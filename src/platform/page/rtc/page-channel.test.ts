@@ -36,3 +36,10 @@ test("devices hear texts and bytes in their order, until one closes", async () =
   const page = await browser.newPage();
   expect(await page.evaluate(talk)).toEqual(["first", [1, 2], ""]);
 });
+
+test("whoever waits for room goes on when the channel is closed, although the other side has vanished", async () => {
+  // As a browser leaves it then: closing, for as long as the connection stands.
+  const stuck = { bufferedAmount: 2 << 20, close() {}, send: () => setImmediate(() => channel.close()) };
+  const channel = new PageChannel(Object.assign(new EventTarget(), stuck) as unknown as RTCDataChannel);
+  await channel.send(new Uint8Array(1));
+});

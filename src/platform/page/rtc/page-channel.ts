@@ -12,6 +12,7 @@ export class PageChannel implements DataChannel {
   #incoming: ReadableStreamDefaultController<Frame> | undefined;
   readonly #closed: Promise<void>;
   #room = Promise.resolve();
+  #stopWaiting = () => {};
 
   constructor(private readonly channel: RTCDataChannel) {
     this.frames = new ReadableStream({
@@ -44,7 +45,7 @@ export class PageChannel implements DataChannel {
     if (this.channel.bufferedAmount <= PageChannel.#most) return;
     this.#room = new Promise<void>((resolve) => {
       this.channel.addEventListener("bufferedamountlow", () => resolve(), { once: true });
-      this.#closed.then(resolve);
+      this.#stopWaiting = resolve;
     });
     await this.#room;
   }
@@ -56,8 +57,10 @@ export class PageChannel implements DataChannel {
     await Promise.race([this.#closed, new Promise((resolve) => setTimeout(resolve, 5000))]);
   }
 
+  /** Nobody is left waiting: while the other side has vanished, the browser closes nothing that still has something to send. */
   #end(): void {
     this.#incoming?.close();
     this.#incoming = undefined;
+    this.#stopWaiting();
   }
 }

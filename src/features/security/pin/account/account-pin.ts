@@ -277,13 +277,18 @@ export class AccountPin extends Family {
     return this.#changes.run(() => completePinResetHere(this.app, ask));
   }
 
+  /** The relay opens them by its own clock, which may be days from the one here. */
+  get oldBackupsClosed(): boolean {
+    return (this.oldBackupsAt ?? 0) > this.app.connection.toldByRelay;
+  }
+
   /** Also without the relay, no backup from before a reset is deleted until it can be opened again. */
   async noteOldBackups(at: number | undefined): Promise<void> {
-    const { clock, secureStore } = this.app;
+    const { secureStore } = this.app;
     const isTaken = at === (await secureStore.oldBackupsTaken.read());
     this.oldBackupsAt = isTaken ? undefined : at;
     await secureStore.oldBackupsAt.save(this.oldBackupsAt ?? 0);
-    if (this.oldBackupsAt !== undefined && this.oldBackupsAt <= clock.now())
+    if (this.oldBackupsAt !== undefined && !this.oldBackupsClosed)
       this.app.aside("old_backups_fail", fetchOldBackups(this.app, this.oldBackupsAt));
     this.app.changed();
   }

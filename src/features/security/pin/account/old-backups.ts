@@ -13,8 +13,9 @@ export async function fetchOldBackups(app: AppState, at: number): Promise<void> 
     await secureStore.oldBackupsTaken.save(at);
     await accountPin.noteOldBackups(undefined);
   } catch (error) {
-    // Any other failure is made up for with the next refresh.
-    if (error instanceof RelayOldBackupsNotYet) await accountPin.noteOldBackups(error.availableAt);
-    else if (!(error instanceof RelayException)) throw error;
+    // Any failure is made up for with the next refresh. The same time once more would have it ask again at once, and for ever.
+    if (error instanceof RelayOldBackupsNotYet) {
+      if (error.availableAt !== at) await accountPin.noteOldBackups(error.availableAt);
+    } else if (!(error instanceof RelayException)) throw error;
   }
 }
