@@ -6,7 +6,7 @@ import { admitPicture } from "#records/media/picture.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
 import { tr } from "#ui/language/tr.ts";
-import { showBusy, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
+import { showWaiting, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -105,7 +105,8 @@ async function canPlay(app: AppState, message: Message): Promise<boolean> {
 async function fetched(here: Place, { conversation, message }: Item): Promise<boolean> {
   const { downloads, files } = here.app.media;
   if (await files.hasFile(message)) return true;
-  return (await showBusy(here, downloads.ensureMediaLocal(conversation, message))) !== undefined;
+  // On a line that is dead, it takes minutes to fail.
+  return (await showWaiting(here, downloads.ensureMediaLocal(conversation, message))) !== undefined;
 }
 
 /** While it was being loaded, the user left, it was unsent or expired, or a second tap opened it. */
