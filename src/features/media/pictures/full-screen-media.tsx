@@ -5,14 +5,10 @@ import type { Conversation } from "#records/conversation.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import type { Message } from "#records/message.ts";
 import { isSavable } from "#records/message.ts";
-import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { GalleryZoom } from "./gallery-zoom.tsx";
-import { useCloseWhenGone, useRevealTime } from "./use-closing.ts";
+import { useCloseWhenGone, useMayClose, useRevealTime } from "./use-closing.ts";
 import { Broken, ViewerPage } from "./viewer-page.tsx";
-
-/** In milliseconds. A slow second click on what has opened the page comes sooner. */
-const firstLook = 1500;
 
 interface FullScreenMediaProps extends PageProps {
   conversation: Conversation;
@@ -26,14 +22,13 @@ interface FullScreenMediaProps extends PageProps {
 export function FullScreenMedia({ conversation, message, bytes, caption, close }: FullScreenMediaProps) {
   const picture = useMemo(() => admitPicture(bytes, "message"), [bytes]);
   const [size, setSize] = useState<Size>();
-  const { clock } = useAppState();
-  const [openedAt] = useState(() => clock.steady());
+  const mayClose = useMayClose();
   useCloseWhenGone(conversation, message, close);
   useRevealTime(message, close);
   useScreenHold(!isSavable(message));
   return (
     <ViewerPage label="Photo" caption={caption}>
-      <GalleryZoom contentSize={size} onTap={() => clock.steady() - openedAt > firstLook && close()}>
+      <GalleryZoom contentSize={size} onTap={mayClose ? close : undefined}>
         {picture ? (
           <BytesPicture bytes={picture} fit="contain" broken={<Broken />} onSize={setSize} />
         ) : (

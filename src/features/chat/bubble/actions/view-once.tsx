@@ -1,5 +1,6 @@
+import { useEffect } from "react";
 import type { AppState } from "#core/hall.ts";
-import { useCloseWhenGone, useRevealTime } from "#features/media/pictures/use-closing.ts";
+import { useCloseWhenGone, useMayClose, useRevealTime } from "#features/media/pictures/use-closing.ts";
 import { Player } from "#features/media/playing/player.ts";
 import { isGone } from "#records/conversation.ts";
 import { admitPicture } from "#records/media/picture.ts";
@@ -119,6 +120,13 @@ function Revealed({ conversation, message, text }: Item & { text: string }) {
   const { leave } = usePlace();
   useCloseWhenGone(conversation, message, () => leave?.());
   useRevealTime(message, () => leave?.());
+  const mayClose = useMayClose();
+  useEffect(() => {
+    if (mayClose) return;
+    const ignore = (click: MouseEvent) => click.stopPropagation();
+    window.addEventListener("click", ignore, true);
+    return () => window.removeEventListener("click", ignore, true);
+  }, [mayClose]);
   return (
     <Text as="p" verbatim dir="auto" className={styles.revealed}>
       {text}
