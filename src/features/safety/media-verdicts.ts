@@ -25,7 +25,7 @@ const largestScanned = 300 << 20;
  * goes wherever the file goes.
  */
 export class MediaVerdicts extends Family {
-  /** These two by the path of the file. */
+  /** These two by the path of what was judged. */
   readonly #verdicts = new Map<string, Verdict>();
   readonly #inFlight = new Map<string, Promise<void>>();
   readonly #skipsLogged = new Set<string>();
@@ -53,14 +53,25 @@ export class MediaVerdicts extends Family {
     if (on) this.startMediaGuard();
   }
 
+  /** What is judged: its file, or until a video has one, the poster that has come with its message. */
+  #placeOf(message: Message): string | undefined {
+    return message.mediaPath ?? this.app.media.posters.pathOf(message);
+  }
+
+  /** Another picture lies there now. */
+  judgeAnew(path: string): void {
+    this.#verdicts.delete(path);
+  }
+
   /** For "pending", call `ensureMediaVerdict`. Without an account id it makes no difference whether its chat is muted. */
   mediaVeil(accountId: string | undefined, message: Message): MediaVeil {
     const { chatSettings, program, settings } = this.app;
     const { pack } = program.mediaGuard;
-    const { id, mediaPath } = message;
-    if (!pack || !settings.safetyMediaBlur || !mediaPath || !isChecked(message)) return "none";
-    if (this.#revealed.has(id) || !chatSettings.safetyWarnsIn(accountId)) return "none";
-    const verdict = this.#verdicts.get(mediaPath);
+    if (!pack || !settings.safetyMediaBlur || !isChecked(message)) return "none";
+    if (this.#revealed.has(message.id) || !chatSettings.safetyWarnsIn(accountId)) return "none";
+    const place = this.#placeOf(message);
+    if (!place) return "none";
+    const verdict = this.#verdicts.get(place);
     if (verdict?.version !== pack.version) return "pending";
     return (verdict.score ?? 0) >= pack.blur ? "sensitive" : "none";
   }
@@ -73,14 +84,13 @@ export class MediaVerdicts extends Family {
 
   /** Never fails. */
   async ensureMediaVerdict(message: Message): Promise<void> {
-    const { mediaPath } = message;
     if (!isChecked(message)) return;
     if (!this.app.settings.safetyMediaBlur) return this.#skipped(message, "blur_off");
-    if (!mediaPath) return this.#skipped(message, "no_file");
+    const place = this.#placeOf(message);
+    if (!place) return this.#skipped(message, "no_file");
     const check =
-      this.#inFlight.get(mediaPath) ??
-      this.#check(message, mediaPath).finally(() => this.#inFlight.delete(mediaPath));
-    this.#inFlight.set(mediaPath, check);
+      this.#inFlight.get(place) ?? this.#check(message, place).finally(() => this.#inFlight.delete(place));
+    this.#inFlight.set(place, check);
     await check;
   }
 
@@ -120,7 +130,7 @@ export class MediaVerdicts extends Family {
       ok: score !== undefined,
       ms: clock.now() - began,
     });
-    if (score !== undefined)
+    if (score !== undefined && path === message.mediaPath)
       await this.app.aside("verdict_unsaved", this.#store(path, key, { version, score }));
     return score;
   }
@@ -130,7 +140,7 @@ export class MediaVerdicts extends Family {
     const { mediaGuard } = program;
     if (message.mediaKind === "image") return mediaGuard.scoreBytes(await media.files.mediaBytes(message));
     const ofPoster = await mediaGuard.scoreBytes(await media.posters.posterOf(message));
-    if ((ofPoster ?? 0) >= blur) return ofPoster;
+    if ((ofPoster ?? 0) >= blur || path !== message.mediaPath) return ofPoster;
     // By the file, since the message's size is only what its sender says. With the file gone, a stream would fetch a
     // deleted video from the relay.
     const file = await program.platform.files.stat(path);

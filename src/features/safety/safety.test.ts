@@ -5,6 +5,7 @@ import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import type { Message } from "#records/message.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";
+import { noise, receiveMedia, uploaded } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { publisherKey } from "#test/publisher.ts";
@@ -77,6 +78,21 @@ test("a harmless poster doesn't clear a video, whatever size its sender claims a
   await appLock.unlock();
   await safety.verdicts.ensureMediaVerdict(video);
   expect(safety.verdicts.mediaVeil(undefined, video)).toBe("sensitive");
+});
+
+test("an explicit poster is veiled before its video is here, and also when it comes late", async () => {
+  const { a, b } = await guarded();
+  const blob = await uploaded(a, noise(2000));
+  b.relay.test.holdRequests(`/api/b/${blob.blobId}`);
+  const video = await receiveMedia(a, b, { kind: "video", ...blob });
+  const { media, safety } = b.app;
+  const veil = async () => {
+    await safety.verdicts.ensureMediaVerdict(video);
+    return safety.verdicts.mediaVeil(undefined, video);
+  };
+  expect([video.mediaPath, await veil()]).toEqual([undefined, "none"]);
+  await media.posters.keepPoster(video, png(150, 10));
+  expect(await veil()).toBe("sensitive");
 });
 
 test("a pack that can't be trusted never replaces the one in use", async () => {

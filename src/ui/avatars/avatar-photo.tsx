@@ -34,6 +34,7 @@ function Photo({ path, fit = "cover", small = false, placeholder }: AvatarPhotoP
           className={styles.photo}
           src={address}
           alt=""
+          draggable={false}
           hidden={!seen}
           style={{ objectFit: fit }}
           onLoad={() => setSeen(true)}

@@ -40,6 +40,9 @@ export function DropZoneArea({ enabled, label, onDrop, onText, except, children 
       onDragStart={(drag) => {
         beganHere.current = !drag.defaultPrevented;
       }}
+      onDragEnd={() => {
+        beganHere.current = false;
+      }}
       // The end of a drag isn't always announced. But the pointer's moves are, once it is over.
       onPointerMove={() => {
         beganHere.current = false;

@@ -30,7 +30,12 @@ export class Posters extends Family {
   }
 
   hasPoster(message: Message): Promise<boolean> {
-    return this.app.storage.hasSealed(this.#placeOf(message)?.path);
+    return this.app.storage.hasSealed(this.pathOf(message));
+  }
+
+  /** Where it lies, or would. */
+  pathOf(message: Message): string | undefined {
+    return this.#placeOf(message)?.path;
   }
 
   /** Makes one from the video's file, unless it has one. It is tried once for each video, and never fails. */
@@ -47,9 +52,10 @@ export class Posters extends Family {
   async keepPoster(message: Message, jpeg: Uint8Array): Promise<void> {
     const place = this.#placeOf(message);
     if (!place) return;
-    const { program, storage } = this.app;
+    const { program, safety, storage } = this.app;
     const { blob } = await program.platform.seals.seal(jpeg, place.key);
     await storage.writeSealed(place.path, blob);
+    safety.verdicts.judgeAnew(place.path);
     this.written++;
     this.app.changed(message);
   }

@@ -7,7 +7,7 @@ import type { Message } from "#records/message.ts";
 import { isSavable } from "#records/message.ts";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { GalleryZoom } from "./gallery-zoom.tsx";
-import { useCloseWhenGone, useRevealTime } from "./use-closing.ts";
+import { useCloseWhenGone, useMayClose, useRevealTime } from "./use-closing.ts";
 import { Broken, ViewerPage } from "./viewer-page.tsx";
 
 interface FullScreenMediaProps extends PageProps {
@@ -22,12 +22,13 @@ interface FullScreenMediaProps extends PageProps {
 export function FullScreenMedia({ conversation, message, bytes, caption, close }: FullScreenMediaProps) {
   const picture = useMemo(() => admitPicture(bytes, "message"), [bytes]);
   const [size, setSize] = useState<Size>();
+  const mayClose = useMayClose();
   useCloseWhenGone(conversation, message, close);
   useRevealTime(message, close);
   useScreenHold(!isSavable(message));
   return (
     <ViewerPage label="Photo" caption={caption}>
-      <GalleryZoom contentSize={size} onTap={close}>
+      <GalleryZoom contentSize={size} onTap={mayClose ? close : undefined}>
         {picture ? (
           <BytesPicture bytes={picture} fit="contain" broken={<Broken />} onSize={setSize} />
         ) : (

@@ -113,7 +113,8 @@ export function GalleryZoom({
     const point = pointOf(click);
     if (click.detail % 2 === 0)
       change(() => (zoomed ? wholeView : zoomAround(wholeView, doubleTapScale, point)), true);
-    else waitingTap.current = onTap && clock.after(secondTapWithin, onTap);
+    // A third one in a row still belongs to the double tap.
+    else if (click.detail === 1) waitingTap.current = onTap && clock.after(secondTapWithin, onTap);
   }
 
   const wheel = useEffectEvent((turn: WheelEvent) => {

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -17,6 +17,20 @@ export function useCloseWhenGone(conversation: Conversation, message: Message, c
     const timer = expiresAt > 0 ? clock.at(expiresAt, () => end()) : undefined;
     return () => timer?.stop();
   }, [clock, expiresAt, gone]);
+}
+
+/** In milliseconds. */
+export const firstLook = 1200;
+
+/** Whether a click may close a view-once message. At first it may be a slow second one on what has opened that. */
+export function useMayClose(): boolean {
+  const { clock } = useAppState();
+  const [may, setMay] = useState(false);
+  useEffect(() => {
+    const timer = clock.after(firstLook, () => setMay(true));
+    return () => timer.stop();
+  }, [clock]);
+  return may;
 }
 
 /**

@@ -46,14 +46,17 @@ export function PagerPage(props: PagerPageProps) {
     chatChanges: conversation?.rev,
   }));
 
-  const { veil, onShow } = useVeil(message, conversation?.contact.accountId);
-
   // biome-ignore lint/correctness/useExhaustiveDependencies: any change of the chat may have been one of this message
   useEffect(() => {
     if (conversation) app.aside("media_list_fail", app.media.lists.catchUp(conversation, message));
   }, [app, conversation, message, chatChanges, current]);
 
   const playsFromRelay = current && streams && !local;
+  const { veil: due, onShow } = useVeil(message, conversation?.contact.accountId);
+  // A film that is here at last, and that the user is watching by then, isn't taken away for its check.
+  const [watched, setWatched] = useState(false);
+  if (playsFromRelay && due === "none" && !watched) setWatched(true);
+  const veil = watched && due === "pending" ? "none" : due;
   useEffect(() => {
     if (playsFromRelay && conversation)
       app.aside("download_fail", app.media.downloads.ensureMediaLocal(conversation, message));

@@ -108,6 +108,16 @@ export async function showBusy<T>({ app, layer }: Place, work: Promise<T>): Prom
   }
 }
 
+/** The same for work that can go on without the user: their way back ends the wait, and gives nothing. */
+export async function showWaiting<T>({ app, layer }: Place, work: Promise<T>): Promise<T | undefined> {
+  const { answer, id } = app.pages.open(Busy, {}, { layer, over: true });
+  try {
+    return await Promise.race([work, answer.then(() => undefined)]);
+  } finally {
+    app.pages.close(id);
+  }
+}
+
 /** Opens a view on the surface of the dialogs. */
 export function openDialog<Props extends object, Answer = void>(
   { app, layer, isPublic }: Place,

@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
+import { firstLook } from "#features/media/pictures/use-closing.ts";
 import { undoLasts } from "#features/messaging/messages/messages.ts";
 import { atHome, friendOf, holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -156,15 +157,17 @@ test("a view-once text is gone from the disk before it shows, and evidence leave
   await dialogIs(false);
 
   await reveal(0);
+  await holdTimers(page, firstLook);
   once("by keyboard");
   await page.getByRole("button", { name: "Tap to view once" }).focus();
   await page.keyboard.down("Enter");
   await page.getByRole("button", { name: "Done" }).and(page.locator(":focus")).waitFor();
-  // The key repeats.
+  // The key repeats, and is pressed once more too soon.
   await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
-  expect(await inWindow(page, ({ pages }) => pages.stack.at(-1)?.over)).toBe(true);
   await page.keyboard.press("Enter");
+  expect(await inWindow(page, ({ pages }) => pages.stack.at(-1)?.over)).toBe(true);
+  await page.keyboard.press("Escape");
   await dialogIs(false);
 
   once("the secret");

@@ -1,12 +1,13 @@
+import { useEffect } from "react";
 import type { AppState } from "#core/hall.ts";
-import { useCloseWhenGone, useRevealTime } from "#features/media/pictures/use-closing.ts";
+import { useCloseWhenGone, useMayClose, useRevealTime } from "#features/media/pictures/use-closing.ts";
 import { Player } from "#features/media/playing/player.ts";
 import { isGone } from "#records/conversation.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
 import { tr } from "#ui/language/tr.ts";
-import { showBusy, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
+import { showWaiting, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -105,7 +106,8 @@ async function canPlay(app: AppState, message: Message): Promise<boolean> {
 async function fetched(here: Place, { conversation, message }: Item): Promise<boolean> {
   const { downloads, files } = here.app.media;
   if (await files.hasFile(message)) return true;
-  return (await showBusy(here, downloads.ensureMediaLocal(conversation, message))) !== undefined;
+  // On a line that is dead, it takes minutes to fail.
+  return (await showWaiting(here, downloads.ensureMediaLocal(conversation, message))) !== undefined;
 }
 
 /** While it was being loaded, the user left, it was unsent or expired, or a second tap opened it. */
@@ -118,6 +120,13 @@ function Revealed({ conversation, message, text }: Item & { text: string }) {
   const { leave } = usePlace();
   useCloseWhenGone(conversation, message, () => leave?.());
   useRevealTime(message, () => leave?.());
+  const mayClose = useMayClose();
+  useEffect(() => {
+    if (mayClose) return;
+    const ignore = (click: MouseEvent) => click.stopPropagation();
+    window.addEventListener("click", ignore, true);
+    return () => window.removeEventListener("click", ignore, true);
+  }, [mayClose]);
   return (
     <Text as="p" verbatim dir="auto" className={styles.revealed}>
       {text}

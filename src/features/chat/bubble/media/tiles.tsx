@@ -69,11 +69,13 @@ export function Tile({
     opens: canOpen(app, message),
   }));
   const { veil, onShow } = useVeil(message, conversation.contact.accountId);
-  const isCovered = veil === "sensitive";
+  const isLocal = state === "local";
+  // What isn't here yet has its mark where the cover would stand. The pager covers it when it is streamed.
+  const isCovered = veil === "sensitive" && isLocal;
   const isVideo = message.mediaKind === "video";
   useEffect(() => {
-    if (isVideo && state === "local") here.app.media.posters.ensureVideoPoster(message);
-  }, [here, isVideo, message, state]);
+    if (isVideo && isLocal) here.app.media.posters.ensureVideoPoster(message);
+  }, [here, isLocal, isVideo, message]);
 
   // Only the pager leads on to the items without a tile, and only it keeps a video covered while it is checked.
   const open = () => openMedia(here, conversation, message, compact && more === 0 && veil === "none");
@@ -87,8 +89,8 @@ export function Tile({
       data-compact={compact}
       data-testid={`media-${message.id}`}
     >
-      {(isVideo || state === "local") && (
-        <SafetyVeil {...{ veil, onShow, compact }} testId={`veil-${message.id}`}>
+      {(isVideo || isLocal) && (
+        <SafetyVeil {...{ veil, onShow, compact }} bare={!isLocal} testId={`veil-${message.id}`}>
           <SealedImage {...{ message, decodeWidth, onSize }} fallback={!isVideo && broken} />
         </SafetyVeil>
       )}
@@ -108,12 +110,12 @@ export function Tile({
           onClick={fetchIt}
         />
       )}
-      {state !== "local" && more === 0 && (
+      {!isLocal && more === 0 && (
         <span className={styles.mark}>
           <PendingOrGone state={state} size={message.mediaSize} onFetch={fetchIt} />
         </span>
       )}
-      {state === "local" && isVideo && more === 0 && !isCovered && (
+      {isLocal && isVideo && more === 0 && !isCovered && (
         <span className={styles.play}>
           <Icon name="playArrow" size={0.6 * (compact ? 34 : 54)} />
         </span>
