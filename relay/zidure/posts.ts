@@ -16,6 +16,8 @@ import type { Zidure } from "./zidure.ts";
 /** How far back a thread is read, and how much text one answer has. */
 const newest = 5000;
 const mostText = 8_000_000;
+/** Of a post from before that. */
+const mostReplies = 200;
 const longestTag = 1024;
 const longestTitle = 120;
 const mostMedia = 10;
@@ -51,7 +53,8 @@ export class Posts {
       const echo = this.zidure.echo(call.part(0));
       this.zidure.tokens.expectAttune(call.headers, echo.id);
       const { shown } = this.zidure;
-      return { posts: this.#thread(echo.id).map((row) => shown.post(row)) };
+      const rows = this.#thread(echo.id, call.query.get("post"));
+      return { posts: rows.map((row) => shown.post(row)) };
     },
 
     "GET /api/echo/{echo}/posts/{post}/status": (call) => {
@@ -69,8 +72,8 @@ export class Posts {
     return this.zidure.shown.post(row);
   }
 
-  /** Oldest first: the newest posts, and whatever they answer. */
-  #thread(echo: string): ShownRow[] {
+  /** Oldest first: the newest posts, the one that somebody opens, and whatever they answer. */
+  #thread(echo: string, opened: string | null): ShownRow[] {
     const { store } = this.zidure;
     const rows: ShownRow[] = [];
     let text = 0;
@@ -85,6 +88,11 @@ export class Posts {
       rows.push(row);
     }
     const ids = new Set(rows.map(({ id }) => id));
+    if (opened !== null && !ids.has(opened))
+      for (const row of this.#withReplies(echo, opened)) {
+        if (!ids.has(row.id)) rows.push(row);
+        ids.add(row.id);
+      }
     for (const { parent } of rows) {
       if (parent === null || ids.has(parent)) continue;
       ids.add(parent);
@@ -93,6 +101,19 @@ export class Posts {
       if (row) rows.push(row);
     }
     return rows.sort((one, other) => one.created - other.created || one.n - other.n);
+  }
+
+  /** A post with what is below it. */
+  #withReplies(echo: string, id: string): ShownRow[] {
+    const { store } = this.zidure;
+    const those = `${shownPosts} WHERE p.echo = ? AND p.status IN ('live', 'removed')`;
+    const rows = store.all<ShownRow>(`${those} AND p.id = ?`, echo, id);
+    for (const row of rows) {
+      if (rows.length >= mostReplies) break;
+      // Their own replies follow, since they now stand at the end.
+      rows.push(...store.all<ShownRow>(`${those} AND p.parent = ? LIMIT ${mostReplies}`, echo, row.id));
+    }
+    return rows;
   }
 
   #refuse(echo: EchoRow, draft: Draft): void {

@@ -1,5 +1,6 @@
 import { asObject, asObjects, readTime } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
+import { withoutBidi } from "../without-bidi.ts";
 import { PublicFields } from "./public-fields.ts";
 
 /** One change of a profile's key, signed by both. */
@@ -63,7 +64,7 @@ function fromJson(value: unknown): PublicEcho {
     id: json.short("id") ?? json.text("id"),
     handle: json.short("handle") ?? json.text("handle"),
     kind,
-    title: json.short("title") ?? "",
+    title: withoutBidi(json.short("title")) ?? "",
     blurb: json.short("blurb", 20_000) ?? "",
     conductor: json.short("conductor") ?? "",
     halfLifeDays: json.whole("half_life_days", 7),

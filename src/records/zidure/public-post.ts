@@ -89,7 +89,7 @@ export const VoiceRef = {
     return {
       id,
       handle,
-      title: json.filled("title") ?? "",
+      title: withoutBidi(json.filled("title")) ?? "",
       pav: json.filled("pav"),
       avatar: json.filled("avatar"),
     };
@@ -102,7 +102,7 @@ export const VoiceRef = {
   of: ({ avatar, handle, id, pav, title }: VoiceRef): VoiceRef => ({ id, handle, title, pav, avatar }),
 
   display: ({ handle }: VoiceRef) => `@${handle}`,
-  nameOf: ({ handle, title }: VoiceRef) => withoutBidi(title)?.trim() || handle,
+  nameOf: ({ handle, title }: VoiceRef) => title.trim() || handle,
 };
 
 export const EchoRef = {

@@ -120,5 +120,6 @@ test.each([
   ["Ana\u202e", "Ana"],
   ["\u202e", "ana"],
 ])("%j is called %s", (title, name) => {
-  expect(VoiceRef.nameOf({ ...voice, title })).toBe(name);
+  const read = [VoiceRef.fromJson({ ...voice, title }), PublicEcho.fromJson({ ...voice, title })];
+  expect(read.map((one) => one && VoiceRef.nameOf(one))).toEqual([name, name]);
 });

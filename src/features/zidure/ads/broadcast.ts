@@ -1,5 +1,6 @@
 import { asObject, asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
+import { withoutBidi } from "#records/without-bidi.ts";
 import { WaveCard } from "#records/zidure/public-post.ts";
 
 /** A post that a business has paid for. Everybody who reads a topic or a hashtag is shown the same one. */
@@ -21,7 +22,7 @@ export const Broadcast = {
   /** Nothing for whatever isn't one. */
   fromJson(value: unknown): Broadcast | undefined {
     const json = asObject(asObject(value)?.broadcast) ?? {};
-    const [id, by, ctx] = [asText(json.id), asText(json.by)?.trim(), asText(json.ctx)];
+    const [id, by, ctx] = [asText(json.id), withoutBidi(asText(json.by))?.trim(), asText(json.ctx)];
     const { kind, until } = json;
     const card = orNone(() => WaveCard.fromJson(value));
     if (!id || !idForm.test(id) || !by || !ctx || typeof until !== "number") return undefined;

@@ -141,6 +141,30 @@ test("of a long thread only the latest is kept in memory, until somebody opens i
   expect([await posts.refreshOnePublic(id), posts.of(id).length]).toEqual([false, 1002]);
 });
 
+test("a link leads to an old post and its replies, though thousands have come since", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const { id } = profileOf(a);
+  const { posting, posts } = a.app.zidure;
+  await posting.postPublic(id, "Old", { form: "clip" });
+  const postId = posts.of(id)[0]?.id ?? "";
+  await posting.postPublic(id, "Reply", { parent: postId });
+  await posting.postPublic(id, "New", { form: "clip" });
+  const { store } = a.relay.zidure;
+  const columns = store
+    .all<{ name: string }>("SELECT name FROM pragma_table_info('posts') WHERE name NOT IN ('n', 'id')")
+    .map(({ name }) => name);
+  store.run(
+    `INSERT INTO posts (id, ${columns}) WITH RECURSIVE count (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM count LIMIT 5000)
+      SELECT i, ${columns} FROM posts, count WHERE body = 'New'`,
+  );
+  const there = b.app.zidure.posts;
+  const first = () => there.of(id).slice(0, 3);
+  expect(await there.readPublicThread(id, { postId })).toBeUndefined();
+  expect(first().map(({ body }) => body)).toEqual(["Old", "Reply", "New"]);
+  expect(await there.loadPublicPosts(id)).toBeUndefined();
+  expect(first().map(({ body }) => body)).toEqual(["Old", "Reply", "New"]);
+});
+
 test("a follow that fails is none, and says why", async () => {
   const [a, b] = await publicPhones("ana", "");
   const voice = profileOf(a);

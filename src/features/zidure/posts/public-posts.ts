@@ -29,6 +29,8 @@ export class PublicPosts extends Keeper {
   /** Echoes that are open without being followed, and how many have each open. */
   #reading = new Map<string, PublicEcho>();
   #readers = new Map<string, number>();
+  /** By echo, the post that was opened last. It may be older than all that an answer has otherwise. */
+  #opened = new Map<string, string>();
   #fetchedAt = new Map<string, number>();
   /** Questions are numbered, since answers may overtake each other; and the last that was answered, by echo. */
   #asked = 0;
@@ -44,6 +46,7 @@ export class PublicPosts extends Keeper {
     this.#posts = new Map();
     this.#reading = new Map();
     this.#readers = new Map();
+    this.#opened = new Map();
     this.#fetchedAt = new Map();
     this.#answered = new Map();
     this.#shortened = new Set();
@@ -190,6 +193,7 @@ export class PublicPosts extends Keeper {
   async readPublicThread(echo: string, { postId }: { postId?: string } = {}): Promise<string | undefined> {
     const { access, follows } = this.app.zidure;
     this.#readers.set(echo, (this.#readers.get(echo) ?? 0) + 1);
+    if (postId) this.#opened.set(echo, postId);
     if (follows.attuned.has(echo)) {
       // What is at hand may be older than the link that led here.
       const isThere = postId ? this.find(echo, postId) : this.#posts.has(echo);
@@ -224,6 +228,7 @@ export class PublicPosts extends Keeper {
       return;
     }
     this.#readers.delete(echo);
+    this.#opened.delete(echo);
     if (!this.#reading.delete(echo)) return;
     if (!this.app.zidure.follows.attuned.has(echo)) this.forget(echo);
     this.app.changed();
@@ -290,7 +295,9 @@ export class PublicPosts extends Keeper {
   async #fetch(echo: string): Promise<readonly EchoPost[]> {
     const turn = ++this.#asked;
     const before = new Set(this.of(echo).map(({ id }) => id));
-    const posts = await this.#reader(echo).ask((api, token) => api.posts(echo, token));
+    const posts = await this.#reader(echo).ask((api, token) =>
+      api.posts(echo, token, this.#opened.get(echo)),
+    );
     // A later answer is here already. This one would bring back what was deleted since.
     if (turn < (this.#answered.get(echo) ?? 0)) return this.of(echo);
     this.#answered.set(echo, turn);

@@ -19,9 +19,12 @@ export const postCalls = {
   createPost: (echo: string, token: string, body: { readonly [key: string]: Json | undefined }) =>
     asked("post", { to: pathOf`POST /api/echo/${echo}/posts`, token, body, ok: [201] }, EchoPost.fromJson),
 
-  posts: (echo: string, token: string) =>
-    asked("posts", { to: pathOf`GET /api/echo/${echo}/posts`, query: { since: "0" }, token }, ({ posts }) =>
-      readAll(posts, EchoPost.fromJson),
+  /** The newest, and one that may be older. */
+  posts: (echo: string, token: string, post?: string) =>
+    asked(
+      "posts",
+      { to: pathOf`GET /api/echo/${echo}/posts`, query: { since: "0", post }, token },
+      ({ posts }) => readAll(posts, EchoPost.fromJson),
     ),
 
   postStatus: (echo: string, post: string, token: string) =>

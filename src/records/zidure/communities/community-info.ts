@@ -1,4 +1,5 @@
 import { asInteger, asObject } from "#core/json.ts";
+import { withoutBidi } from "../../without-bidi.ts";
 import { PublicFields } from "../public-fields.ts";
 
 /** How long a paid membership lasts: without end, a month or a year. */
@@ -57,7 +58,7 @@ export const CommunityInfo = {
     return {
       id: short("id"),
       handle: short("handle"),
-      title: short("title"),
+      title: withoutBidi(short("title")) ?? "",
       blurb: json.short("blurb", longestText) ?? "",
       rules: json.short("rules", longestText) ?? "",
       listing: short("listing", "open"),
