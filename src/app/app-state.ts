@@ -67,7 +67,6 @@ import { Reruv } from "#features/reruv/reruv.ts";
 import { Safety } from "#features/safety/safety.ts";
 import { SecurityAlerts } from "#features/security/alerts/security-alerts.ts";
 import { VerifyPrompts } from "#features/security/alerts/verify-prompts.ts";
-import { ScreenSecurity } from "#features/security/capture/screen-security.ts";
 import { AppLock } from "#features/security/lock/app-lock.ts";
 import { BiometricAuth } from "#features/security/lock/biometric-auth.ts";
 import { LostDevice } from "#features/security/lost/lost-device.ts";
@@ -181,7 +180,6 @@ export class AppState extends AppStateBase {
   readonly verifyPrompts = new VerifyPrompts(this);
   readonly appLock = new AppLock(this);
   readonly biometrics = new BiometricAuth(this);
-  readonly screenSecurity = new ScreenSecurity(this);
   readonly recovery = new Recovery(this);
   /** Its list is there before the families that look into it. */
   readonly formerKeys = new FormerKeys(this);

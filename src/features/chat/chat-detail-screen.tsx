@@ -1,6 +1,5 @@
 import { type PropsWithChildren, useEffect, useMemo, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -46,7 +45,6 @@ export function ChatDetailScreen({
   const inSight = useInSight();
   const name = useApp(({ contacts }) => contacts.contactDisplay(conversation.contact));
   const deleted = useApp(({ conversations }) => !conversations.has(conversation));
-  useScreenHold(useApp(({ protection }) => protection.shouldSecure(conversation)));
 
   useEffect(() => {
     app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());

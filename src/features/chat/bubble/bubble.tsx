@@ -3,12 +3,11 @@ import { SharedProfileCard } from "#features/cards/contact/shared-profile-card.t
 import { SharedPostCard } from "#features/cards/post/shared-post-card.tsx";
 import { WebSigninCard } from "#features/people/website/web-signin-card.tsx";
 import { webSigninSid4 } from "#features/people/website/web-signin-message.ts";
-import { NoSaveHold } from "#features/security/capture/no-save-hold.tsx";
 import { isExpired } from "#net/channel/relay-retention.ts";
 import type { LinkPreview } from "#records/cards/link-preview.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
-import { isSavable, type Message } from "#records/message.ts";
+import type { Message } from "#records/message.ts";
 import { reactionLabel } from "#records/reactions.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
@@ -59,11 +58,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
   if (system) return <SystemPill text={text} />;
   const reactions = deleted ? "" : reactionLabel(items);
   return (
-    <NoSaveHold
-      active={!deleted && !items.every(isSavable)}
-      className={styles.row}
-      data-testid={`bubble-${id}`}
-    >
+    <div className={styles.row} data-testid={`bubble-${id}`}>
       <SwipeWrap target={row}>
         <div className={mine ? styles.sent : styles.received}>
           <div className={styles.line}>
@@ -109,7 +104,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
           )}
         </div>
       </SwipeWrap>
-    </NoSaveHold>
+    </div>
   );
 });
 

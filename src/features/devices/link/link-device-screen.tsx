@@ -1,6 +1,5 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import { logError } from "#platform/log-error.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -27,7 +26,6 @@ interface Waiting {
 
 /** On a new device: shows the code that the account's other device scans, and waits for its answer. */
 export function LinkDeviceScreen({ close }: PageProps) {
-  useScreenHold(true);
   const { payload, error, stuck, regenerate } = useLink();
   const { code, isDone, polls, status, tag } = useApp(({ linking: { newDevice } }) => ({
     code: newDevice.linkCode,

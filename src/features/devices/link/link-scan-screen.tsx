@@ -1,6 +1,5 @@
 import { useEffect, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -23,7 +22,6 @@ interface LinkScanScreenProps extends PageProps<string> {
 
 /** On a device with the words: scans the code of a new device, and lets that into the account. */
 export function LinkScanScreen({ forMove, close }: LinkScanScreenProps) {
-  useScreenHold(true);
   const here = usePlace();
   const { devices, linking, log } = useAppState();
   const taken = useRef(false);

@@ -8,9 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { NoSaveHold } from "#features/security/capture/no-save-hold.tsx";
 import type { DataItem } from "#records/cards/data-item.ts";
-import { isSavable } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -44,8 +42,6 @@ interface Line {
 
 interface CollectionProps {
   hub: DataHubController;
-  /** The tab is in front. */
-  isShown: boolean;
   /** There is no picking of whole groups. */
   picksOne: boolean;
   /** Shows a link. A picker has none, and the composers that open one can be reached from links. */
@@ -53,7 +49,7 @@ interface CollectionProps {
 }
 
 /** The items of a section in their groups. Only those in sight are read and drawn. */
-export function DataCollectionView({ hub, isShown, LinkRow, picksOne }: CollectionProps) {
+export function DataCollectionView({ hub, LinkRow, picksOne }: CollectionProps) {
   const { groups, section, view } = hub;
   const isGrid = section === "media" && view === "grid";
   const perLine = isGrid ? columns : 1;
@@ -70,7 +66,7 @@ export function DataCollectionView({ hub, isShown, LinkRow, picksOne }: Collecti
             {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys come from the buttons in it */}
             <div className={isGrid ? styles.tiles : styles.row} onKeyDown={moveInLine}>
               {group.entries.slice(from, from + perLine).map((item) => (
-                <Entry key={item.key} {...{ hub, isShown, item, moving, tabIndex, View }} />
+                <Entry key={item.key} {...{ hub, item, moving, tabIndex, View }} />
               ))}
             </div>
           </>
@@ -147,7 +143,7 @@ function Heading({ group: { entries, groupId }, hub, picksOne, tabIndex }: Headi
   );
 }
 
-interface EntryProps extends Pick<CollectionProps, "hub" | "isShown"> {
+interface EntryProps extends Pick<CollectionProps, "hub"> {
   /** The key of the item that went with the cursor on it. */
   moving: RefObject<string | undefined>;
   item: DataItem;
@@ -156,7 +152,7 @@ interface EntryProps extends Pick<CollectionProps, "hub" | "isShown"> {
 }
 
 /** An item's own view, and over it what picks it. */
-function Entry({ hub, isShown, item, moving, tabIndex, View }: EntryProps) {
+function Entry({ hub, item, moving, tabIndex, View }: EntryProps) {
   const here = usePlace();
   const lang = useLang();
   const found = useMessageOf(item);
@@ -194,9 +190,9 @@ function Entry({ hub, isShown, item, moving, tabIndex, View }: EntryProps) {
       {...press}
     >
       {found && (
-        <NoSaveHold active={isShown && !isSavable(found.message)} inert={selecting}>
+        <div inert={selecting}>
           <View {...found} tabIndex={selecting ? -1 : tabIndex} onOpen={() => open.run(found)} />
-        </NoSaveHold>
+        </div>
       )}
       {found && selecting && (
         <button

@@ -39,6 +39,7 @@ interface SectionsProps {
   offered: readonly Section[];
   /** They follow the offered sections. A picker has none. */
   pings?: { count: number; view: ReactNode };
+  /** The tab is in front. */
   isShown: boolean;
   LinkRow?: ComponentType<ItemViewProps>;
   picksOne?: boolean;
@@ -59,7 +60,7 @@ export function Sections({ hub, isShown, LinkRow, offered, picksOne = false, pin
       return (
         <DataCollectionView
           key={[section, scope, direction, sort, view, hub.query].join()}
-          {...{ hub, isShown, LinkRow, picksOne }}
+          {...{ hub, LinkRow, picksOne }}
         />
       );
     if (!isComplete)

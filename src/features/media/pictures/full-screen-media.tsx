@@ -1,10 +1,8 @@
 import { useMemo, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import type { Message } from "#records/message.ts";
-import { isSavable } from "#records/message.ts";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { GalleryZoom } from "./gallery-zoom.tsx";
 import { useCloseWhenGone, useMayClose, useRevealTime } from "./use-closing.ts";
@@ -25,7 +23,6 @@ export function FullScreenMedia({ conversation, message, bytes, caption, close }
   const mayClose = useMayClose();
   useCloseWhenGone(conversation, message, close);
   useRevealTime(message, close);
-  useScreenHold(!isSavable(message));
   return (
     <ViewerPage label="Photo" caption={caption}>
       <GalleryZoom contentSize={size} onTap={mayClose ? close : undefined}>

@@ -1,8 +1,7 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import type { Conversation } from "#records/conversation.ts";
-import { isSavable, type Message } from "#records/message.ts";
+import type { Message } from "#records/message.ts";
 import { useCloseWhenGone, useRevealTime } from "../pictures/use-closing.ts";
 import { ViewerPage } from "../pictures/viewer-page.tsx";
 import { MediaViewerHeader } from "../viewer/viewer-header.tsx";
@@ -21,7 +20,6 @@ export function VideoPlayerScreen({ conversation, message, remains, close }: Vid
   const [revealOver, setRevealOver] = useState(false);
   useCloseWhenGone(conversation, message, close);
   useRevealTime(message, () => setRevealOver(true));
-  useScreenHold(!isSavable(message));
   useEffect(() => {
     if (playedOnce && revealOver) close();
   }, [close, playedOnce, revealOver]);

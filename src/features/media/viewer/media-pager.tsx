@@ -1,8 +1,7 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import type { Conversation } from "#records/conversation.ts";
-import { isSavable, type Message } from "#records/message.ts";
+import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { ViewerPage } from "../pictures/viewer-page.tsx";
 import { mediaKindLabel } from "./info-rows.ts";
@@ -46,14 +45,12 @@ function Pager({ list, setList, message, convoOf, onDelete }: PagerProps) {
   const [zoomed, setZoomed] = useState(false);
   const { index, items, turned } = list;
   const convo = convoOf(message);
-  const { expiresAt, left, savable } = useApp((app) => ({
+  const { expiresAt, left } = useApp((app) => ({
     expiresAt: message.expiresAt,
     left: hasLeft(app, convo, message),
-    savable: isSavable(message),
   }));
   const go = (step: number) => setList((last) => turnedBy(last, step));
   const drop = () => setList((last) => without(last, message));
-  useScreenHold(!savable);
 
   useEffect(() => {
     const timer =

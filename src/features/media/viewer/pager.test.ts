@@ -201,15 +201,12 @@ test("an open pager shows nothing that was unsent, has expired or lies behind th
   await opener.press("Enter");
   await at("5/5");
 
-  const holds = () => inWindow(page, ({ screenSecurity }) => screenSecurity.holds);
   await button("Media actions").click();
   await expect.poll(() => page.getByRole("menuitem").allInnerTexts(), patient).toEqual(["Delete"]);
-  const held = await holds();
   await page.keyboard.press("Escape");
   await gone(page.getByRole("menu"));
   await page.keyboard.press("ArrowLeft");
   await at("4/5");
-  await expect.poll(holds, patient).toBe(held - 1);
 
   await button("Media info").click();
   await page.getByTestId("media-info-copy").waitFor();
@@ -241,5 +238,4 @@ test("an open pager shows nothing that was unsent, has expired or lies behind th
     await appLock.lockNow();
   });
   await gone(page.getByTestId("media-pager"));
-  await expect.poll(holds, patient).toBe(0);
 });

@@ -13,7 +13,6 @@ import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useScreenHold } from "../capture/no-save-hold.tsx";
 import { askToCancelLost } from "./cancel-lost-flow.ts";
 import styles from "./lost-device-code-screen.module.css";
 import { reportSentence } from "./report-sentence.ts";
@@ -22,7 +21,6 @@ import { reportSentence } from "./report-sentence.ts";
 const duration = 9000;
 
 export function LostDeviceCodeScreen() {
-  useScreenHold(true);
   const site = websiteOf(useAppState().program.build);
   return (
     <SettingsFrame title="Lost-device code">

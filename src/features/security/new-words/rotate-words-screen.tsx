@@ -12,7 +12,6 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useScreenHold } from "../capture/no-save-hold.tsx";
 import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 import { RecoveryWords } from "../words/recovery-words.tsx";
 import styles from "./rotate-words-screen.module.css";
@@ -26,7 +25,6 @@ interface Choice {
 
 /** Explains a move to new words, shows them, and asks for it once the user has them on paper. */
 export function RotateWordsScreen({ close }: PageProps) {
-  useScreenHold(true);
   const here = usePlace();
   const { accountPin, appLock, newWords } = here.app;
   const [choice, setChoice] = useState<Choice>();

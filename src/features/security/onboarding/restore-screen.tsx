@@ -16,7 +16,6 @@ import { scanCode } from "#ui/scan/scan-code.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useScreenHold } from "../capture/no-save-hold.tsx";
 import { cancelled } from "../recovery/passkey-recovery.ts";
 import { ShareRecoverScreen } from "../recovery/share-recover-screen.tsx";
 import { emptyBoxes, phraseIn, phraseLength, problemOf } from "../words/boxes/phrase-boxes.ts";
@@ -29,7 +28,6 @@ import styles from "./restore-screen.module.css";
 
 /** Brings an account back with its recovery words, however they come into the boxes. */
 export function RestoreScreen({ close }: PageProps) {
-  useScreenHold(true);
   const here = usePlace();
   const { log, program, recovery } = here.app;
   const { clock, desk, jobs } = program.platform;

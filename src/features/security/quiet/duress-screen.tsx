@@ -10,7 +10,6 @@ import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { ExpandableText } from "#ui/text/expandable-text.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useScreenHold } from "../capture/no-save-hold.tsx";
 import styles from "./duress-screen.module.css";
 import { PatternCard } from "./pattern-card.tsx";
 
@@ -30,7 +29,6 @@ const withoutLock =
 
 /** Sets up the quiet switch: its pattern, the chats that it shows, and who is told. */
 export function DuressScreen() {
-  useScreenHold(true);
   const { word } = useAppState().program.platform.device;
   const people = useApp(candidatesOf);
   // In the quiet session it would tell the way out.

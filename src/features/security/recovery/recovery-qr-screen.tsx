@@ -17,7 +17,6 @@ import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useScreenHold } from "../capture/no-save-hold.tsx";
 import { RecoveryWords } from "../words/recovery-words.tsx";
 import styles from "./recovery-screens.module.css";
 import { HeadedCard, Problem } from "./screen-parts.tsx";
@@ -34,7 +33,6 @@ const notVerified = "Could not verify the code just made. Nothing was saved — 
 
 /** Makes a printable code of the words, and shows it once. */
 export function RecoveryQrScreen() {
-  useScreenHold(true);
   const here = usePlace();
   const madeAt = useApp(({ recovery }) => recovery.recoveryCodeMadeAt);
   const phrase = useApp(({ onboarding }) => onboarding.recoveryPhrase.join(" "));

@@ -12,12 +12,10 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useScreenHold } from "../capture/no-save-hold.tsx";
 import styles from "./safety-number-screen.module.css";
 
 /** Shows the number that two people compare, to be sure that nobody stands between them. */
 export function SafetyNumberScreen({ conversation }: { conversation: Conversation }) {
-  useScreenHold(true);
   const { contacts } = useAppState();
   const peer = conversation.contact.accountId ?? "";
   const { name, refused, verified } = useApp(({ contacts, peerKeys, rows }) => ({

@@ -11,13 +11,11 @@ import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useScreenHold } from "../capture/no-save-hold.tsx";
 import { RecoveryQrScreen } from "../recovery/recovery-qr-screen.tsx";
 import styles from "./recovery-phrase-screen.module.css";
 import { RecoveryWords } from "./recovery-words.tsx";
 
 export function RecoveryPhraseScreen({ close }: PageProps) {
-  useScreenHold(true);
   const here = usePlace();
   const { onboarding } = here.app;
   const lang = useLang();

@@ -222,17 +222,3 @@ test(
     await page.getByTestId("pager-counter").getByText("1/2").waitFor();
   },
 );
-
-test("what may not be saved takes a hold only while it is in sight", slow, async () => {
-  const { page, friend } = await inChat();
-  const holds = (count: number) =>
-    expect.poll(() => inWindow(page, (app) => app.screenSecurity.holds), patiently).toBe(count);
-  friend.app.outgoing.armNoSave = true;
-  friend.say("Not to be kept");
-  await holds(1);
-  friend.app.outgoing.armNoSave = false;
-  friend.say("line\n".repeat(30));
-  await holds(0);
-  await page.getByTestId("message-list").getByText("Not to be kept").scrollIntoViewIfNeeded();
-  await holds(1);
-});
