@@ -1,11 +1,11 @@
 import { type MouseEvent, useEffect, useMemo } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { Broken } from "#features/media/pictures/viewer-page.tsx";
 import type { PlayerState } from "#features/media/playing/player.ts";
 import { ScrubBar, useScrub } from "#features/media/playing/scrub-bar.tsx";
 import type { Source } from "#features/media/playing/sources.ts";
 import { usePlayer } from "#features/media/playing/use-player.ts";
 import { fmtDur } from "#features/media/recording-time.ts";
+import { Broken } from "#features/media/viewer/viewer-page.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";

@@ -1,7 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { showGone } from "#features/chat/bubble/actions/show-gone.ts";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
-import { useCloseWhenGone } from "#features/media/pictures/use-closing.ts";
+import { useCloseWhenGone } from "#features/media/viewer/use-closing.ts";
 import { upiLink } from "#platform/upi-link.ts";
 import { decodePayRequest, type PayRequest } from "#records/cards/pay-request.ts";
 import { isGone } from "#records/conversation.ts";

@@ -1,5 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
-import { useCloseWhenGone } from "#features/media/pictures/use-closing.ts";
+import { useCloseWhenGone } from "#features/media/viewer/use-closing.ts";
 import { decodePoll, pollVoters } from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";

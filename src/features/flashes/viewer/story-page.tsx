@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
-import { GalleryZoom } from "#features/media/pictures/gallery-zoom.tsx";
 import { AudioStory } from "#features/media/playing/audio-story.tsx";
 import { memorySource } from "#features/media/playing/sources.ts";
+import { GalleryZoom } from "#features/media/viewer/gallery-zoom.tsx";
 import type { Picture } from "#records/media/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";

@@ -1,7 +1,7 @@
 import type { Rectangle } from "#platform/platform.ts";
 import type { Size } from "#ui/elements/bytes-picture.tsx";
 import type { Pinch } from "#ui/gestures/pinch-area.tsx";
-import type { Point } from "../pictures/zoom.ts";
+import type { Point } from "../viewer/zoom.ts";
 
 const mostZoom = 8;
 

@@ -1,9 +1,9 @@
 import type { DataItem } from "#records/cards/data-item.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
+import { openMediaPager } from "../pager/open-pager.ts";
+import { isPagerMedia } from "../pager/pager-list.ts";
 import type { DeleteMedia } from "../viewer/menu-verbs.ts";
-import { openMediaPager } from "../viewer/open-pager.ts";
-import { isPagerMedia } from "../viewer/pager-list.ts";
 import { removedHereOnly } from "./bulk-actions.ts";
 import type { DataGroup } from "./grouping.ts";
 

@@ -5,7 +5,7 @@ import { ask, until } from "#net/exchange.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { ViewerPage } from "../pictures/viewer-page.tsx";
+import { ViewerPage } from "../viewer/viewer-page.tsx";
 import { fileSource, memorySource, type Source } from "./sources.ts";
 import { VideoPlayer } from "./video-player.tsx";
 

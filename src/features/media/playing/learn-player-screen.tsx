@@ -2,7 +2,7 @@ import type { PageProps } from "#core/pages.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { ViewerPage } from "../pictures/viewer-page.tsx";
+import { ViewerPage } from "../viewer/viewer-page.tsx";
 import { fileSource } from "./sources.ts";
 import styles from "./video-player.module.css";
 import { VideoPlayer } from "./video-player.tsx";

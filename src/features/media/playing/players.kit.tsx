@@ -8,7 +8,7 @@ import { Openers } from "#ui/kit/openers.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { SealedAudioRow } from "../audio-row/sealed-audio-row.tsx";
-import { ViewerPage } from "../pictures/viewer-page.tsx";
+import { ViewerPage } from "../viewer/viewer-page.tsx";
 import { AudioStory } from "./audio-story.tsx";
 import { EchoClipScreen } from "./echo-clip-screen.tsx";
 import { LearnPlayerScreen } from "./learn-player-screen.tsx";

@@ -2,9 +2,9 @@ import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { useCloseWhenGone, useRevealTime } from "../pictures/use-closing.ts";
-import { ViewerPage } from "../pictures/viewer-page.tsx";
+import { useCloseWhenGone, useRevealTime } from "../viewer/use-closing.ts";
 import { MediaViewerHeader } from "../viewer/viewer-header.tsx";
+import { ViewerPage } from "../viewer/viewer-page.tsx";
 import { InlineVideoPlayer } from "./inline-video-player.tsx";
 
 interface VideoPlayerScreenProps extends PageProps {

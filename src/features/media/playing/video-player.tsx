@@ -4,7 +4,7 @@ import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { useInSight } from "#ui/reach.tsx";
-import { Broken } from "../pictures/viewer-page.tsx";
+import { Broken } from "../viewer/viewer-page.tsx";
 import { ScrubBar, useScrub } from "./scrub-bar.tsx";
 import type { Source } from "./sources.ts";
 import { usePlayer } from "./use-player.ts";

@@ -1,6 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
-import { GalleryZoom } from "#features/media/pictures/gallery-zoom.tsx";
-import { Broken, ViewerPage } from "#features/media/pictures/viewer-page.tsx";
+import { GalleryZoom } from "#features/media/viewer/gallery-zoom.tsx";
+import { Broken, ViewerPage } from "#features/media/viewer/viewer-page.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { quickReactions } from "#records/reactions.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";

@@ -1,8 +1,8 @@
 import { useMemo, useState } from "react";
-import { ViewerPage } from "#features/media/pictures/viewer-page.tsx";
 import { memorySource } from "#features/media/playing/sources.ts";
 import { VideoPlayer } from "#features/media/playing/video-player.tsx";
 import { MediaViewerHeader } from "#features/media/viewer/viewer-header.tsx";
+import { ViewerPage } from "#features/media/viewer/viewer-page.tsx";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { useAppState } from "#ui/app-scope.tsx";

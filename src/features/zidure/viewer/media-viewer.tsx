@@ -1,9 +1,9 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { GalleryZoom } from "#features/media/pictures/gallery-zoom.tsx";
-import { Broken, ViewerPage } from "#features/media/pictures/viewer-page.tsx";
-import { PagerStage } from "#features/media/viewer/pager-stage.tsx";
+import { PagerStage } from "#features/media/pager/pager-stage.tsx";
+import { GalleryZoom } from "#features/media/viewer/gallery-zoom.tsx";
 import { MediaViewerHeader } from "#features/media/viewer/viewer-header.tsx";
+import { Broken, ViewerPage } from "#features/media/viewer/viewer-page.tsx";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PublicPicture } from "../media/public-picture.tsx";

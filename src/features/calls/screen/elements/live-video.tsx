@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { GalleryZoom } from "#features/media/pictures/gallery-zoom.tsx";
+import { GalleryZoom } from "#features/media/viewer/gallery-zoom.tsx";
 import type { RtcTrack } from "#platform/rtc.ts";
 import type { Size } from "#ui/elements/bytes-picture.tsx";
 import { useMedia } from "#ui/use-media.ts";

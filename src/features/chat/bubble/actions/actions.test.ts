@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
-import { firstLook } from "#features/media/pictures/use-closing.ts";
+import { firstLook } from "#features/media/viewer/use-closing.ts";
 import { undoLasts } from "#features/messaging/messages/messages.ts";
 import { atHome, friendOf, holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";

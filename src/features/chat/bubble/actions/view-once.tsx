@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import type { AppState } from "#core/hall.ts";
-import { useCloseWhenGone, useMayClose, useRevealTime } from "#features/media/pictures/use-closing.ts";
 import { Player } from "#features/media/playing/player.ts";
+import { useCloseWhenGone, useMayClose, useRevealTime } from "#features/media/viewer/use-closing.ts";
 import { isGone } from "#records/conversation.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import type { MediaKind, Message } from "#records/message.ts";

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { openChatMediaPager } from "#features/media/viewer/open-pager.ts";
+import { openChatMediaPager } from "#features/media/pager/open-pager.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
@@ -8,7 +8,7 @@ import type { Place } from "#ui/over/place.ts";
 import { deleteFlowFor } from "../actions/delete.tsx";
 
 export const FullScreenMedia = lazyView(
-  () => import("#features/media/pictures/full-screen-media.tsx"),
+  () => import("#features/media/viewer/full-screen-media.tsx"),
   "FullScreenMedia",
 );
 export const VideoPlayerScreen = lazyView(

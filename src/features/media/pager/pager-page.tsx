@@ -8,12 +8,12 @@ import type { Size } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { GalleryZoom } from "../pictures/gallery-zoom.tsx";
-import { PagerPending } from "../pictures/pager-pending.tsx";
 import { SealedImage } from "../pictures/sealed-image.tsx";
-import { Broken } from "../pictures/viewer-page.tsx";
 import { InlineVideoPlayer } from "../playing/inline-video-player.tsx";
+import { GalleryZoom } from "../viewer/gallery-zoom.tsx";
+import { Broken } from "../viewer/viewer-page.tsx";
 import styles from "./media-pager.module.css";
+import { PagerPending } from "./pager-pending.tsx";
 
 interface PagerPageProps {
   message: Message;

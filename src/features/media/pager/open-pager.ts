@@ -2,8 +2,8 @@ import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
+import type { DeleteMedia } from "../viewer/menu-verbs.ts";
 import type { MediaPagerProps } from "./media-pager.tsx";
-import type { DeleteMedia } from "./menu-verbs.ts";
 import { isPagerMedia } from "./pager-list.ts";
 
 const MediaPagerScreen = lazyView(() => import("./media-pager.tsx"), "MediaPagerScreen");

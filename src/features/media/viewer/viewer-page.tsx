@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { MediaViewerHeader } from "../viewer/viewer-header.tsx";
+import { MediaViewerHeader } from "./viewer-header.tsx";
 import styles from "./viewer-page.module.css";
 
 interface ViewerPageProps {

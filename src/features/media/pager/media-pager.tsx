@@ -3,14 +3,14 @@ import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { ViewerPage } from "../pictures/viewer-page.tsx";
-import { mediaKindLabel } from "./info-rows.ts";
+import { mediaKindLabel } from "../viewer/info-rows.ts";
+import type { DeleteMedia } from "../viewer/menu-verbs.ts";
+import { MediaViewerHeader } from "../viewer/viewer-header.tsx";
+import { ViewerPage } from "../viewer/viewer-page.tsx";
 import styles from "./media-pager.module.css";
-import type { DeleteMedia } from "./menu-verbs.ts";
 import { listAt, type PagerList, turnedBy, without } from "./pager-list.ts";
 import { hasLeft, PagerPage } from "./pager-page.tsx";
 import { PagerStage } from "./pager-stage.tsx";
-import { MediaViewerHeader } from "./viewer-header.tsx";
 
 export interface MediaPagerProps {
   /** In the order in which they are shown. */
