@@ -1,6 +1,6 @@
 import { defineConfig } from "vitest/config";
+import { LongestFirst } from "./test/running/longest-first.ts";
 import { preloads } from "./test/running/preloads.ts";
-import { WindowsFirst } from "./test/running/windows-first.ts";
 import { define } from "./vite.config.ts";
 
 export default defineConfig({
@@ -8,6 +8,8 @@ export default defineConfig({
   test: {
     include: ["{src,relay,scripts,test}/**/*.test.ts"],
     globalSetup: "test/running/set-up.ts",
+    // What was transformed is kept for the next run.
+    experimental: { fsModuleCache: true },
     execArgv: preloads,
     // No module holds state, so a worker imports each once for all its files.
     isolate: false,
@@ -15,7 +17,7 @@ export default defineConfig({
     unstubEnvs: true,
     unstubGlobals: true,
     setupFiles: "test/running/set-up-worker.ts",
-    sequence: { sequencer: WindowsFirst },
+    sequence: { sequencer: LongestFirst },
     testTimeout: 30_000,
     // The last picture of a busy window takes its time too.
     hookTimeout: 30_000,

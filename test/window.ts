@@ -1,9 +1,10 @@
 import { join } from "node:path";
-import { chromium, type Locator, type Page } from "playwright-core";
-import { expect, inject, onTestFinished } from "vitest";
+import type { Locator, Page } from "playwright-core";
+import { expect, onTestFinished } from "vitest";
 import type { Build } from "#build";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import type { TestRelay } from "#relay/relay.ts";
+import { testBrowser } from "./browser.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
 import { type Entry, Velmura } from "./velmura.ts";
@@ -28,12 +29,7 @@ export async function openWindowAt(relay: TestRelay, path = "/", build: Partial<
 
 /** A window that may still show its launch picture. */
 export async function startWindow(relay: TestRelay, path = "/", build: Partial<Build> = {}, entry?: Entry) {
-  const address = inject("browser");
-  if (!address)
-    throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
-  const browser = await chromium.connect(address);
-  onTestFinished(() => browser.close());
-  const velmura = await Velmura.start(relay.url, browser, build, entry);
+  const velmura = await Velmura.start(relay.url, testBrowser(), build, entry);
   onTestFinished(() => velmura.stop());
   const page = await velmura.open(velmura.address.replace("/#", `${path}#`));
   const name = expect.getState().currentTestName?.replace(/\W+/g, "-");

@@ -1,9 +1,10 @@
 import { statSync } from "node:fs";
 import { join } from "node:path";
-import { chromium, type Page } from "playwright-core";
-import { expect, inject, onTestFinished, test, vi } from "vitest";
+import type { Page } from "playwright-core";
+import { expect, test, vi } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { testBrowser } from "#test/browser.ts";
 import { reaches, twoWindows } from "#test/calls/call-windows.ts";
 import { mediaFrom } from "#test/show-media.ts";
 import { gone, showIn } from "#test/window.ts";
@@ -14,9 +15,7 @@ import { harbour, photoOf, portrait } from "./drawings.ts";
 vi.setConfig({ testTimeout: 300_000 });
 
 async function photo(drawing: string, width = 400, height = 400): Promise<Uint8Array> {
-  const browser = await chromium.connect(inject("browser"));
-  onTestFinished(() => browser.close());
-  return photoOf(browser, drawing, width, height);
+  return photoOf(testBrowser(), drawing, width, height);
 }
 
 async function take(page: Page, name: string): Promise<void> {

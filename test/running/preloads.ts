@@ -1,8 +1,10 @@
 import { join } from "node:path";
-import { programFolder } from "#platform/node/threads/thread.ts";
 
-/** Options for Node.js. Every process of a test is started with them, and its threads inherit them. */
+/**
+ * Options for Node.js. Every process of a test is started with them, and its threads inherit them. The tests' own settings
+ * need this file too, so it imports nothing of ours: whenever they change, all modules are transformed anew.
+ */
 export const preloads = ["disk-faults.cjs", "quick-database-keys.cjs"].flatMap((file) => [
   "--require",
-  join(programFolder, "test/running", file),
+  join(import.meta.dirname, file),
 ]);

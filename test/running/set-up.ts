@@ -2,32 +2,18 @@ import { spawnSync } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { chromium } from "playwright-core";
-import type { TestProject } from "vitest/node";
 import { build } from "../../scripts/set-up.js";
 import { fetchServers } from "../servers/debian-servers.ts";
-import { bareChromium, chromiumOptions } from "../velmura.ts";
+import { bareChromium } from "../velmura.ts";
 
-declare module "vitest" {
-  interface ProvidedContext {
-    browser: string;
-  }
-}
-
-/** Threads and windows run what is built, so it has to be what is being tested. One browser serves all tests. */
-export default async function setUp({ provide }: TestProject): Promise<() => Promise<void>> {
+/** Threads and windows run what is built, so it has to be what is being tested. */
+export default function setUp(): () => void {
   build(["page", "node", "kit"]);
   if (!process.env.VELMURA_BROWSER && !existsSync(bareChromium)) installChromium();
   fetchServers();
   const scratch = mkdtempSync(join(quickDisk(), "velmura-run-"));
   process.env.TMPDIR = scratch;
-  const options = chromiumOptions();
-  const browser = options.executablePath && (await chromium.launchServer(options));
-  provide("browser", browser ? browser.wsEndpoint() : "");
-  return async () => {
-    if (browser) await browser.close();
-    rmSync(scratch, { recursive: true, force: true });
-  };
+  return () => rmSync(scratch, { recursive: true, force: true });
 }
 
 /**

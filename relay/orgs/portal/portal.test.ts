@@ -1,8 +1,9 @@
-import { chromium, type Page } from "playwright-core";
-import { expect, inject, onTestFinished, test } from "vitest";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
 import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
+import { testBrowser } from "#test/browser.ts";
 import { OrgMember } from "#test/org-member.ts";
 import { relayAlone } from "#test/relay.ts";
 
@@ -12,9 +13,7 @@ async function openPortal() {
   const somebody = () => new OrgMember(relay.url, () => clock.now());
   const ada = somebody();
   await ada.create("Acme & <b>Sons</b>");
-  const browser = await chromium.connect(inject("browser"));
-  onTestFinished(() => browser.close());
-  const page = await browser.newPage();
+  const page = await testBrowser().newPage();
   const faults: string[] = [];
   page.on("pageerror", (error) => faults.push(String(error)));
   page.on("console", (message) => message.type() === "error" && faults.push(message.text()));

@@ -35,37 +35,40 @@ function sourceOf(place: string): string | undefined {
 }
 
 const digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+const digitOf = new Uint8Array(128);
+for (const [digit, letter] of [...digits].entries()) digitOf[letter.charCodeAt(0)] = digit;
 
-/** Node's own `SourceMap` decodes all places at once, which takes 50 MB that the host never gives back. */
+/**
+ * Node's own `SourceMap` decodes all places at once, which takes 50 MB that the host never gives back. This goes through a
+ * million letters while the host does nothing else, so it makes no objects on the way.
+ */
 function placeIn({ mappings, sources }: SourceMap, line: number, column: number): string | undefined {
   // Each place is told by how far it lies from the one before: column, source, line and column there, and a name.
-  const at = [0, 0, 0, 0, 0];
-  let found: string | undefined;
-  for (const [row, places] of mappings.split(";", line + 1).entries()) {
-    at[0] = 0;
-    for (const place of places.split(",")) {
-      const steps = numbersIn(place);
-      for (const [field, step] of steps.entries()) at[field] = (at[field] ?? 0) + step;
-      const [start = 0, source = 0, sourceLine = 0] = at;
-      if (row !== line || steps.length < 2) continue;
-      if (start > column) return found;
-      found = `${sources[source]}:${sourceLine + 1}`;
+  const at = new Int32Array(5);
+  let found: { source: number; line: number } | undefined;
+  let [row, field, value, shift] = [0, 0, 0, 0];
+  for (let index = 0; index <= mappings.length && row <= line; index++) {
+    const letter = mappings[index] ?? ";";
+    if (letter !== "," && letter !== ";") {
+      // Six bits in each letter: the highest says whether more follow, and the lowest of the whole is the sign.
+      const digit = digitOf[letter.charCodeAt(0)] ?? 0;
+      value += (digit & 31) << shift;
+      shift += 5;
+      if (digit & 32) continue;
+      at[field] = (at[field] ?? 0) + (value & 1 ? -(value >> 1) : value >> 1);
+      field++;
+      [value, shift] = [0, 0];
+      continue;
     }
+    if (row === line && field > 1) {
+      const [start = 0, source = 0, sourceLine = 0] = at;
+      if (start > column) break;
+      found = { source, line: sourceLine };
+    }
+    field = 0;
+    if (letter === ",") continue;
+    row++;
+    at[0] = 0;
   }
-  return found;
-}
-
-/** Six bits in each letter: the highest says whether more follow, and the lowest of the whole is the sign. */
-function numbersIn(letters: string): number[] {
-  const numbers: number[] = [];
-  let [value, shift] = [0, 0];
-  for (const letter of letters) {
-    const digit = digits.indexOf(letter);
-    value += (digit & 31) << shift;
-    shift += 5;
-    if (digit & 32) continue;
-    numbers.push(value & 1 ? -(value >> 1) : value >> 1);
-    [value, shift] = [0, 0];
-  }
-  return numbers;
+  return found && `${sources[found.source]}:${found.line + 1}`;
 }

@@ -1,5 +1,5 @@
-import { chromium } from "playwright-core";
-import { expect, inject, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
+import { testBrowser } from "#test/browser.ts";
 import { PageChannel } from "./page-channel.ts";
 
 /** Only a browser has data channels. */
@@ -31,9 +31,7 @@ const talk = `(async () => {
 })()`;
 
 test("devices hear texts and bytes in their order, until one closes", async () => {
-  const browser = await chromium.connect(inject("browser"));
-  onTestFinished(() => browser.close());
-  const page = await browser.newPage();
+  const page = await testBrowser().newPage();
   expect(await page.evaluate(talk)).toEqual(["first", [1, 2], ""]);
 });
 
