@@ -116,6 +116,21 @@ test("a stranger can't ring through a group that is made for a call, and whoever
   }
 });
 
+test("a stranger can't ring for somebody who is blocked", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  await befriendAll(a, b, c);
+  const gid = (await a.app.calls.people.createCallOnly([idOf(b), idOf(c)]))?.group?.id ?? "";
+  await a.clock.settle();
+  for (const isBlocked of [false, true]) {
+    await c.app.blocks.setBlocked(idOf(a), isBlocked);
+    await groupEngineOf(b).start(gid);
+    await a.clock.settle();
+    expect(c.app.calls.groupRing.ringing === undefined).toBe(isBlocked);
+    await groupEngineOf(b).leave();
+    await a.clock.skip(minutes(1));
+  }
+});
+
 test("a call goes on between two when nobody can be told that somebody is added", async () => {
   const [a, b, c] = await talking();
   a.wire.swallow();

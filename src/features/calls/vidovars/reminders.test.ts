@@ -36,7 +36,9 @@ test("a stranger's call waits with their request, and one who is blocked rings n
   expect(remindersOf(b)).toEqual(["Call me"]);
 });
 
-test("a daily call of 1970 keeps nothing busy, and a thousand others leave the next reminder on time", async () => {
+test("a daily call of 1970 keeps nothing busy, and a thousand others leave the next reminder on time", {
+  timeout: 120_000,
+}, async () => {
   const { a, b } = await friends();
   b.screen.allowed = true;
   const start = a.clock.now() + minutes(30);

@@ -30,11 +30,15 @@ import {
 import type { Planned } from "./vidovars.ts";
 import styles from "./vidovars-view.module.css";
 
+/** More cards are drawn as the user comes near the last. Friends can plan thousands, which would hold up the window. */
+const drawnAtOnce = 50;
+
 /** All calls that are planned, and those that are over. */
 export function VidovArsView() {
   const [query, setQuery] = useState("");
   const [filter, setFilter] = useState<VidovArFilter>("all");
   const [sort, setSort] = useState<VidovArSort>("upcoming");
+  const [drawn, setDrawn] = useState(drawnAtOnce);
   const here = usePlace();
   const lang = useLang();
   const now = useNow();
@@ -58,6 +62,10 @@ export function VidovArsView() {
           { title: "Past", planned: past },
         ].filter(({ planned }) => planned.length > 0)
       : vidovArSections([...upcoming, ...past], sort, now, lang);
+
+  function drawMore({ clientHeight, scrollHeight, scrollTop }: HTMLElement): void {
+    if (scrollHeight - scrollTop < 3 * clientHeight) setDrawn(drawn + drawnAtOnce);
+  }
 
   async function pickFilter(): Promise<void> {
     const picked = await showVelmuraSheet<{ current: VidovArFilter }, VidovArFilter>(
@@ -100,8 +108,13 @@ export function VidovArsView() {
           onClick={() => attempt(here, pickFilter)}
         />
       </div>
-      <div className={styles.list} data-scrolls data-testid="vidovars-list">
-        {sections.map(({ planned, title }) => (
+      <div
+        className={styles.list}
+        data-scrolls
+        data-testid="vidovars-list"
+        onScroll={({ currentTarget }) => drawMore(currentTarget)}
+      >
+        {firstOf(sections, drawn).map(({ planned, title }) => (
           <section key={title} className={styles.section}>
             <Text as="h2" className={styles.heading}>
               {title}
@@ -120,6 +133,15 @@ export function VidovArsView() {
       </div>
     </div>
   );
+}
+
+function firstOf(sections: readonly Section[], count: number): Section[] {
+  let left = count;
+  return sections.flatMap(({ planned, title }) => {
+    const first = planned.slice(0, left);
+    left -= first.length;
+    return first.length > 0 ? [{ title, planned: first }] : [];
+  });
 }
 
 export function NewVidovArButton() {

@@ -78,7 +78,7 @@ test.each<[string, Ending, boolean]>([
   ["deletes the message", ({ app }, chat, card) => app.messages.deleteForMe(chat, card), true],
   ["clears the chat", ({ app }, chat) => app.conversations.clearChat(chat), true],
   ["locks", ({ app }) => app.appLock.close(), true],
-  ["deletes the chat", ({ app }, chat) => app.conversations.deleteConversation(chat), false],
+  ["deletes the chat", ({ app }, chat) => app.conversations.deleteConversation(chat), true],
   ["blocks the friend", ({ app }, chat) => app.blocks.setBlocked(chat.contact.accountId ?? "", true), false],
 ])("no position leaves that comes after the user %s", async (_, end, isTold) => {
   const { walk, parts } = walker();

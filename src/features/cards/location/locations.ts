@@ -27,9 +27,16 @@ export class Locations extends Family {
   /** By wire id. In memory only, so that no position leaves after a restart. */
   readonly #liveOuts = new Map<string | undefined, LiveOut>();
 
+  /** The others keep the card, and would go on taking it for live. */
   override chatDeleted({ contact }: Conversation): void {
-    for (const { conversation, message } of this.#liveOuts.values())
-      if (conversation.contact.id === contact.id) this.#drop(message);
+    const { controls } = this.app;
+    for (const { conversation, message } of [...this.#liveOuts.values()]) {
+      if (conversation.contact.id !== contact.id) continue;
+      this.#drop(message);
+      const end = { op: "locend", target: message.wireId };
+      const told = controls.queue(conversation, end, { siblings: true, takesBack: true });
+      this.app.aside("live_loc_stop_fail", told);
+    }
   }
 
   override async hangUp(): Promise<void> {

@@ -18,6 +18,8 @@ export interface QueueOptions {
   siblings?: boolean | Json | undefined;
   /** Writes what the control tells of together with it. Also called where there is nobody to tell. */
   keep?: Keep | undefined;
+  /** It also goes to somebody who is blocked, and when the chat is deleted. */
+  takesBack?: boolean;
 }
 
 /** A control for one person, which needs no chat. */
@@ -51,11 +53,11 @@ export class Controls extends Family {
   async queue(
     conversation: Conversation,
     ctl: Json | undefined,
-    { siblings, keep }: QueueOptions = {},
+    { siblings, keep, takesBack = ctl?.op === "unsend" }: QueueOptions = {},
   ): Promise<void> {
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
     if (to === undefined) return void (await keep?.([]));
-    const kind = ctl?.op === "unsend" ? "unsend" : "control";
+    const kind = takesBack ? "unsend" : "control";
     const about = { chat, to, wire: asText(ctl?.target) };
     const told = siblings === true ? ctl : asObject(siblings);
     if (conversation.group || !told || (ctl && !this.#waitsForUser(to, kind))) {

@@ -178,7 +178,12 @@ export class GroupRing extends Family {
     // Anybody can make a group with the user in it, and name it after their mother. One for a call alone is in no list, so nothing could
     // be blocked there either; but whoever has a chat here may ask the user into it, unless their own calls are blocked.
     const isFromPeer = isUnlisted(group) && conversations.byAccount(from) !== undefined;
-    const isBlocked = isUnlisted(group) && (video ? blocks.blocksVideo(from) : blocks.blocksAudio(from));
+    // Nor does a stranger ring for somebody who is blocked and has made it, as for a call that they had planned.
+    const isBlocked =
+      isUnlisted(group) &&
+      [from, isFromPeer ? from : group.createdBy].some((one) =>
+        video ? blocks.blocksVideo(one) : blocks.blocksAudio(one),
+      );
     const isLeft = !isAgain && calls.joining.takeLeftBehind(gid);
     if (isLeft || isBlocked || (!isFromPeer && !groups.isWelcome(group))) {
       calls.connection.ringDone(callCid(cid));

@@ -58,7 +58,9 @@ test("the menu and the swipe offer what applies to a message, and the menu nothi
   ];
   for (const [message, offered] of cases) expect(offer(message)).toBe(offered);
   expect(offer({ mine: true }, person("f:notes"))).toBe("reply copy forward share pin ping delete_me | none");
-  expect(offer({}, person("c", app.program.build.official.accountId))).not.toContain("evidence");
+  const official = person("c", app.program.build.official.accountId);
+  expect(offer({}, official)).not.toContain("evidence");
+  expect(offer({ mine: true }, official)).not.toMatch(/delete_(peer|both)/);
 
   for (const key of [
     "reply",

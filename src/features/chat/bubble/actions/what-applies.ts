@@ -53,8 +53,8 @@ export function deleteOptionsFor(
   { deleted, mediaKind, mine, wireId }: Message,
 ): DeleteKey[] {
   if (!mine || deleted || isFocus(conversation.contact) || isShut(app, conversation)) return ["me"];
-  // The other side has a card of its own for the same call.
-  if (mediaKind === "callLog") return ["me"];
+  // The other side has a card of its own for the same call, and what is written in the official chat never leaves this device.
+  if (mediaKind === "callLog" || app.contacts.isOfficial(conversation.contact.accountId)) return ["me"];
   return wireId ? ["me", "peer", "both"] : ["me", "both"];
 }
 
