@@ -3,6 +3,7 @@ import { RecentMap } from "#core/recent-map.ts";
 import { type LinkPreview, linkPreviewToJson } from "#records/cards/link-preview.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
+import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import type { TextOptions } from "./outgoing.ts";
 
 /** How long a text waits for its card, and how long after that the card may still follow. */
@@ -63,7 +64,8 @@ export class LinkCards extends Family {
     const card = await (zidure.cards.cardBehind(link) ?? program.linkPreviewFetcher.fetch(link));
     const ms = Math.round(clock.steady() - began);
     log("ui", "link_card", { ok: card !== undefined, img: card?.image !== undefined, ms, why: "auto" });
-    if (card) this.#known.set(link, card);
+    // The user may have shared their own profile, and changed it since.
+    if (card && !VelmuraProfileLink.tryParse(link, program.build.hosts.web)) this.#known.set(link, card);
     return card;
   }
 

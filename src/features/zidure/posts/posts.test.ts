@@ -157,6 +157,10 @@ test("a shared link shows what it leads to, and leaves nothing open", async () =
     description: "@ana",
   });
   expect(cards.cardBehind("https://elsewhere.example/p?h=ana")).toBeUndefined();
+  // Nobody puts words into her mouth by answering there.
+  const ids = { echoId: id, postId: "reply", video: false, community: false };
+  const reply = post ? { post: { ...post, parent: post.id, voice: undefined } } : {};
+  expect(await a.app.zidure.cards.postCard(ids, reply)).toMatchObject({ title: "A post on Velmura" });
 
   expect(post && (await a.app.zidure.moderation.removeOwnPublic(id, post))).toBeUndefined();
   expect(await cards.cardBehind(link)).toBeUndefined();

@@ -73,7 +73,9 @@ export class ShareCards extends Family {
     if (post.removed) return undefined;
     const host = this.app.program.build.hosts.web;
     const echo = this.app.zidure.posts.publicEchoOf(link.echoId);
-    const name = handle ?? (post.voice ? `@${post.voice.handle}` : echo && PublicEcho.display(echo));
+    // What somebody answers in a profile without a name isn't its owner's.
+    const place = post.parent && echo?.kind === "voice" ? undefined : echo;
+    const name = handle ?? (post.voice ? `@${post.voice.handle}` : place && PublicEcho.display(place));
     const source = post.media.find((id) => !mediaIds.isAudio(id));
     const shown = source && mediaIds.isVideo(source) ? mediaIds.posterOf(source) : source;
     return {

@@ -45,6 +45,7 @@ test("a post's Markdown is shown, and what a stranger could do harm with is text
       "<paragraph><link Https://b.example/@ana>Https://b.example/@ana</> <link http://www.b.example/#faq>www.b.example/#faq</></>",
     ],
     ["    #include <a>", "<codeBlock>#include <a></>"],
+    ["@_ana_", "<paragraph><link velmura-voice:_ana_>@_ana_</></>"],
   ];
   for (const [text, shown] of linkified)
     expect(outlined(readMarkdown(text, { linkify: true })), text).toBe(shown);

@@ -33,6 +33,8 @@ export interface Mark {
 
 /** In the units of JavaScript. Nobody can post more, and some patterns take the square of a text's length. */
 const longestMarked = 20_000;
+/** Where a hashtag or a mention leads. */
+const wordAddress = /^velmura-(?:freq|voice):/;
 const deepestBlocks = 8;
 const deepestSpans = 12;
 /** Each becomes an element of the page. */
@@ -160,7 +162,10 @@ class Reader {
       case "br":
         return { kind: "break", pieces: [] };
       case "link":
-        return { ...this.#mark("link", token), address: token.href };
+        // What Markdown makes of @_ana_ would read @ana, and that is somebody else.
+        return wordAddress.test(token.href)
+          ? { kind: "link", pieces: [token.text], address: token.href }
+          : { ...this.#mark("link", token), address: token.href };
       case "image":
         return { kind: "image", pieces: [token.text || token.title || ""], address: token.href };
       case "escape":

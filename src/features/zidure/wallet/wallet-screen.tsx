@@ -102,6 +102,8 @@ function AddVelm() {
   }
 
   async function redeem(): Promise<void> {
+    // The second click or Enter of two comes when the code is in the wallet, and the field empty.
+    if (!code.trim()) return;
     const refusal = await wallet.redeemTopup(code);
     // Another one may have been typed meanwhile.
     if (refusal === undefined) setCode((typed) => (typed === code ? "" : typed));

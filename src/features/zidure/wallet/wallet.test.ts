@@ -73,6 +73,12 @@ test("an answer that is lost costs nothing", async () => {
   expect(await wallet.coinsFor(13, refused)).toBe("The price has changed — open the community again.");
   await unanswered(a, "deposit", () => wallet.depositLoose());
   expect([await velmOf(a), wallet.loose]).toEqual([987, []]);
+
+  a.relay.test.answer("/api/echo_velm/deposit", 503, { error: "busy" }, { times: 1 });
+  await wallet.coinsFor(8, refused);
+  await a.clock.settle();
+  expect(worthOf(wallet.loose)).toBe(8);
+  expect(await wallet.coinsFor(987, async () => {})).toBeUndefined();
 });
 
 // A phone starts more than ten times.

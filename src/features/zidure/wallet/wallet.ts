@@ -187,7 +187,10 @@ export class Wallet extends Keeper {
       if (at >= 0) found.push(...pool.splice(at, 1));
       else missing += worth;
     }
-    return missing > 0 ? [...found, ...(await this.#withdraw(this.#idOrNew(), missing))] : found;
+    if (missing === 0) return found;
+    // Coins that don't fit may be just what the balance lacks.
+    if (missing > this.balance) await this.#deposit(pool);
+    return [...found, ...(await this.#withdraw(this.#idOrNew(), missing))];
   }
 
   async #withdraw(wallet: string, amount: number): Promise<VelmCoin[]> {

@@ -24,7 +24,8 @@ export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<v
   if (choice === "chat") {
     const extraCard = await here.app.zidure.cards.profileCard(echo);
     if (here.gone) return;
-    return showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
+    // A card goes with the link in its text, also when that is edited.
+    return showForwardPickerMulti(here, [], { title: "Send to", extraText: extraCard.url, extraCard });
   }
   const handle = `@${echo.handle}`;
   const name = echo.title.trim() ? `${echo.title.trim()} (${handle})` : handle;
