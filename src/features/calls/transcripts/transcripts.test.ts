@@ -1,7 +1,5 @@
-import { copyFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { importFile } from "#test/backups.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { languageName, languageState } from "./languages.ts";
 
@@ -51,20 +49,6 @@ test("a transcript whose editing was killed can be read, with the old text or th
   rows.transcripts.set("t", { ...before, nextKey: key });
   expect(await phone.app.calls.transcripts.transcriptText("t")).toBe("New");
   await plant(phone, "t", "Old", { rec: "r", nextKey: key });
-  expect(await phone.app.calls.transcripts.transcriptText("t")).toBe("Old");
-});
-
-test("a transcript whose deletion was killed can be read once a backup has brought it back", async () => {
-  const [phone] = await phones(1, { registered: true });
-  await plant(phone, "t", "Old", { rec: "r" });
-  const backup = `${phone.folder}/backup.velmura`;
-  await copyFile((await phone.app.backups.archives.exportBackupToFile()) ?? "", backup);
-  await phone.app.calls.transcripts.updateTranscriptText("t", "New");
-  // Its row is gone, its file isn't, and the program ends.
-  phone.app.rows.transcripts.delete("t");
-  await phone.app.rows.saved();
-  await phone.restart();
-  await importFile(phone, backup);
   expect(await phone.app.calls.transcripts.transcriptText("t")).toBe("Old");
 });
 

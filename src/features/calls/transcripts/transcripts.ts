@@ -19,17 +19,6 @@ type Entry = Record<string, unknown>;
 export class Transcripts extends Family {
   readonly speech = new Transcriber(this.app);
 
-  override storeOpened(): void {
-    if (this.app.rows.isOpen) this.app.aside("transcript_delete_fail", this.#deleteLeft());
-  }
-
-  /** What a kill has kept from being deleted. In the place of a file that a backup brings back, it couldn't be read. */
-  async #deleteLeft(): Promise<void> {
-    const { program, rows, storage } = this.app;
-    for (const { name } of await program.platform.files.list(storage.dirFor("transcripts")))
-      if (!rows.transcripts.has(name)) await storage.deleteSealed(this.#pathOf(name));
-  }
-
   /** The name of a recording's transcript. */
   transcriptForRecording(recording: string): string | undefined {
     return this.#find((entry) => entry.rec === recording && entry.from === undefined);
