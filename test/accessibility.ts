@@ -28,13 +28,18 @@ export async function accessibilityFaults(
     .map(({ id, html, failureSummary }) => `${id}: ${html} ${failureSummary}`);
 }
 
-/** Nothing in the page is on its way. What moves for longer, as a bar that fills, can be read meanwhile. */
+/**
+ * Nothing in the page is on its way. What moves for longer, as a bar that fills, can be read meanwhile, and the position of a
+ * video that plays never rests.
+ */
 function isSettled(): boolean {
   const longest = 1000;
   return document
     .getAnimations()
     .every(
       ({ effect, playState }) =>
-        playState !== "running" || Number(effect?.getComputedTiming().endTime) > longest,
+        playState !== "running" ||
+        Number(effect?.getComputedTiming().endTime) > longest ||
+        (effect as KeyframeEffect).target?.closest("[role=slider]"),
     );
 }
