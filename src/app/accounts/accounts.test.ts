@@ -5,8 +5,9 @@ import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { unknownIdentity } from "#features/security/onboarding/restore.ts";
 import type { Platform, Task } from "#platform/platform.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
+import { scan } from "#test/linked.ts";
 import { Phone, phones } from "#test/phone.ts";
 
 /** All that the accounts have on the disk, by where it lies. */
@@ -198,15 +199,26 @@ test("whoever logs out finds the account again, and one that isn't open can be r
   expect([phone.app.relayAccountId, phone.app.connection.channelJoined]).toEqual([relayAccountId, true]);
 });
 
-test("the words of an account that is on this computer already open that one", async () => {
-  const [phone] = await phones(1, { registered: true });
-  const { onboarding, relayAccountId } = phone.app;
-  await phone.app.accounts.addAccountFromSignedIn();
-  expect(await phone.app.recovery.restoreFromPhrase(onboarding.recoveryPhrase.join(" "))).toBeUndefined();
-  await phone.clock.settle();
-  expect([phone.app.slot, phone.app.relayAccountId]).toEqual(["", relayAccountId]);
-  expect(phone.app.accounts.accountsOnPhone).toHaveLength(1);
-});
+test.each(["its words", "a link"])(
+  "an account that is on this computer already is opened when %s would bring it there once more",
+  async (how) => {
+    const [other, friend] = await phones(2, { registered: true });
+    const phone = await other.another();
+    await phone.clock.jump(hours(73));
+    await phone.app.accounts.addAccountFromSignedIn();
+    phone.app.onboarding.pendingInvite = friend.app.invites.myInvite();
+    const { linking, recovery } = phone.app;
+    if (how === "a link") {
+      expect(await scan(other, await linking.newDevice.beginDeviceLink())).toBeUndefined();
+      expect(await linking.newDevice.pollDeviceLink()).toBe(false);
+    } else await recovery.restoreFromPhrase(other.app.onboarding.recoveryPhrase.join(" "));
+    await phone.clock.skip(seconds(5));
+    const { accounts, contacts, devices, relayAccountId, slot } = phone.app;
+    expect([slot, relayAccountId]).toEqual(["", other.app.relayAccountId]);
+    expect([accounts.accountsOnPhone, devices.ownDevices].map(({ length }) => length)).toEqual([1, 2]);
+    expect(contacts.hasContact(friend.app.relayAccountId ?? "")).toBe(true);
+  },
+);
 
 test("an account is deleted at the relay before it is here, and only with its PIN", async () => {
   const [phone] = await phones(1, { registered: true });

@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { linkV3 } from "#crypto/devices/device-link.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
+import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { notPosted } from "#features/flashes/posting.ts";
 import { encodePending, type OrgPending } from "#features/orgs/records/pending.ts";
 import { withoutWords } from "#features/security/words/without-words.ts";
@@ -31,12 +32,13 @@ export class Accounts extends Family {
   /** The user is deleting the account at the relay, and all that it has elsewhere. */
   isLeavingRelay = false;
 
-  /** What this device holds of the account: made from the words, or else from what a linked device was given. */
-  async storedIdentity(): Promise<VelmuraIdentity | undefined> {
-    const { secureStore } = this.app;
-    const words = await secureStore.mnemonic.read();
+  /** What this device holds of an account: made from the words, or else from what a linked device was given. */
+  async storedIdentity(
+    { linkedSecrets, mnemonic } = this.app.secureStore,
+  ): Promise<VelmuraIdentity | undefined> {
+    const words = await mnemonic.read();
     if (words) return VelmuraIdentity.fromMnemonic(words);
-    const linked = await secureStore.linkedSecrets.read();
+    const linked = await linkedSecrets.read();
     if (!linked) return undefined;
     try {
       return linkV3.identityOf(linked);
@@ -87,21 +89,27 @@ export class Accounts extends Family {
   }
 
   /**
-   * For the words that bring an account back. When it is on this computer already, that one opens: two of one account would take each
-   * other's messages. Gives whether that was so.
+   * For what brings an account back: its words, or another device that lets this one in. When it is on this computer already, that one
+   * opens: two of one account would take each other's messages. Gives whether that was so.
    */
-  async openKnown(phrase: string): Promise<boolean> {
+  async openKnown({ isHolder, signingPub }: VelmuraIdentity): Promise<boolean> {
     const { log, orgs, program, slot } = this.app;
     for (const { slot: other } of this.accountsOnPhone) {
-      if (other === slot || (await program.secureStoreOf(other).mnemonic.read()) !== phrase) continue;
+      const known = other === slot ? undefined : await this.storedIdentity(program.secureStoreOf(other));
+      if (!known || !sameBytes(known.signingPub, signingPub)) continue;
+      // If it was removed from its account, the words couldn't bring it back.
+      if (isHolder && !known.isHolder) continue;
       await orgs.joining.handOverTo(other);
       await program.accountSlots.setActive(other, true);
       log("lifecycle", "account_known");
-      await program.restart(() => program.secureStoreOf(slot).clear());
+      // If the disk refuses that, a window without any account would be left.
+      await program.restart(() => this.app.aside("unused_keys_left", program.secureStoreOf(slot).clear()));
       const { word } = program.platform.device;
       program.app.snacks.showVelmuraSnack(`This account was on this ${word} already, so it was opened.`);
       return true;
     }
+    // What it takes to compare them has brought those of other accounts into memory.
+    forgetSeed();
     return false;
   }
 

@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
-import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
+import { inviteUri, parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
 import { openPostLink } from "#features/zidure/post-cards/open-post-link.ts";
 import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
 import { EchoKey } from "#records/zidure/echo-key.ts";
@@ -35,6 +35,12 @@ export class DeepLinks extends Family {
   /** One may have come before this account was opened. */
   override load(): void {
     this.app.aside("link_fail", this.#takeKept());
+  }
+
+  /** Somebody who was invited has turned to another account before there was one here. */
+  override stop(): void {
+    const { onboarding, program } = this.app;
+    if (onboarding.pendingInvite) program.keepLink(inviteUri(onboarding.pendingInvite));
   }
 
   /** For the window, once it is there. */

@@ -13,6 +13,11 @@ export class RestoreOffer extends Family {
     this.postRestoreNotice = await postRestoreNotice.read();
   }
 
+  /** Whoever came back here went no further, and somebody else may begin. */
+  override accountForgotten(): Promise<void> {
+    return this.setRestoreOfferDue(false);
+  }
+
   async setRestoreOfferDue(due: boolean): Promise<void> {
     this.restoreOfferDue = due;
     this.app.changed();

@@ -30,6 +30,13 @@ test("a late message from long ago leaves no gap when one pages back", async () 
   expect(textsOf(chat)).toEqual([...all.slice(0, 1), "late", ...all.slice(1)]);
 });
 
+test("when all that is loaded of a chat is deleted, its row shows what came before", async () => {
+  const [{ app, clock }, chat] = await phoneWith(texts(100).map((text, index) => heard(text, index + 1)));
+  await app.conversations.deleteMessages(chat, [...chat.messages]);
+  await clock.settle();
+  expect(textsOf(chat)).toEqual(texts(20));
+});
+
 test("in another order the latest messages are others", async () => {
   // Those that were sent first arrived last.
   const all = texts(100).map((text, index) =>

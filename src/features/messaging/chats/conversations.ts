@@ -187,6 +187,9 @@ export class Conversations extends Family {
       MediaAlbum.noteGone(conversation.albumsGone, message);
     }
     conversation.messages = conversation.messages.filter(({ id }) => !conversation.removed.has(id));
+    // Else its row in the list would say nothing, although there are older ones.
+    if (conversation.messages.length === 0)
+      this.app.aside("window_fail", this.app.chatHistory.loadOlderMessages(conversation));
     return gone;
   }
 

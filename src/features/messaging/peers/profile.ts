@@ -19,6 +19,11 @@ const hidden = "-";
 export class Profile extends Family {
   /** Which profile is on its way to whom, by their accounts. */
   readonly #sending = new Map<string, string>();
+  /**
+   * Who hears from this device too that the user has no picture any more. That may reach them after the next picture from the other
+   * device, so they get that one from both as well.
+   */
+  readonly #withdrawnFrom = new Set<string>();
   /** Who was told in this run how to open previews. */
   readonly #previewKeySentTo = new Set<string>();
   /** Asking costs a few bytes, and answering an upload. */
@@ -94,7 +99,8 @@ export class Profile extends Family {
     const shows = (stamp: string) => !hasPicture(stamp, "") && !hasPicture(stamp, hidden);
     for (const peer of told) {
       const stamp = this.#stampFor(peer);
-      if (!shows(this.#toldTo(peer)) || shows(stamp)) rows.avatarSent.set(peer, stamp);
+      if (shows(this.#toldTo(peer)) && !shows(stamp)) this.#withdrawnFrom.add(peer);
+      else if (!shows(stamp) || !this.#withdrawnFrom.delete(peer)) rows.avatarSent.set(peer, stamp);
     }
     this.profileChanged();
   }
@@ -131,6 +137,8 @@ export class Profile extends Family {
       logError(log, "avatar_send_fail", error, { to });
     } finally {
       if (this.#sending.get(peer) === stamp) this.#sending.delete(peer);
+      // It was dropped, since more is known by now.
+      if (avatars.own.hasWaiting !== isOutdated) this.app.aside("profile_fail", this.sendAvatarTo(peer));
     }
   }
 

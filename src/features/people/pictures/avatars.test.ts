@@ -95,6 +95,24 @@ test("of two pictures that cross, a friend ends up with the one that the user's 
   expect(all).toEqual([second, second, second]);
 });
 
+test.each(["at once", "later"])(
+  "a friend keeps the picture that followed a removal when the user's other device gets it %s",
+  async (when) => {
+    const { a, b } = await friends();
+    const tablet = await a.another();
+    await setPicture(a, first);
+    await a.clock.skip(minutes(1));
+    await tablet.stop();
+    await a.app.avatars.removeMyAvatar();
+    await setPicture(a, second);
+    if (when === "later") a.relay.test.answer("/api/b", 429, {}, { times: 1 });
+    await tablet.start();
+    await a.clock.skip(minutes(5));
+    const all = [await shown(tablet, idOf(a)), await shown(b, idOf(a))];
+    expect(all).toEqual([second, second]);
+  },
+);
+
 test("a picture arrives although the status line changes while it is being uploaded", async () => {
   const { a, b } = await friends();
   await a.app.avatars.setMyAvatar(first);

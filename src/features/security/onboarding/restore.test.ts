@@ -43,10 +43,13 @@ test("a restore that came to nothing has no part in the account that is made ins
   a.relay.test.answer("/api/login/challenge", 500, {}, { times: 1 });
   expect(await restore(sample)).toContain("Nothing was restored");
   expect(await secureStore.mnemonic.read()).toBeUndefined();
+  // As one that was cut off leaves it.
+  await b.app.backups.offer.setRestoreOfferDue(true);
   accountPin.pinAsker = async () => undefined;
   expect(await restore(a.app.onboarding.recoveryPhrase.join(" "))).toContain("restore again and enter it");
   await b.register();
   expect(onboarding.recoveryPhrase).not.toEqual(a.app.onboarding.recoveryPhrase);
+  expect([b.app.backups.offer.restoreOfferDue, b.app.handles.myHandle]).toEqual([false, expect.any(String)]);
 });
 
 test("whoever began anew before they came back with their words has their own name, and is known to have the words", async () => {

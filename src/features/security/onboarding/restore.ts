@@ -38,8 +38,8 @@ export async function restoreFromPhrase(
   if (phrase.split(" ").length !== 12 || !isValidMnemonic(phrase)) {
     return "That doesn't look like a valid 12-word recovery phrase.";
   }
-  if (await app.accounts.openKnown(phrase)) return undefined;
   const identity = VelmuraIdentity.fromMnemonic(phrase);
+  if (await app.accounts.openKnown(identity)) return undefined;
   // Or this device would still count as linked, and give up the words that were typed.
   if (mayBeNew && !byLink) await onboarding.forgetLink();
   await takeOn(app, identity);

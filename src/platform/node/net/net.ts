@@ -23,6 +23,8 @@ import { inOwnNetwork, lookUpOutside, ownNetwork } from "./own-network.ts";
 
 /** Files travel in pieces of this size. */
 const pieceSize = 65_536;
+/** Where the other computer has vanished, a connection on which nobody writes would stay open for ever. */
+const lively = { keepAlive: true, keepAliveInitialDelay: 30_000 };
 
 export class NodeNet implements Net {
   #open = new Set<net.Socket>();
@@ -87,6 +89,7 @@ export class NodeNet implements Net {
       // People type ports, and servers name them. Node throws for one that can't be.
       if (!(port > 0 && port < 65_536)) return reject(new PlatformError("refused", `no such port: ${port}`));
       const to = {
+        ...lively,
         host: address,
         port,
         // Node gives up an address after a quarter of a second when there is another; slow lines need longer.
@@ -121,7 +124,7 @@ export class NodeNet implements Net {
   listen(): Promise<NodeListener> {
     return new Promise((resolve, reject) => {
       if (this.#stopped) return reject(networkClosed());
-      const server = net.createServer();
+      const server = net.createServer(lively);
       const listener = new NodeListener(server, (raw) => {
         raw.setNoDelay();
         this.#open.add(raw);
