@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { readTime } from "#core/json.ts";
+import { insist } from "#net/api/insist.ts";
 import { RelayDeviceRequestGone } from "#net/api/relay-errors.ts";
 
 /** Lets a waiting device in, or turns it away. Gives why it didn't work. */
@@ -40,7 +41,7 @@ async function howAnswered({ connection, relay }: AppState, request: string): Pr
       kind === "device_request_denied" && detail.device_id === device && id > (asked.id ?? 0),
   );
   if (denied) return "That request was already answered: the device was turned away.";
-  const inTime = connection.relayNow < (readTime(until) ?? 0);
+  const inTime = connection.toldByRelay < (readTime(until) ?? 0);
   return inTime ? "That request was already answered: the device was let in." : undefined;
 }
 
@@ -54,7 +55,7 @@ export async function setDeviceApproval(
   if (!on && accountPin.accountPinSet && pin === undefined) return "Enter your Velmura PIN.";
   return accountPin.controlAccount(async () => {
     const verifier = pin === undefined ? undefined : await accountPin.verifierFor(pin);
-    devices.deviceApproval = await relay.setDeviceApproval(on, verifier);
+    devices.deviceApproval = await insist(() => relay.setDeviceApproval(on, verifier));
     if (pin !== undefined) app.aside("pin_typed_unsaved", appLock.pinTyped());
     accountPin.approvalChangedHereAt = clock.now();
     log("security", on ? "approval_on" : "approval_off");

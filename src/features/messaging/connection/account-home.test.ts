@@ -55,6 +55,8 @@ test("an account that was moved to another cell goes on there, and nowhere else"
   };
   for (const stranger of ["cell12.else.invalid", "cell01.velmura.invalid", "cell12.velmura.invalid@else"])
     expect(await moveTo(stranger)).toEqual([home, "The relay named a home this app does not know."]);
+  await phone.clock.skip(minutes(1));
+  expect(phone.app.connection.channelJoined).toBe(true);
   const unreached = expect.stringMatching(/^Could not reach your account's new home: /);
   answer = { status: 200, body: { account_id: "somebody-else", token: "theirs" } };
   expect(await moveTo("cell12.velmura.invalid")).toEqual([home, unreached]);

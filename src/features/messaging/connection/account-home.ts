@@ -27,6 +27,7 @@ export async function followMove(
   if (!/^cell[1-9]\d{0,3}$/.test(cell) || host !== acdEndpointFor(program.build, cell)) {
     connection.setStatus("error", "The relay named a home this app does not know.");
     log("acd", "moved_refused", { where, host: shortId(host) });
+    connection.connectLater();
     return undefined;
   }
   const before = connection.relayUrl;

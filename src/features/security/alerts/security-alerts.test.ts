@@ -35,6 +35,8 @@ test("no alert is lost to a restart or to the answer to another, and none comes 
   expect(await a.app.securityAlerts.cancelPinReset()).toContain("could not be reached");
   expect(shownKind(a)).toBe("pin_reset_started");
   a.wire.mend();
+  // It is done, and only the answer gets lost.
+  a.relay.test.withholdReply("DELETE /api/pin/reset", 502);
   expect(await a.app.securityAlerts.cancelPinReset()).toBeUndefined();
   expect([shownKind(a), a.relay.pins.facts(idOf(a)).reset_due_at]).toEqual(["device_added", undefined]);
   dismiss(a);

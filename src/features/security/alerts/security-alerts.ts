@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asObject, asText } from "#core/json.ts";
+import { insist } from "#net/api/insist.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import { RelayDeviceAfterReset } from "#net/api/pin-errors.ts";
 import type { RelayException } from "#net/api/relay-errors.ts";
@@ -55,7 +56,7 @@ export class SecurityAlerts extends Family {
     const { accountPin, relay } = this.app;
     return accountPin.controlAccount(
       async () => {
-        await relay.cancelPinReset();
+        await insist(() => relay.cancelPinReset());
         this.settle(({ kind }) => kind === "pin_reset_started");
       },
       () => "The relay could not cancel it just now. Try again in a moment.",
@@ -70,7 +71,7 @@ export class SecurityAlerts extends Family {
         ? "Only a device that was on your account before the reset can do this."
         : undefined;
     return accountPin.controlAccount(async () => {
-      await relay.cancelPreviousShare();
+      await insist(() => relay.cancelPreviousShare());
       await accountPin.noteOldBackups(undefined);
       this.settle(({ kind }) => kind === "pin_reset_done");
     }, tooNew);

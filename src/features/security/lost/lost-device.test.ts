@@ -308,4 +308,15 @@ test("a device that is found before it has heard of the report is spared, and ge
   await say(b, a, "found it?");
   expect(phaseOf(found)).toBe("none");
   expect((await storedAt(found, b)).map(({ text }) => text)).toContain("found it?");
+
+  // It is turned away, and doesn't get to hear why before it is found.
+  found.wire.cut();
+  await a.app.lost.reportOtherDevicesLost();
+  a.relay.test.answer("/api/lost/check", 503, {}, { times: 1 });
+  found.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect(found.app.devices.deviceBlocked).toBe(true);
+  expect(await a.app.lost.cancelLostReport()).toBeUndefined();
+  await a.clock.skip(minutes(20));
+  expect([found.app.devices.deviceBlocked, found.app.connection.channelJoined]).toEqual([false, true]);
 });

@@ -249,6 +249,10 @@ export class LostDevice extends Family {
         // The relay has just said the opposite, so an immediate try might go round in circles.
         if (why === "held") connection.connectLater();
         else this.#reconnect();
+      } else if (devices.deviceBlocked && why !== "held") {
+        // Its owner may have found it before it heard that it was to erase itself. Whoever is still blocked gets no answer here.
+        await relay.listDevices();
+        this.#reconnect();
       }
     } catch (error) {
       if (!ended.aborted) log("lost", "check_fail", { why, e: (error as Error).name });
