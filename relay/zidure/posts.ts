@@ -212,10 +212,12 @@ function readDraft(body: Given) {
   if (new Set(media).size < media.length) throw new Refusal(400, "bad_media");
   const { chars } = EchoFormLimits.of(undefined, form && !isFlash && !parent ? form : "chapter");
   if (!fitsIn(words, chars)) throw new Refusal(400, "too_long");
+  // What names no form may be long, and would fill the feed of the short ones.
+  const isLong = !isFlash && !parent && !fitsIn(words, EchoFormLimits.of(undefined, "clip").chars);
   return {
     ...{ id, pn, sig, body: words, title, parent, media, ref, tags, at, isFlash },
     kind: isFlash ? "flash" : "post",
-    form: form === "chapter" ? "chapter" : "clip",
+    form: form === "chapter" || isLong ? "chapter" : "clip",
     og: og.length <= longestTag ? og : "",
   };
 }
