@@ -16,8 +16,9 @@ import type { Zidure } from "./zidure.ts";
 /** How far back a thread is read, and how much text one answer has. */
 const newest = 5000;
 const mostText = 8_000_000;
-/** Of a post from before that. */
+/** Of a post from before that, and how many of those somebody may have open. */
 const mostReplies = 200;
+const mostOpened = 10;
 const longestTag = 1024;
 const longestTitle = 120;
 const mostMedia = 10;
@@ -53,7 +54,7 @@ export class Posts {
       const echo = this.zidure.echo(call.part(0));
       this.zidure.tokens.expectAttune(call.headers, echo.id);
       const { shown } = this.zidure;
-      const rows = this.#thread(echo.id, call.query.get("post"));
+      const rows = this.#thread(echo.id, call.query.get("post")?.split(",") ?? []);
       return { posts: rows.map((row) => shown.post(row)) };
     },
 
@@ -72,8 +73,8 @@ export class Posts {
     return this.zidure.shown.post(row);
   }
 
-  /** Oldest first: the newest posts, the one that somebody opens, and whatever they answer. */
-  #thread(echo: string, opened: string | null): ShownRow[] {
+  /** Oldest first: the newest posts, those that somebody has open, and whatever they answer. */
+  #thread(echo: string, opened: readonly string[]): ShownRow[] {
     const { store } = this.zidure;
     const rows: ShownRow[] = [];
     let text = 0;
@@ -88,11 +89,13 @@ export class Posts {
       rows.push(row);
     }
     const ids = new Set(rows.map(({ id }) => id));
-    if (opened !== null && !ids.has(opened))
-      for (const row of this.#withReplies(echo, opened)) {
+    for (const post of opened.slice(0, mostOpened)) {
+      if (ids.has(post)) continue;
+      for (const row of this.#withReplies(echo, post)) {
         if (!ids.has(row.id)) rows.push(row);
         ids.add(row.id);
       }
+    }
     for (const { parent } of rows) {
       if (parent === null || ids.has(parent)) continue;
       ids.add(parent);
@@ -209,10 +212,12 @@ function readDraft(body: Given) {
   if (new Set(media).size < media.length) throw new Refusal(400, "bad_media");
   const { chars } = EchoFormLimits.of(undefined, form && !isFlash && !parent ? form : "chapter");
   if (!fitsIn(words, chars)) throw new Refusal(400, "too_long");
+  // What names no form may be long, and would fill the feed of the short ones.
+  const isLong = !isFlash && !parent && !fitsIn(words, EchoFormLimits.of(undefined, "clip").chars);
   return {
     ...{ id, pn, sig, body: words, title, parent, media, ref, tags, at, isFlash },
     kind: isFlash ? "flash" : "post",
-    form: form === "chapter" ? "chapter" : "clip",
+    form: form === "chapter" || isLong ? "chapter" : "clip",
     og: og.length <= longestTag ? og : "",
   };
 }

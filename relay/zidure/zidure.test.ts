@@ -103,6 +103,9 @@ test("a post travels to those who follow, search or are named, and stays one whe
   expect((await eve.thread(ana.id))[0]).toMatchObject({ removed: true, body: "", media: [], reverbs: 1 });
   expect((await eve.call(`GET /api/echo/${ana.id}/media/${picture}`)).status).toBe(404);
   expect((await eve.call("GET /api/echo/search?q=hi")).body.posts).toEqual([]);
+
+  // The feed of short posts takes none that only says nothing of its form.
+  expect((await ana.post(ana.id, { body: "a".repeat(501) })).body.form).toBe("chapter");
 });
 
 test("nothing gets in that isn't signed as a whole, by the right key, under the right token", async () => {

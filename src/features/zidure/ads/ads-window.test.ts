@@ -64,6 +64,7 @@ test("what is advertised counts once it is in sight, not below a sheet, and is g
   const { friend, page, relay } = await atZidure({ size: { width: 390, height: 700 } });
   const { posting, posts, profile } = friend.app.zidure;
   const home = profile.myVoice?.id ?? "";
+  await posting.postPublic(home, "And the tide came in again. ".repeat(500), { form: "chapter" });
   for (let n = 1; n <= 8; n++)
     await posting.postPublic(home, `Tide ${n}\n\n${"and again\n\n".repeat(9)}`, { form: "clip" });
   await openAds(relay, "bea", 0);
@@ -80,6 +81,8 @@ test("what is advertised counts once it is in sight, not below a sheet, and is g
   await page.getByTestId("resound-create-voice").waitFor();
   const tile = page.getByTestId(`broadcast-${id}`);
   await tile.waitFor({ state: "attached" });
+  // Whole, it would fill everybody's feed.
+  await tile.getByText("Read the Chapter").waitFor();
   await tile.evaluate((element) => element.scrollIntoView({ block: "center" }));
   await inWindow(page, ({ clock }) => clock.sleep(2500));
   expect(reach()).toBe(0);

@@ -7,6 +7,7 @@ import { formatTime } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { EchoAuthor } from "../avatars/echo-author.tsx";
+import { EchoChapterPreview } from "../chapters/chapter-preview.tsx";
 import { EchoMediaCarousel } from "../media/media-carousel.tsx";
 import { PublicVoiceNote } from "../media/public-voice-note.tsx";
 import { EchoMarkdown } from "../text/echo-markdown.tsx";
@@ -109,7 +110,13 @@ export function EchoPostCard({
       {removed ? (
         <Text className={styles.quiet}>Removed by a moderator</Text>
       ) : (
-        body.trim() && <EchoMarkdown text={body} size={15.5} onTap={open} linkify={echoId !== undefined} />
+        body.trim() &&
+        // Whole, it would fill the list for many screens, as an advertisement that of everybody.
+        (node.chapterRoot && open ? (
+          <EchoChapterPreview text={body} onOpen={open} />
+        ) : (
+          <EchoMarkdown text={body} size={15.5} onTap={open} linkify={echoId !== undefined} />
+        ))
       )}
       {!removed && <Carried node={node} onQuote={pending ? undefined : onQuote} />}
       <hr className={styles.rule} />

@@ -2,11 +2,7 @@ import { useMemo } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { EchoPost, VoiceRef, WaveCard } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-
-/** The id of the post that reposts of this one name. */
-function resoundTargetOf({ id, ref }: EchoPost): string {
-  return ref?.kind === "resound" ? ref.id : id;
-}
+import { resoundTargetOf } from "../posts/carried.ts";
 
 /** The @handle that posted it, if any did. */
 export function voiceOf(card: WaveCard): VoiceRef | undefined {

@@ -4,3 +4,8 @@ import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 export function carriedBy(card: WaveCard): WaveCard {
   return (EchoPost.isResound(card.post) && card.post.refPost) || card;
 }
+
+/** The id of the post that reposts of this one name, also once that is gone. */
+export function resoundTargetOf({ id, ref }: EchoPost): string {
+  return ref?.kind === "resound" ? ref.id : id;
+}

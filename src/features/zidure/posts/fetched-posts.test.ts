@@ -145,8 +145,8 @@ test("a link leads to an old post and its replies, though thousands have come si
   const [a, b] = await publicPhones("ana", "");
   const { id } = profileOf(a);
   const { posting, posts } = a.app.zidure;
-  await posting.postPublic(id, "Old", { form: "clip" });
-  const postId = posts.of(id)[0]?.id ?? "";
+  for (const text of ["Older", "Old"]) await posting.postPublic(id, text, { form: "clip" });
+  const [older = "", postId = ""] = posts.of(id).map(({ id }) => id);
   await posting.postPublic(id, "Reply", { parent: postId });
   await posting.postPublic(id, "New", { form: "clip" });
   const { store } = a.relay.zidure;
@@ -161,8 +161,11 @@ test("a link leads to an old post and its replies, though thousands have come si
   const first = () => there.of(id).slice(0, 3);
   expect(await there.readPublicThread(id, { postId })).toBeUndefined();
   expect(first().map(({ body }) => body)).toEqual(["Old", "Reply", "New"]);
+  // It stays there below another one.
+  expect(await there.readPublicThread(id, { postId: older })).toBeUndefined();
+  there.endPublicRead(id);
   expect(await there.loadPublicPosts(id)).toBeUndefined();
-  expect(first().map(({ body }) => body)).toEqual(["Old", "Reply", "New"]);
+  expect(first().map(({ body }) => body)).toEqual(["Older", "Old", "Reply"]);
 });
 
 test("a follow that fails is none, and says why", async () => {

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
-import { isMoving, notAvailable, notOnline, refusalText } from "../service/refusal-texts.ts";
+import { isMoving, noAnswer, notAvailable, notOnline, refusalText } from "../service/refusal-texts.ts";
 import { carriedBy } from "./carried.ts";
 
 /** What can be done to an echo and to those who post there. */
@@ -81,6 +81,9 @@ export class Moderation extends Family {
     } catch (error) {
       const refusals = { forbidden, decided, no_post: notAvailable };
       const refusal = refusalText(this.app, error, refusals, (code) => `Could not apply (${code}).`);
+      // It may have been done all the same, and then the screen is to say so.
+      if (refusal === noAnswer)
+        this.app.aside("zidure_mod_fail", this.app.zidure.posts.loadPublicPosts(echo));
       // An earlier try whose answer was lost may have removed it.
       if (op !== "remove" || refusal !== notAvailable) return refusal;
     }

@@ -140,6 +140,15 @@ test("likes and reposts show at once, and end as the service has them", async ()
   await ben.v4.toggleDislike(id, shown.id);
   expect(await ben.v4.report(id, shown.id, "spam", " Look at it ")).toBeUndefined();
   expect(await ana.v4.myPostCounts(id, shown.id, author)).toEqual({ dislikes: 1, reports: 1 });
+
+  // Once the post is gone, only the repost itself still names it.
+  expect(await ben.reposts.resoundPublic(card)).toBeUndefined();
+  expect(await ana.moderation.moderatePublic(id, "remove", { target: shown.id })).toBeUndefined();
+  const home = profileOf(b);
+  await ben.posts.loadPublicPosts(home.id);
+  const repost = ben.reposts.myResoundOf(shown.id) ?? expect.fail("it isn't there");
+  expect(await ben.reposts.takeBackResound({ echo: home, post: repost })).toBeUndefined();
+  expect(ben.reposts.myResoundOf(shown.id)).toBeUndefined();
 });
 
 test("a shared link shows what it leads to, and leaves nothing open", async () => {

@@ -7,6 +7,8 @@ import type { Acting } from "../state/acting.ts";
 import { Keeper } from "../state/kept-document.ts";
 import { integers } from "../state/kept-forms.ts";
 
+/** The service looks for so many by name. */
+const mostOpened = 10;
 /** For one look at an echo. */
 const mostViews = 50;
 /** What is kept of an echo that nobody has open: an answer has thousands, and the user may follow hundreds. */
@@ -29,8 +31,8 @@ export class PublicPosts extends Keeper {
   /** Echoes that are open without being followed, and how many have each open. */
   #reading = new Map<string, PublicEcho>();
   #readers = new Map<string, number>();
-  /** By echo, the post that was opened last. It may be older than all that an answer has otherwise. */
-  #opened = new Map<string, string>();
+  /** By echo, the posts that are open, one above the other. They may be older than all that an answer has otherwise. */
+  #opened = new Map<string, readonly string[]>();
   #fetchedAt = new Map<string, number>();
   /** Questions are numbered, since answers may overtake each other; and the last that was answered, by echo. */
   #asked = 0;
@@ -193,7 +195,7 @@ export class PublicPosts extends Keeper {
   async readPublicThread(echo: string, { postId }: { postId?: string } = {}): Promise<string | undefined> {
     const { access, follows } = this.app.zidure;
     this.#readers.set(echo, (this.#readers.get(echo) ?? 0) + 1);
-    if (postId) this.#opened.set(echo, postId);
+    if (postId) this.#opened.set(echo, [...(this.#opened.get(echo) ?? []), postId].slice(-mostOpened));
     if (follows.attuned.has(echo)) {
       // What is at hand may be older than the link that led here.
       const isThere = postId ? this.find(echo, postId) : this.#posts.has(echo);

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { isMoving } from "../service/refusal-texts.ts";
-import { carriedBy } from "./carried.ts";
+import { carriedBy, resoundTargetOf } from "./carried.ts";
 import { alreadyReposted } from "./posting.ts";
 
 /** Puts posts of others on the timeline of the user's @handle. A repost is a post of its own, without words. */
@@ -43,7 +43,7 @@ export class Reposts extends Family {
   async takeBackResound(card: WaveCard): Promise<string | undefined> {
     const { moderation, profile } = this.app.zidure;
     const { post } = carriedBy(card);
-    const mine = this.myResoundOf(post.id);
+    const mine = this.myResoundOf(resoundTargetOf(post));
     if (!mine || !profile.myVoice) return undefined;
     // Those that are fetched anew meanwhile come with the right count.
     const copies = new Set([post, ...this.#copiesOf(post.id)]);

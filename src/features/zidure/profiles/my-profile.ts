@@ -251,7 +251,13 @@ export class MyProfile extends Keeper {
       ...{ pav: look.pav, dm, day },
       sig: sign(EchoPublicCrypto.voiceProfileMessage(myVoice.id, { ...look, dm }, day)),
     };
-    const updated = await access.voiceApi.voiceProfile(myVoice.id, body);
+    const updated = await access.voiceApi.voiceProfile(myVoice.id, body).catch(async (error) => {
+      // Only its answer may have been lost.
+      const found = isRefusal(error) ? undefined : await access.voiceApi.show(myVoice.id);
+      const isTaken = found?.dm === dm && found.title === title && found.blurb === blurb;
+      if (!isTaken || (found.pav ?? "") !== look.pav) throw error;
+      return found;
+    });
     if (!this.isMyVoice(updated) || !keys.isMyVoiceKey(updated.conductor))
       return "Could not save your profile — try again.";
     this.changes++;

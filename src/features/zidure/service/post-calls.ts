@@ -19,11 +19,11 @@ export const postCalls = {
   createPost: (echo: string, token: string, body: { readonly [key: string]: Json | undefined }) =>
     asked("post", { to: pathOf`POST /api/echo/${echo}/posts`, token, body, ok: [201] }, EchoPost.fromJson),
 
-  /** The newest, and one that may be older. */
-  posts: (echo: string, token: string, post?: string) =>
+  /** The newest, and those that may be older. */
+  posts: (echo: string, token: string, opened?: readonly string[]) =>
     asked(
       "posts",
-      { to: pathOf`GET /api/echo/${echo}/posts`, query: { since: "0", post }, token },
+      { to: pathOf`GET /api/echo/${echo}/posts`, query: { since: "0", post: opened?.join() }, token },
       ({ posts }) => readAll(posts, EchoPost.fromJson),
     ),
 

@@ -7,7 +7,7 @@ import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { openV4Composer } from "../../composer/open-composer.ts";
-import { carriedBy } from "../../posts/carried.ts";
+import { carriedBy, resoundTargetOf } from "../../posts/carried.ts";
 import { showVoiceEditSheet } from "../../profiles/editor/open-editor.ts";
 import { isMoving } from "../../service/refusal-texts.ts";
 import styles from "./sheets.module.css";
@@ -18,7 +18,7 @@ type Choice = "voice" | "resound" | "undo" | "quote";
 export async function showResoundSheet(here: Place, card: WaveCard): Promise<void> {
   const target = carriedBy(card);
   const { reposts } = here.app.zidure;
-  const props = { post: target.post.id };
+  const props = { post: resoundTargetOf(target.post) };
   const choice = await showVelmuraSheet<{ post: string }, Choice>(here, RepostSheet, props, {
     title: "Repost",
     menu: true,

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { granted } from "#test/zidure/communities.ts";
+import { granted, lost } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { Place } from "#ui/over/place.ts";
 import { deleteEchoesAccount } from "./delete-account.ts";
@@ -99,13 +99,18 @@ test("an answer from before the profile was made doesn't take it away", async ()
   expect(profile.myVoice?.handle).toBe("ana");
 });
 
-test("an @handle whose making was never answered is the user's, and gone when its deletion wasn't", async () => {
+test("an @handle whose making was never answered is the user's, changed when its change wasn't, and gone when its deletion wasn't", async () => {
   const [a] = await publicPhones("");
   const { profile } = a.app.zidure;
   a.relay.test.withholdReply("/api/echo");
   const making = profile.createVoice("ana", "Ana", "", "paw:0");
   await a.clock.skip(seconds(30));
   expect([await making, profile.myVoice?.handle]).toEqual([undefined, "ana"]);
+  const open = () => profile.updateVoice(true);
+  expect([await lost(a, `/api/echo/${profile.myVoiceId}/profile`, open), profile.myVoice?.dm]).toEqual([
+    undefined,
+    true,
+  ]);
   a.relay.test.withholdReply(`/api/echo/${profile.myVoiceId}/delete`);
   const deleting = profile.deleteMyEchoesProfile();
   await a.clock.skip(seconds(30));
