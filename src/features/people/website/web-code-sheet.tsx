@@ -43,8 +43,8 @@ function WebCodeBody({ sid4 }: { sid4: string }) {
   const [{ code, left }, show] = useState<{ code?: string | undefined; left: number }>({ left: step });
   useEffect(() => {
     const read = async () => {
-      const now = app.clock.now();
-      const seconds = Math.floor(app.connection.toShared(now) / 1000);
+      const now = app.connection.toldByRelay;
+      const seconds = Math.floor(now / 1000);
       show({ code: await app.website.webSignInCode(now), left: step - (seconds % step) });
     };
     const refresh = () => app.aside("web_code_fail", read());

@@ -8,14 +8,14 @@ import { webSigninSid4 } from "./web-signin-message.ts";
 
 async function withSignInOn() {
   // The website knows the right time, and the computer doesn't.
-  const [a] = await phones(1, { registered: true, clockLead: minutes(3) });
+  const [a] = await phones(1, { registered: true, clockLead: hours(72) });
   const { accountPin, conversations, program, website } = a.app;
   await accountPin.setVelmuraPin("314159");
   expect(await website.turnOnWebSignIn("314159")).toBeUndefined();
   await a.clock.settle();
   const told = () =>
     conversations.byAccount(program.build.official.accountId)?.messages.filter(({ system }) => system) ?? [];
-  const digits = async () => (await website.webSignInCode(a.app.clock.now())) ?? "";
+  const digits = async () => (await website.webSignInCode(a.app.connection.toldByRelay)) ?? "";
   return { a, digits, told, website };
 }
 

@@ -164,14 +164,14 @@ export class Website extends Family {
     return undefined;
   }
 
-  /** The six digits for that moment of the clock here; nothing without a key. The website goes by the right time. */
+  /** The six digits for that moment of the relay's clock, by which the website goes; nothing without a key. */
   async webSignInCode(time: number): Promise<string | undefined> {
     const key = readBase64(await this.app.secureStore.webKey.read());
-    return key && vlmTotp.now(key, this.app.connection.toShared(time));
+    return key && vlmTotp.now(key, time);
   }
 
   webSigninLive(sid4: string): boolean {
-    return (this.#requestEnds.get(sid4) ?? 0) > this.app.connection.sharedNow;
+    return (this.#requestEnds.get(sid4) ?? 0) > this.app.connection.toldByRelay;
   }
 
   webSigninNotMeLive(sid4: string): boolean {

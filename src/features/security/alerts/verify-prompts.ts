@@ -11,7 +11,7 @@ export class VerifyPrompts extends Family {
   /** True the first time, false for a repeat. `until` is the prompt's end, as the relay wrote it. */
   noteVerifySeen(ticket: string, code: string, until: unknown): boolean {
     const { verifySeen } = this.app.rows;
-    const now = this.app.clock.now();
+    const now = this.app.connection.toldByRelay;
     for (const [key, kept] of verifySeen.all) if (kept < now) verifySeen.delete(key);
     const key = `${ticket}|${code}`;
     if (verifySeen.has(key)) return false;
