@@ -40,7 +40,7 @@ async function howAnswered({ connection, relay }: AppState, request: string): Pr
       kind === "device_request_denied" && detail.device_id === device && id > (asked.id ?? 0),
   );
   if (denied) return "That request was already answered: the device was turned away.";
-  const inTime = connection.relayNow < (readTime(until) ?? 0);
+  const inTime = connection.toldByRelay < (readTime(until) ?? 0);
   return inTime ? "That request was already answered: the device was let in." : undefined;
 }
 
