@@ -37,10 +37,12 @@ export async function listenForWakes(
   const checkLost = () => {
     // The task would wait for the backup for which the window rests, and that may take hours.
     if (callBack?.()) return;
-    const now = platform.clock.now();
+    const { clock } = platform;
+    // Whoever has stolen this computer may set its clock back.
+    const now = clock.steady();
     if (checkAt > now) return;
     checkAt = Math.max(now, checkAt + checkPause);
-    const task = lostTaskOf(account.slot, checkAt);
+    const task = lostTaskOf(account.slot, clock.now() + checkAt - now);
     platform.tasks.schedule(task).catch((error) => logError(platform.log, "lost_task_fail", error));
   };
   const guard = new AbuseGuard();

@@ -262,6 +262,8 @@ function downloadBlobV2(
       relay.countedBlobs.note(id, part.headers);
       at += part.taken;
       onProgress(at / size);
+      // Whoever gives it in crumbs would else be asked for millions of them without a pause.
+      if (part.taken < length) await relay.clock.sleep(2000, relay.ended);
     }
   };
 }

@@ -56,16 +56,16 @@ export class BoardPass extends Family {
   }
 
   #reuse(): string | undefined {
-    const { clock, quiet } = this.app;
+    const { connection, quiet } = this.app;
     const held = this.#held;
-    if (!held || held.usesLeft <= 0 || held.until - clock.now() <= passMargin || quiet.decoyActive)
-      return undefined;
+    const lasts = (held?.until ?? 0) - connection.toldByRelay;
+    if (!held || held.usesLeft <= 0 || lasts <= passMargin || quiet.decoyActive) return undefined;
     held.usesLeft--;
     return held.pass;
   }
 
   async #obtain(): Promise<string> {
-    const { board, clock, connection, log, quiet, relayAccountId } = this.app;
+    const { board, connection, log, quiet, relayAccountId } = this.app;
     if (!relayAccountId || !connection.channelJoined || quiet.decoyActive) {
       log("support", "pass_offline", {});
       throw new SupportPassError(
@@ -79,7 +79,7 @@ export class BoardPass extends Family {
       exchange.gate = gate;
       const code = await this.#codeOf(gate, exchange);
       const { pass, until, uses } = await board.gateConfirm(gate, code).catch(explain);
-      this.#held = { pass, until: until ?? clock.now() + usualLifetime, usesLeft: uses - 1 };
+      this.#held = { pass, until: until ?? connection.toldByRelay + usualLifetime, usesLeft: uses - 1 };
       log("support", "pass_ok", { uses });
       return pass;
     } finally {

@@ -16,7 +16,7 @@ async function file({ app, clock, program }: Phone, patience = 0, written = tick
 }
 
 test("one gate serves three tickets; the fourth needs another, and reads how long to wait for it", async () => {
-  const [phone] = await phones(1, { registered: true });
+  const [phone] = await phones(1, { registered: true, clockLead: minutes(30) });
   phone.relay.test.limits.workBits = 4;
   for (let n = 0; n < 3; n++) expect(await file(phone)).toBe("filed");
   await phone.clock.skip(seconds(18));

@@ -118,14 +118,19 @@ test("a device that is turned away says why, and comes back once that is settled
   expect(log.join("\n")).toContain("join_unproven");
 });
 
-test("a device that was registered anew and is still turned away tries again later", async () => {
-  const [{ app, clock, relay }] = await phones(1, { registered: true });
-  for (let time = 0; time < 2; time++) relay.test.refuseNextJoin("device_auth_required");
-  app.connection.disconnect();
-  await app.connection.connectChannel();
-  await clock.skip(minutes(1));
-  expect(app.connection.channelJoined).toBe(true);
-});
+test.each(["device_auth_required", "awaiting_approval"])(
+  "a device that was registered anew and is still turned away tries again later: %s",
+  async (reason) => {
+    const [{ app, clock, relay }] = await phones(1, { registered: true });
+    for (let time = 0; time < 2; time++) relay.test.refuseNextJoin(reason);
+    app.connection.disconnect();
+    await app.connection.connectChannel();
+    await clock.settle();
+    expect(app.connection.channelJoined).toBe(false);
+    await clock.skip(minutes(1));
+    expect(app.connection.channelJoined).toBe(true);
+  },
+);
 
 test("a relay in trouble, or behind something that refuses, is come back to, with or without a token", async () => {
   const [phone] = await phones(1, { registered: true });

@@ -360,6 +360,11 @@ export class RelayConnection extends Family {
     await this.connectChannel();
   }
 
+  /** Another device may have let this one in just now. If it is turned away all the same, the next time comes by itself. */
+  async checkApproval(): Promise<void> {
+    if (this.#mends.take("approval")) await this.app.devices.checkApprovalNow();
+  }
+
   async #connect(attempt: { identity: VelmuraIdentity }): Promise<void> {
     const { identity } = attempt;
     const { accountPin, accounts, devices, ended, log, lost, secureStore } = this.app;

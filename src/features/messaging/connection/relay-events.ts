@@ -63,7 +63,7 @@ async function takeHold(app: AppState, { reason, request, erase_at }: Json): Pro
     case "awaiting_approval":
       devices.awaitApproval(asObject(request) ?? {});
       log("security", "awaiting_approval");
-      return devices.checkApprovalNow();
+      return connection.checkApproval();
     case "device_blocked":
       devices.noteBlocked();
       log("security", "device_blocked");

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { x25519Pair } from "#crypto/primitives/primitives.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { DataServer } from "#test/data-server.ts";
 import { Desktop } from "#test/desktop.ts";
 import { giveBook, greetFirst, makeFindable } from "#test/discovery.ts";
@@ -16,6 +16,8 @@ const logged = ({ log }: Phone, event: string) => log.filter((line) => line.incl
 
 test("a hello arrives only when both have each other's number, and its answer opens a chat", async () => {
   const [a, b, c] = await phones(3, { registered: true });
+  // Whoever sets their clock by hand is often hours off.
+  b.clockLead = hours(5);
   for (const [{ app }, number] of [
     [a, ann],
     [b, bea],

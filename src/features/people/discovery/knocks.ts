@@ -55,17 +55,17 @@ export class Knocks extends Family {
 
   /** Settles once the knock is dropped or on the disk. */
   async onKnock(text: string): Promise<void> {
-    const { clock, identity, log } = this.app;
+    const { clock, connection, identity, log } = this.app;
     if (!identity) throw new Error("the keys are locked");
     const knock = text.length > longestKnock ? undefined : openKnock(identity.knockKeyPair(), text);
     if (!knock) return log("discovery", "knock_bad");
-    const now = clock.now();
-    if (now - knock.ts > knockLasts || knock.ts - now > hour) return log("discovery", "knock_stale");
+    const age = connection.sharedNow - knock.ts;
+    if (age > knockLasts || age < -hour) return log("discovery", "knock_stale");
     const digest = b64u(sha256(utf8(text)).subarray(0, 12));
     await this.#change(({ held, seen }) => {
       if (seen.includes(digest)) return;
       seen.push(digest);
-      held.push({ w: text, at: now });
+      held.push({ w: text, at: clock.now() });
     });
     this.recheckHeldKnocks();
   }
@@ -91,6 +91,7 @@ export class Knocks extends Family {
   async #sayHello({ box, token }: Beacon, name: string): Promise<string | undefined> {
     const {
       clock,
+      connection,
       discovery,
       identity,
       invites,
@@ -105,7 +106,7 @@ export class Knocks extends Family {
     if (this.hellosLeft === 0) return `Cap reached: ${hellosPerWeek} a week (People I know · say hello).`;
     if (!a || !identity || !relayChannel) return notConnected;
     const [at, bh] = [clock.now(), b64u(box.hash)];
-    const hello = { a, t, h: usualGreeting, pa: invites.currentPreAuth(), ts: at };
+    const hello = { a, t, h: usualGreeting, pa: invites.currentPreAuth(), ts: connection.sharedNow };
     const ct = orNone(() => sealKnock(hello, identity.knockKeyPair(), box));
     const answer = ct ? await relayChannel.knock({ t: token, bh, ct }) : "no_recipient";
     if (answer !== "taken") return answer === "later" ? notConnected : lookAgain;

@@ -47,7 +47,7 @@ export function RotationNotice({ news, take }: RotationNoticeProps) {
     else if (done) showVelmuraSnack(here, done, { kind: "success" });
   });
   useMinutes();
-  const message = rotationMessage(news, here.app.clock.now(), lang);
+  const message = rotationMessage(news, here.app.connection.toldByRelay, lang);
   if (!message) return null;
   const { title, body, steps, alert = false } = message;
   return (

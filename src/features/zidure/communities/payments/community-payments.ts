@@ -249,7 +249,8 @@ export class CommunityPayments extends Family {
   #isDue(membership: Membership): boolean {
     const { plan, until } = membership;
     const isPaid = Membership.isActive(membership) && (plan === "month" || plan === "year");
-    return isPaid && until !== undefined && until - this.app.clock.now() <= renewedBefore;
+    // By a clock that is a month ahead, it would pay for one month after the other.
+    return isPaid && until !== undefined && until - this.app.connection.toldByRelay <= renewedBefore;
   }
 
   get #refunds() {

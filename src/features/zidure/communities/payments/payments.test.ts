@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hours } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
 import { lost } from "#test/zidure/communities.ts";
 import { publicPhones } from "#test/zidure/public-phones.ts";
@@ -114,7 +114,11 @@ test("a month is renewed by itself before it ends, once, and not for a higher pr
   expect(await a.app.zidure.communities.reading.refreshCommunity(id)).toBeUndefined();
   expect(await reading.refreshAll()).toBe(true);
   const { until = 0 } = memberships.mine.get(id) ?? {};
+  // A clock that is weeks ahead pays for nothing early.
+  b.clockLead = hours(40 * 24);
+  await b.clock.skip(minutes(1));
   await payments.renewDue();
+  b.clockLead = 0;
   expect([memberships.mine.get(id)?.state, await balanceOf(b)]).toEqual(["active", 70]);
   await b.clock.jump(hours(28 * 24));
   await lost(b, `/api/echo/${id}/renew`, () => payments.renewDue());

@@ -109,7 +109,7 @@ export class CommunityStaff extends Family {
 
   /** Keeps somebody from posting for some days, or with 0 for good. They can still read. */
   blockMember(id: string, member: string, days: number): Promise<string | undefined> {
-    const until = days > 0 ? String(this.app.clock.now() + days * day) : undefined;
+    const until = days > 0 ? String(this.app.connection.toldByRelay + days * day) : undefined;
     return this.#moderate(id, "mute", member, until);
   }
 
