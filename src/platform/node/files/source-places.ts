@@ -10,27 +10,36 @@ interface SourceMap {
 
 /** Turns places in the page's minified scripts back into those in the sources, by the maps that the build leaves. */
 export class SourcePlaces {
-  /** Errors come again and again, and each look reads a whole map. */
+  /** Errors come again and again, and each look goes through a whole map. */
   readonly #found = new RecentMap<{ source: string | undefined }>(100);
+  /** Read once for all places of an error, and then given back. */
+  readonly #maps = new Map<string, SourceMap>();
 
   readonly sourceOf = (place: string): string | undefined => {
-    const known = this.#found.get(place) ?? { source: sourceOf(place) };
+    const known = this.#found.get(place) ?? { source: this.#sourceOf(place) };
     this.#found.set(place, known);
     return known.source;
   };
-}
 
-function sourceOf(place: string): string | undefined {
-  // "assets/index-B1c2.js:9:4071" gives "../../../src/app/program.ts:42".
-  const [, script, line, column] = /^assets\/([\w.-]+\.js):(\d+):(\d+)$/.exec(place) ?? [];
-  if (!script) return undefined;
-  try {
+  #sourceOf(place: string): string | undefined {
+    // "assets/index-B1c2.js:9:4071" gives "../../../src/app/program.ts:42".
+    const [, script, line, column] = /^assets\/([\w.-]+\.js):(\d+):(\d+)$/.exec(place) ?? [];
+    if (!script) return undefined;
+    try {
+      // A stack counts from 1, a map from 0.
+      return placeIn(this.#mapOf(script), Number(line) - 1, Number(column) - 1);
+    } catch {
+      // A later build has replaced it. The log then keeps the place in the script.
+      return undefined;
+    }
+  }
+
+  #mapOf(script: string): SourceMap {
     const path = join(programFolder, "dist/page/assets", `${script}.map`);
-    // A stack counts from 1, a map from 0.
-    return placeIn(JSON.parse(readFileSync(path, "utf8")), Number(line) - 1, Number(column) - 1);
-  } catch {
-    // A later build has replaced it. The log then keeps the place in the script.
-    return undefined;
+    const map = this.#maps.get(script) ?? (JSON.parse(readFileSync(path, "utf8")) as SourceMap);
+    this.#maps.set(script, map);
+    setImmediate(() => this.#maps.clear());
+    return map;
   }
 }
 
