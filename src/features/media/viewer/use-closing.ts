@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -41,9 +41,15 @@ export function useRevealTime({ viewOnce }: Message, onOver: () => void): void {
   const { clock, settings } = useAppState();
   const over = useEffectEvent(onOver);
   const inSight = useInSight();
+  const seen = useRef(0);
   useEffect(() => {
-    const seconds = viewOnce && inSight ? settings.viewOnceRevealSec : 0;
-    const timer = seconds > 0 ? clock.after(seconds * 1000, () => over()) : undefined;
-    return () => timer?.stop();
+    const allowed = settings.viewOnceRevealSec * 1000;
+    if (!viewOnce || !inSight || allowed === 0) return;
+    const since = clock.steady();
+    const timer = clock.after(allowed - seen.current, () => over());
+    return () => {
+      timer.stop();
+      seen.current += clock.steady() - since;
+    };
   }, [clock, inSight, settings, viewOnce]);
 }

@@ -7,6 +7,7 @@ import {
   useRef,
 } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { Over } from "#platform/over.ts";
 import { DialogPrimaryAction, TextButton, VelmuraButtonBar } from "../../elements/buttons/buttons.tsx";
 import type { IconName } from "../../elements/icons/icon.tsx";
 import { ProgressRing } from "../../elements/progress-ring.tsx";
@@ -108,11 +109,14 @@ export async function showBusy<T>({ app, layer }: Place, work: Promise<T>): Prom
   }
 }
 
-/** The same for work that can go on without the user: their way back ends the wait, and gives nothing. */
-export async function showWaiting<T>({ app, layer }: Place, work: Promise<T>): Promise<T | undefined> {
+/** The same for work that can go on without the user: their way back ends the wait, and all that was to follow it. */
+export async function showWaiting<T>({ app, layer }: Place, work: Promise<T>): Promise<T> {
   const { answer, id } = app.pages.open(Busy, {}, { layer, over: true });
+  const left = answer.then(() => {
+    throw new Over("the user has turned back");
+  });
   try {
-    return await Promise.race([work, answer.then(() => undefined)]);
+    return await Promise.race([work, left]);
   } finally {
     app.pages.close(id);
   }

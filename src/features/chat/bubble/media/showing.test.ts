@@ -189,18 +189,24 @@ test("a view-once video is burnt before it plays, plays through, and leaves no f
   await expect.poll(files, patiently).toEqual([]);
 });
 
-test("a view-once photo that is unsent while it loads isn't blamed on the connection", slow, async () => {
+test("a view-once photo left or unsent while it loads isn't blamed on the connection", slow, async () => {
   const { page, friend, relay } = await inChat();
   const blob = await uploaded(friend, sample("photo.jpg"));
   relay.test.withholdReply(`/api/b/${blob.blobId}`);
   await sendMap(friend, { kind: "image", vo: true, ...blob }, "once");
+  const blamed = () => page.getByText("Could not load the photo").count();
   await button(page, "Tap to view once").click();
   await page.getByRole("progressbar").waitFor();
+  await page.keyboard.press("Escape");
+  await gone(page.getByRole("progressbar"));
+  await button(page, "Tap to view once").click();
+  await page.getByRole("progressbar").waitFor();
+  expect(await blamed()).toBe(0);
   await friend.app.controls.queue(friend.chat, { op: "unsend", target: "once" });
   await gone(page.getByRole("progressbar"));
   await mediaFrom(friend).photo();
   await button(page, "Open photo").waitFor();
-  expect(await page.getByText("Could not load the photo").count()).toBe(0);
+  expect(await blamed()).toBe(0);
 });
 
 test(

@@ -77,8 +77,9 @@ export function Tile({
     if (isVideo && isLocal) here.app.media.posters.ensureVideoPoster(message);
   }, [here, isLocal, isVideo, message]);
 
-  // Only the pager leads on to the items without a tile, and only it keeps a video covered while it is checked.
-  const open = () => openMedia(here, conversation, message, compact && more === 0 && veil === "none");
+  // Only the pager leads on to the items without a tile, and only it covers a video that is still to be checked.
+  const alone = compact && isLocal && more === 0 && veil === "none";
+  const open = () => openMedia(here, conversation, message, alone);
   const fetchIt = () => fetchMedia(here, conversation, message);
   const broken = <Icon name="brokenImage" label={lang.tx("Could not open this item.")} />;
   return (
