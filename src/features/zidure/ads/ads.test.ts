@@ -16,9 +16,9 @@ test("an offer or a booking that isn't sound is never shown", () => {
     by: "Shop",
     card: { post: { id: "post" } },
   });
-  expect(Broadcast.fromJson(offer("x".repeat(129)))).toBeDefined();
+  expect(Broadcast.fromJson(offer("x".repeat(64)))).toBeDefined();
   for (const wrong of [
-    offer("x".repeat(130)),
+    offer("x".repeat(65)),
     offer("a.b"),
     offer("a", { by: " " }),
     offer("a", { until: "9" }),

@@ -16,7 +16,7 @@ export interface Broadcast {
   readonly card: WaveCard;
 }
 
-const idForm = /^[\w-]{1,129}$/;
+const idForm = /^[\w-]{1,64}$/;
 
 export const Broadcast = {
   /** Nothing for whatever isn't one. */

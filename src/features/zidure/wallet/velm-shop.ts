@@ -3,7 +3,7 @@ import { asText } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { orNone } from "#core/or-none.ts";
 import type { Payment, PayOrder } from "#platform/platform.ts";
-import { textFor } from "../service/refusal-texts.ts";
+import { noAnswer, textFor } from "../service/refusal-texts.ts";
 
 /** How long a payment may take to reach the relay, and how often it is asked. */
 const patience = 600_000;
@@ -41,7 +41,9 @@ export class VelmShop extends Family {
     while (clock.now() <= end) {
       const status = await relay.payStatus(id);
       const code = asText(status?.code);
-      if (code?.startsWith("velm1.")) return await zidure.wallet.redeemTopup(code);
+      const refusal = code?.startsWith("velm1.") ? await zidure.wallet.redeemTopup(code) : noAnswer;
+      // It is paid: whoever was told to try again would pay twice.
+      if (refusal !== noAnswer) return refusal;
       if (status?.status === "failed") return "The payment did not go through";
       await clock.sleep(pause);
     }

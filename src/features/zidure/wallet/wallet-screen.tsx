@@ -80,6 +80,7 @@ function AddVelm() {
   const here = usePlace();
   const { shop, wallet } = useAppState().zidure;
   const [code, setCode] = useState("");
+  const [added, setAdded] = useState(false);
   // One at a time, whichever way the Velm come.
   const add = useAction((work: () => Promise<void>) => work());
   const [used, setUsed] = useState("");
@@ -103,10 +104,11 @@ function AddVelm() {
 
   async function redeem(): Promise<void> {
     // The second click or Enter of two comes when the code is in the wallet, and the field empty.
-    if (!code.trim()) return;
+    if (added && !code) return;
     const refusal = await wallet.redeemTopup(code);
     // Another one may have been typed meanwhile.
     if (refusal === undefined) setCode((typed) => (typed === code ? "" : typed));
+    setAdded(refusal === undefined);
     tellOutcome(here, refusal, "Added to your wallet");
   }
 

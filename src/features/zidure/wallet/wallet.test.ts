@@ -223,6 +223,11 @@ test("a purchase ends with its Velm in the wallet, or says why not", async () =>
   a.relay.test.answer("/api/pay/status", 200, { code: await topUpCode(a.relay, 250) }, { times: 1 });
   await a.clock.skip(seconds(3));
   expect([await bought, a.app.zidure.wallet.balance]).toEqual([undefined, 250]);
+  // Whoever is told to try again after paying would pay twice.
+  payment.push({ outcome: "paid" });
+  orderWith(order);
+  a.relay.test.answer("/api/pay/status", 200, { code: await topUpCode(a.relay, 250) }, { times: 2 });
+  expect([await unanswered(a, "topup", buy), a.app.zidure.wallet.balance]).toEqual([undefined, 500]);
   orderWith(order);
   const late = buy();
   await a.clock.skip(minutes(11));
