@@ -43,6 +43,10 @@ test("a tapped post fills the page, and the others of the feed follow it, also a
   await page.setViewportSize({ width: 390, height: 700 });
   await expect.poll(inFront).toContain(order[2]);
   expect(await accessibilityFaults(page)).toEqual([]);
+  await pressUntil("ArrowDown", order[3]);
+  // The second key comes while the first page is still on its way.
+  for (let time = 0; time < 2; time++) await page.keyboard.press("ArrowUp");
+  await expect.poll(inFront).toContain(order[1]);
   await pressUntil("ArrowUp", order[0]);
   await page.getByTestId("v4-full-back").first().click();
   await gone(pages);

@@ -18,6 +18,8 @@ const steps: Readonly<Record<string, number>> = { ArrowDown: 1, PageDown: 1, Arr
 /** Pages below each other that fill what they lie in. One turns them by a finger, the wheel, or Up and Down. */
 export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }: FullPagesProps<Item>) {
   const pages = useRef<HTMLDivElement>(null);
+  /** Where the last key leads, while the page is still on its way: the next key goes on from there. */
+  const aim = useRef<number>(undefined);
   const inReach = useInReach();
 
   const settle = useEffectEvent(() => {
@@ -38,17 +40,22 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
   }
 
   const press = useEffectEvent((event: KeyboardEvent) => {
-    const { altKey, ctrlKey, defaultPrevented, key, metaKey, shiftKey, target } = event;
+    const { altKey, ctrlKey, defaultPrevented, key, metaKey, repeat, shiftKey, target } = event;
     const step = steps[key];
     if (!step || altKey || ctrlKey || metaKey || shiftKey || defaultPrevented) return;
     if ((target as Element).closest?.("input, textarea, [role=slider], [role=menu]")) return;
     event.preventDefault();
+    // One that is held turns the pages as they come.
+    const from = (repeat ? undefined : aim.current) ?? at;
     // A long page is read to its end first.
-    const long = pages.current?.children[at]?.querySelector("[data-scrolls]");
+    const long = pages.current?.children[from]?.querySelector("[data-scrolls]");
     const { clientHeight = 0, scrollHeight = 0, scrollTop = 0 } = long ?? {};
     const left = step > 0 ? scrollHeight - clientHeight - scrollTop : scrollTop;
     if (long && left > 1) return long.scrollBy({ top: step * clientHeight * 0.8, behavior: "smooth" });
-    pages.current?.children[at + step]?.scrollIntoView({ behavior: "smooth" });
+    const next = pages.current?.children[from + step];
+    if (!next) return;
+    aim.current = from + step;
+    next.scrollIntoView({ behavior: "smooth" });
   });
   // At once: a key that follows what the user sees must not be lost.
   useLayoutEffect(() => {
@@ -59,7 +66,16 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
   }, [inReach]);
 
   return (
-    <div ref={pages} className={styles.pages} data-scrolls data-testid={testId} onScroll={follow}>
+    <div
+      ref={pages}
+      className={styles.pages}
+      data-scrolls
+      data-testid={testId}
+      onScroll={follow}
+      onScrollEnd={() => {
+        aim.current = undefined;
+      }}
+    >
       {items.map((item, index) => (
         <div key={pageId(item)} className={styles.page} data-testid={pageId(item)}>
           {Math.abs(index - at) <= 1 && children(item, index === at)}
