@@ -23,13 +23,17 @@ export abstract class Clock {
     return { stop: () => timer.stop() };
   }
 
-  /** At a time of the wall clock, also when the computer slept in between: no timer counts its sleep. */
-  at(time: number, run: () => unknown): Timer {
+  /**
+   * At a time of the wall clock, also when the computer slept in between: no timer counts its sleep. Or once that clock stands before
+   * `since`, to which it can only have been set back.
+   */
+  at(time: number, run: () => unknown, since = Number.NEGATIVE_INFINITY): Timer {
     const clock = this;
     let timer = clock.after(0, tick);
     function tick(): unknown {
-      const left = time - clock.now();
-      if (left <= 0) return run();
+      const now = clock.now();
+      const left = time - now;
+      if (left <= 0 || now < since) return run();
       timer = clock.after(Math.min(left, clock.longestSleep), tick);
       return undefined;
     }

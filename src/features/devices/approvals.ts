@@ -11,6 +11,11 @@ export async function answerDeviceRequest(
 ): Promise<string | undefined> {
   const { accountPin, devices, log, relay, securityAlerts } = app;
   let gone = false;
+  let tries = 0;
+  const answer = () => {
+    tries++;
+    return relay.answerDeviceRequest(request, approve);
+  };
   const settle = () => {
     devices.deviceRequests = devices.deviceRequests.filter((one) => one.request !== request);
     securityAlerts.settle(({ kind, detail }) => kind === "device_requested" && detail.request === request);
@@ -18,7 +23,7 @@ export async function answerDeviceRequest(
   };
   const problem = await accountPin.controlAccount(async () => {
     try {
-      await relay.answerDeviceRequest(request, approve);
+      await insist(answer);
     } catch (error) {
       gone = error instanceof RelayDeviceRequestGone;
       if (gone) settle();
@@ -27,11 +32,20 @@ export async function answerDeviceRequest(
     settle();
     log("security", approve ? "device_approved" : "device_denied");
   });
-  return (gone && (await howAnswered(app, request))) || problem;
+  const wasLetIn = gone ? await wasDeviceLetIn(app, request) : undefined;
+  if (wasLetIn === undefined) return problem;
+  // The first try has done it, and only the answer got lost.
+  if (tries > 1 && wasLetIn === approve) return undefined;
+  return wasLetIn
+    ? "That request was already answered: the device was let in."
+    : "That request was already answered: the device was turned away.";
 }
 
-/** What another device has decided; nothing when that can't be told. */
-async function howAnswered({ connection, relay }: AppState, request: string): Promise<string | undefined> {
+/** What was decided; nothing when that can't be told. */
+async function wasDeviceLetIn(
+  { connection, relay }: AppState,
+  request: string,
+): Promise<boolean | undefined> {
   const answer = await relay.securityNotices().catch(() => undefined);
   const asked = answer?.notices.find(({ detail }) => detail.request === request);
   if (!asked) return undefined;
@@ -40,9 +54,8 @@ async function howAnswered({ connection, relay }: AppState, request: string): Pr
     ({ kind, id = 0, detail }) =>
       kind === "device_request_denied" && detail.device_id === device && id > (asked.id ?? 0),
   );
-  if (denied) return "That request was already answered: the device was turned away.";
-  const inTime = connection.toldByRelay < (readTime(until) ?? 0);
-  return inTime ? "That request was already answered: the device was let in." : undefined;
+  if (denied) return false;
+  return connection.toldByRelay < (readTime(until) ?? 0) || undefined;
 }
 
 /** Switching it off takes the account's PIN, where there is one. Gives why it didn't work. */

@@ -107,7 +107,7 @@ export const safetyCalls = {
       body: { pin },
       limit: 15_000,
       read: ({ fields }) => String(fields.get("why") ?? ""),
-      errors: [pinError, rotationRefused],
+      errors: [pinError, notByRelay, rotationRefused],
     }),
 };
 

@@ -6,6 +6,11 @@ import type { NodeFiles } from "./files/files.ts";
 
 type Run = (task: Task) => Promise<void>;
 
+interface KeptTask extends Task {
+  /** When one that is repeated was scheduled. It doesn't wait for a clock that was set back since, as by a thief. */
+  since?: number;
+}
+
 /** A task that failed is tried again after so long at most. */
 const patience = 15 * 60_000;
 /** One that is done once may be a reminder, which the desktop couldn't show yet. It waits three times as long after each failure. */
@@ -14,7 +19,7 @@ const firstPause = 5000;
 /** Stores scheduled tasks, and runs each when it falls due through the handler that was given to `attend`. */
 export class NodeTasks implements Tasks {
   #path: string;
-  #tasks = new Map<string, Task>();
+  #tasks = new Map<string, KeptTask>();
   #timers = new Map<string, Timer>();
   #writes = new Serial();
   #accountRuns = new Serial();
@@ -37,7 +42,7 @@ export class NodeTasks implements Tasks {
     if (await files.stat(tasks.#path)) {
       const text = new TextDecoder().decode(await files.read(tasks.#path));
       try {
-        const stored: Task[] = JSON.parse(text);
+        const stored: KeptTask[] = JSON.parse(text);
         tasks.#tasks = new Map(stored.map((task) => [nameOf(task), task]));
       } catch (error) {
         // A damaged list counts as an empty one: losing it is better than an application that doesn't start.
@@ -51,8 +56,9 @@ export class NodeTasks implements Tasks {
     const known = this.#tasks.get(nameOf(task));
     // One that was set while the clock was ahead would wait for that day.
     if (keepExisting && known && known.at <= task.at + (task.every ?? 0)) return Promise.resolve();
-    this.#tasks.set(nameOf(task), task);
-    this.#arm(task);
+    const kept = task.every === undefined ? task : { ...task, since: this.clock.now() };
+    this.#tasks.set(nameOf(task), kept);
+    this.#arm(kept);
     return this.#keep();
   }
 
@@ -78,12 +84,12 @@ export class NodeTasks implements Tasks {
     await this.#writes.idle();
   }
 
-  #arm(task: Task): void {
+  #arm(task: KeptTask): void {
     this.#timers.get(nameOf(task))?.stop();
     if (!this.#attendant) return;
     const ofAccount = task.isBrief ? this.#briefRuns : this.#accountRuns;
     const runs = task.slot === noAccount ? this.#otherRuns : ofAccount;
-    const timer = this.clock.at(task.at, () => runs.run(() => this.#do(task)));
+    const timer = this.clock.at(task.at, () => runs.run(() => this.#do(task)), task.since);
     this.#timers.set(nameOf(task), timer);
   }
 

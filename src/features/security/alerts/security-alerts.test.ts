@@ -117,6 +117,8 @@ test("with approval on, one newcomer is let in and another is turned away", asyn
     expect([app.devices.approvalRequest !== undefined, shownKind(a)]).toEqual([true, "device_requested"]);
     const request = String(securityAlerts.securityAlert?.detail.request);
     expect(elsewhere.requestsShown).toEqual(new Set([request]));
+    // Only the answer gets lost.
+    a.relay.test.withholdReply(`/api/devices/requests/${request}/${approve ? "approve" : "deny"}`, 502);
     expect(await devices.answerDeviceRequest(request, approve)).toBeUndefined();
     expect([shownKind(a), devices.deviceRequests]).toEqual([undefined, []]);
     expect(await devices.answerDeviceRequest(request, true)).toContain(

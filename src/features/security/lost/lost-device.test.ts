@@ -184,8 +184,8 @@ test.each([
   await a.clock.skip(seconds(30));
   expect(await lost.app.secureStore.mnemonic.read()).toBeTruthy();
 
-  // The line tells it also where a thief has set the clock back.
-  if (!newPin) lost.clockLead = -hours(72);
+  // Also where a thief has set the clock back.
+  lost.clockLead = -hours(72);
   await a.app.lost.reportOtherDevicesLost();
   await a.clock.skip(newPin ? hours(1) : minutes(5));
   const files = async () => (await readdir(lost.folder, { recursive: true })).join("\n");

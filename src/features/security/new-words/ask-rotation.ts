@@ -6,6 +6,7 @@ import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
+import { insist } from "#net/api/insist.ts";
 import { RelayException, RelayRotationRefused } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
@@ -111,14 +112,14 @@ async function send(
 
 /** Takes this device's own request back. Gives why it didn't work. */
 export async function cancelRotation(app: AppState): Promise<string | undefined> {
-  const { devices, log, newWords, relay, secureStore } = app;
+  const { devices, log, newWords, secureStore } = app;
   if (!(await secureStore.token.read())) return noSession;
   if (!(await devices.deviceToken())) return unprovenDevice;
   try {
-    await relay.rotationVeto();
+    await stopMove(app);
     log("security", "rotation_cancelled");
   } catch (error) {
-    if (!(error instanceof RelayRotationRefused && error.code === "no_pending")) return whyNoRotation(error);
+    return whyNoRotation(error);
   }
   await secureStore.rotationPending.remove();
   newWords.notePending(undefined);
@@ -127,13 +128,13 @@ export async function cancelRotation(app: AppState): Promise<string | undefined>
 
 /** Stops a move that another device has asked for. Gives why it didn't work. */
 export async function vetoRotation(app: AppState, pin: string): Promise<string | undefined> {
-  const { accountPin, appLock, devices, log, newWords, relay, secureStore, securityAlerts } = app;
+  const { accountPin, appLock, devices, log, newWords, secureStore, securityAlerts } = app;
   if (!(await secureStore.token.read())) return noSession;
   const verifier = await accountPin.verifierFor(pin);
   if (!verifier) return accountPin.noIdentity;
   if (!(await devices.deviceToken())) return unprovenDevice;
   try {
-    await relay.rotationVeto({ pin: verifier });
+    await stopMove(app, verifier);
   } catch (error) {
     return whyNoRotation(error);
   }
@@ -142,4 +143,17 @@ export async function vetoRotation(app: AppState, pin: string): Promise<string |
   securityAlerts.settle(({ kind }) => kind.startsWith("rotation_"));
   log("security", "rotation_vetoed");
   return undefined;
+}
+
+async function stopMove({ relay }: AppState, pin?: string): Promise<void> {
+  let tries = 0;
+  const ask = () => {
+    tries++;
+    return relay.rotationVeto({ pin });
+  };
+  await insist(ask).catch((error) => {
+    // The first try may have stopped it. Where there was none, nobody has looked at the PIN.
+    const isOver = error instanceof RelayRotationRefused && error.code === "no_pending";
+    if (!isOver || (pin !== undefined && tries === 1)) throw error;
+  });
 }

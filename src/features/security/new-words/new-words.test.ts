@@ -35,6 +35,8 @@ test("a move is asked for once, and another device stops it with the PIN", async
     false,
   ]);
   expect(await b.app.newWords.vetoRotation("000000")).toMatch(/PIN is not right/);
+  // It is done, and only the answer gets lost.
+  a.relay.test.withholdReply("POST /api/rotation/veto", 502);
   expect(await b.app.newWords.vetoRotation(pin)).toBeUndefined();
   await newWords.refreshRotation();
   expect(newWords.rotationStoppedText).toMatch(/stopped from another of your devices/);

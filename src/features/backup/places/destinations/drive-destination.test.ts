@@ -86,3 +86,16 @@ test("an upload to a Drive goes on after passing trouble, and nothing is asked b
   expect([...files.values()].map((file) => Buffer.compare(file.content, content))).toEqual([0]);
   await expect(new DriveDestination(phone.platform).list()).rejects.toMatchObject({ code: "auth" });
 });
+
+test("an upload of which nothing stays at a Drive ends", async () => {
+  let asked = 0;
+  // Without end, the test would have none either.
+  const { destination, phone } = await drive(() => (++asked < 100 ? 308 : 404));
+  const path = `${phone.platform.files.support}/small`;
+  await phone.platform.files.write(path, new Uint8Array(9));
+  const sent = expect(destination().upload(path, "velmura-backup-20260105093000.velmura")).rejects;
+  const ended = sent.toMatchObject({ code: "network" });
+  await phone.clock.skip(120_000);
+  await ended;
+  expect(asked).toBeLessThan(10);
+});

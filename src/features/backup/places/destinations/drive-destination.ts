@@ -111,21 +111,25 @@ export class DriveDestination implements BackupDestination {
       await this.platform.clock.sleep(2 ** (tries + 1) * 1000);
       offset = await this.#resumeAt(address, total);
     };
+    const keepsFailing = () => {
+      const text = "The upload to Google Drive kept failing. It is tried again later.";
+      return new BackupDestError("network", text);
+    };
     do {
+      const before = offset;
       const reply = await this.#putChunk(address, path, offset, total).catch((error) => {
         if (error instanceof BackupDestError || !(error instanceof PlatformError)) throw error;
         if (error.code === "gone" || error.code === "aborted") throw error;
         return undefined;
       });
-      if (!reply) {
-        const text = "The upload to Google Drive kept failing. It is tried again later.";
-        await again(new BackupDestError("network", text));
-      } else if (reply.status === 200 || reply.status === 201) {
+      if (!reply) await again(keepsFailing());
+      else if (reply.status === 200 || reply.status === 201) {
         return onProgress?.(total, total);
       } else if (reply.status === 308) {
         offset = arrivedIn(reply.headers.range);
-        tries = 0;
         onProgress?.(offset, total);
+        if (offset > before) tries = 0;
+        else await again(keepsFailing());
       } else if (reply.status === 404) {
         throw new BackupDestError("network", "Google Drive dropped the upload. It is tried again later.");
       } else if (reply.status >= 500) await again(refusalOf(reply));
