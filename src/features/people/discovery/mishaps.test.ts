@@ -80,6 +80,20 @@ test("the file of contact cards goes also when turning it off was cut short", as
   await expect.poll(() => existsSync(a.app.discovery.links.file)).toBe(false);
 });
 
+test("contacts that a broken line kept from being linked are linked once it is back", async () => {
+  const { a, b } = await friends();
+  await Promise.all([makeFindable(b.app, bea), giveBook(a.app, { Bea: bea })]);
+  const { links } = a.app.discovery;
+  a.relay.test.answer("/api/discovery/beacons", 503, {}, { times: 1 });
+  await links.setAddressBookOn(true);
+  a.wire.cut();
+  await a.clock.skip(minutes(1));
+  expect([links.addressBookLinked, links.note]).toEqual([0, expect.stringMatching(/^Could not finish/)]);
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect([links.addressBookLinked, links.note]).toEqual([1, undefined]);
+});
+
 test("cards that a slow address book still takes out don't turn off the links that are turned on meanwhile", async () => {
   const { a, b } = await friends();
   await makeFindable(b.app, bea);

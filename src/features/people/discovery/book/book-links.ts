@@ -92,6 +92,11 @@ export class BookLinks extends Family {
     this.app.aside("abook_fail", this.#turns.run(finish));
   }
 
+  /** The line may have broken while they were being matched. */
+  override joined(): void {
+    if (this.#note !== undefined) this.app.aside("abook_fail", this.#rematchIfDue());
+  }
+
   override storeClosed(): void {
     for (const timer of [...this.#timers, this.#publishSoon]) timer?.stop();
     this.#stopListening?.();
@@ -222,17 +227,19 @@ export class BookLinks extends Family {
     if (!storeBoot.isOpen) return;
     this.storeClosed();
     this.#keep(v.is(stored, links) ? links : { l: {}, r: 0, mark: b64u(randomBytes(16)) });
-    const rematchIfDue = async () => {
-      const { book } = this.app.discovery;
-      // A system that was slow to start may give it by now, and the screen goes on saying that it doesn't.
-      if (book.isOutdated) await book.read();
-      if (this.#links && clock.now() - this.#links.r >= day) await this.#rematch(rematchCap);
-    };
+    const rematchIfDue = () => this.#rematchIfDue();
     this.#timers = [clock.after(25_000, rematchIfDue), clock.every(3_600_000, rematchIfDue)];
     this.#stopListening = this.app.listen(() => {
       this.#publishSoon ??= this.#publishAfter(2000);
     });
     this.app.changed();
+  }
+
+  async #rematchIfDue(): Promise<void> {
+    const { clock, discovery } = this.app;
+    // A system that was slow to start may give it by now, and the screen goes on saying that it doesn't.
+    if (discovery.book.isOutdated) await discovery.book.read();
+    if (this.#links && clock.now() - this.#links.r >= day) await this.#rematch(rematchCap);
   }
 
   /** Gives whether Velmura's cards are gone from the system's address book. Until then they are remembered as left there. */
