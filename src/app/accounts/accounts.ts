@@ -102,8 +102,8 @@ export class Accounts extends Family {
       await orgs.joining.handOverTo(other);
       await program.accountSlots.setActive(other, true);
       log("lifecycle", "account_known");
-      // If the disk refuses that, a window without any account would be left.
-      await program.restart(() => this.app.aside("unused_keys_left", program.secureStoreOf(slot).clear()));
+      // What the disk refuses to delete goes with the next start.
+      await program.restart(async () => void (await eraseAccount(program, slot)));
       const { word } = program.platform.device;
       program.app.snacks.showVelmuraSnack(`This account was on this ${word} already, so it was opened.`);
       return true;
