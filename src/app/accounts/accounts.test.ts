@@ -203,8 +203,8 @@ test.each(["its words", "a link"])(
   "an account that is on this computer already is opened when %s would bring it there once more",
   async (how) => {
     const [other, friend] = await phones(2, { registered: true });
+    await other.clock.jump(hours(73));
     const phone = await other.another();
-    await phone.clock.jump(hours(73));
     await phone.app.accounts.addAccountFromSignedIn();
     phone.app.onboarding.pendingInvite = friend.app.invites.myInvite();
     const { linking, recovery, slot: begun } = phone.app;
