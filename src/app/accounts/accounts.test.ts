@@ -203,11 +203,11 @@ test.each(["its words", "a link"])(
   "an account that is on this computer already is opened when %s would bring it there once more",
   async (how) => {
     const [other, friend] = await phones(2, { registered: true });
+    await other.clock.jump(hours(73));
     const phone = await other.another();
-    await phone.clock.jump(hours(73));
     await phone.app.accounts.addAccountFromSignedIn();
     phone.app.onboarding.pendingInvite = friend.app.invites.myInvite();
-    const { linking, recovery } = phone.app;
+    const { linking, recovery, slot: begun } = phone.app;
     if (how === "a link") {
       expect(await scan(other, await linking.newDevice.beginDeviceLink())).toBeUndefined();
       expect(await linking.newDevice.pollDeviceLink()).toBe(false);
@@ -217,6 +217,7 @@ test.each(["its words", "a link"])(
     expect([slot, relayAccountId]).toEqual(["", other.app.relayAccountId]);
     expect([accounts.accountsOnPhone, devices.ownDevices].map(({ length }) => length)).toEqual([1, 2]);
     expect(contacts.hasContact(friend.app.relayAccountId ?? "")).toBe(true);
+    expect([...(await stored(phone.platform)).keys()].filter((where) => where.includes(begun))).toEqual([]);
   },
 );
 

@@ -90,20 +90,21 @@ export class Accounts extends Family {
 
   /**
    * For what brings an account back: its words, or another device that lets this one in. When it is on this computer already, that one
-   * opens: two of one account would take each other's messages. Gives whether that was so.
+   * opens: two of one account would take each other's messages. Gives whether that was so. `leave` comes first, while this one is open.
    */
-  async openKnown({ isHolder, signingPub }: VelmuraIdentity): Promise<boolean> {
+  async openKnown({ isHolder, signingPub }: VelmuraIdentity, leave?: () => Promise<void>): Promise<boolean> {
     const { log, orgs, program, slot } = this.app;
     for (const { slot: other } of this.accountsOnPhone) {
       const known = other === slot ? undefined : await this.storedIdentity(program.secureStoreOf(other));
       if (!known || !sameBytes(known.signingPub, signingPub)) continue;
       // If it was removed from its account, the words couldn't bring it back.
       if (isHolder && !known.isHolder) continue;
+      await leave?.();
       await orgs.joining.handOverTo(other);
       await program.accountSlots.setActive(other, true);
       log("lifecycle", "account_known");
-      // If the disk refuses that, a window without any account would be left.
-      await program.restart(() => this.app.aside("unused_keys_left", program.secureStoreOf(slot).clear()));
+      // What the disk refuses to delete goes with the next start.
+      await program.restart(async () => void (await eraseAccount(program, slot)));
       const { word } = program.platform.device;
       program.app.snacks.showVelmuraSnack(`This account was on this ${word} already, so it was opened.`);
       return true;

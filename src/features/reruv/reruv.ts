@@ -110,21 +110,16 @@ export class Reruv extends Family {
       const own = touched.filter((entry) => entry.notebook === notebook.contact.id);
       if (own.length === 0) continue;
       const idsOf = (gone: boolean) => new Set(own.filter((one) => one.gone === gone).map(({ id }) => id));
-      await Promise.all([
-        this.#focusSourceGone(notebook, idsOf(true)),
-        this.#focusSourceChanged(notebook, idsOf(false)),
-      ]);
+      this.#focusSourceGone(notebook, idsOf(true));
+      await this.#focusSourceChanged(notebook, idsOf(false));
       this.app.changed(notebook);
     }
   }
 
-  async #focusSourceGone(notebook: Conversation, ids: ReadonlySet<string>): Promise<void> {
-    const { chatHistory, conversations } = this.app;
-    if (ids.size === 0) return;
-    conversations.takeOut(notebook, ({ id }) => ids.has(id));
+  #focusSourceGone(notebook: Conversation, ids: ReadonlySet<string>): void {
+    this.app.conversations.takeOut(notebook, ({ id }) => ids.has(id));
     // A page that is on its way here may still have them.
     for (const id of ids) notebook.removed.add(id);
-    if (notebook.messages.length === 0) await chatHistory.loadOlderMessages(notebook);
   }
 
   async #focusSourceChanged(notebook: Conversation, ids: ReadonlySet<string>): Promise<void> {

@@ -177,23 +177,19 @@ export class DeviceLink extends Family {
   async #take(payload: Payload): Promise<boolean> {
     // Somebody has made an account here meanwhile.
     if (this.app.onboarding.onboarded) return false;
-    const { accounts, devices, program } = this.app;
     const linked = await this.#accept(payload);
-    const place = await devices.ensureDeviceId();
-    if (await accounts.openKnown(linked.identity)) {
-      const { app } = program;
-      app.aside("link_place_left", app.linking.newDevice.#giveBack(place));
-      return false;
-    }
+    const giveBack = () => this.app.aside("link_place_left", this.#giveBack(String(payload.account)));
+    if (await this.app.accounts.openKnown(linked.identity, giveBack)) return false;
     await takePayload(this.app, payload, linked);
     return true;
   }
 
-  /** The account's other device has let one in that nobody needs. */
-  async #giveBack(place: string): Promise<void> {
-    const { connection, devices, ended } = this.app;
-    await this.app.until(() => connection.channelJoined || ended.aborted);
-    if (!ended.aborted) await devices.revokeDevice(place);
+  /** The account's other device has let one in that nobody needs. Only that one itself may remove it at once. */
+  async #giveBack(account: string): Promise<void> {
+    const { devices, secureStore } = this.app;
+    const { accountId, token } = await devices.loginLinked(account);
+    await secureStore.saveAccount(accountId, token);
+    await devices.revokeDevice(await devices.ensureDeviceId());
   }
 
   /** Its account has let a removed device in again, which has all that it had. */
