@@ -54,6 +54,12 @@ test("the elements do what they say, by hand and with the keyboard alone", { tim
   await strength.press("End");
   expect(await strength.getAttribute("aria-valuenow")).toBe("100");
   const { x = 0, y = 0 } = (await strength.boundingBox()) ?? {};
+  // A mouse that was pressed beside it, as to select a text, changes nothing.
+  await page.mouse.move(x - 5, y + 15);
+  await page.mouse.down();
+  await page.mouse.move(x + 50, y + 15, { steps: 3 });
+  await page.mouse.up();
+  expect(await strength.getAttribute("aria-valuenow")).toBe("100");
   const finger = await fingerOn(page);
   await finger([x + 50, y + 15], [x + 50, y - 20], [x + 50, y - 60], [x + 50, y - 100]);
   await expect

@@ -35,18 +35,21 @@ export function SpectrumBar({ name, colors, value, onChanged, testId }: Spectrum
   const fill = to !== undefined && colors.length === 2 ? css(mix(from, to, at)) : undefined;
   const stops = colors.length === 1 ? [from, from] : colors;
 
-  function point({ buttons, clientX, currentTarget, pointerId }: PointerEvent<HTMLElement>): void {
+  function press(pointer: PointerEvent<HTMLElement>): void {
+    const { buttons, currentTarget, pointerId } = pointer;
     if (buttons !== 1) return;
+    before.current = at;
     currentTarget.setPointerCapture(pointerId);
     // A finger that drags moves no focus by itself, and the keys go on from where the pointer left off.
     currentTarget.focus({ preventScroll: true });
-    const { left, width } = currentTarget.getBoundingClientRect();
-    onChanged(within((clientX - left) / width));
+    drag(pointer);
   }
 
-  function press(pointer: PointerEvent<HTMLElement>): void {
-    before.current = at;
-    point(pointer);
+  /** One that was pressed elsewhere, such as to select a text, only passes by. */
+  function drag({ clientX, currentTarget, pointerId }: PointerEvent<HTMLElement>): void {
+    if (!currentTarget.hasPointerCapture(pointerId)) return;
+    const { left, width } = currentTarget.getBoundingClientRect();
+    onChanged(within((clientX - left) / width));
   }
 
   function step(event: KeyboardEvent): void {
@@ -68,7 +71,7 @@ export function SpectrumBar({ name, colors, value, onChanged, testId }: Spectrum
       aria-valuenow={Math.round(at * 100)}
       data-testid={testId}
       onPointerDown={press}
-      onPointerMove={point}
+      onPointerMove={drag}
       // The finger has gone on to scroll what the bar stands in.
       onPointerCancel={() => onChanged(before.current)}
       onKeyDown={step}
