@@ -1,4 +1,4 @@
-import { type Browser, chromium } from "playwright-core";
+import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
 import { chromiumOptions } from "./velmura.ts";
 
@@ -7,12 +7,16 @@ import { chromiumOptions } from "./velmura.ts";
 const options = chromiumOptions();
 const browser = options.executablePath ? await chromium.launch(options) : undefined;
 
-/** What the test opens in it closes with the test. */
+/** Whoever opens something in it closes that with the test. */
 export function testBrowser(): Browser {
   if (!browser)
     throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
-  onTestFinished(async () => {
-    for (const context of browser.contexts()) await context.close();
-  });
   return browser;
+}
+
+/** A page for this test, without Velmura. */
+export async function emptyPage(): Promise<Page> {
+  const page = await testBrowser().newPage();
+  onTestFinished(() => page.close());
+  return page;
 }

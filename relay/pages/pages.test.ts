@@ -1,11 +1,11 @@
 import type { Request } from "playwright-core";
 import { expect, test } from "vitest";
-import { testBrowser } from "#test/browser.ts";
+import { emptyPage } from "#test/browser.ts";
 import { relayAlone } from "#test/relay.ts";
 
 test("an invite opens Velmura, and its code reaches nobody but the relay", async () => {
   const { relay } = await relayAlone();
-  const page = await testBrowser().newPage();
+  const page = await emptyPage();
   const asked: Request[] = [];
   page.on("request", (request) => asked.push(request));
   const query = "?a=0a1b2c3d-0000-4000-8000-00000000000f&h=Ann&p=x%2Fy%26c%3D%2B";

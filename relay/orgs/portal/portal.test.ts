@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
-import { testBrowser } from "#test/browser.ts";
+import { emptyPage } from "#test/browser.ts";
 import { OrgMember } from "#test/org-member.ts";
 import { relayAlone } from "#test/relay.ts";
 
@@ -13,7 +13,7 @@ async function openPortal() {
   const somebody = () => new OrgMember(relay.url, () => clock.now());
   const ada = somebody();
   await ada.create("Acme & <b>Sons</b>");
-  const page = await testBrowser().newPage();
+  const page = await emptyPage();
   const faults: string[] = [];
   page.on("pageerror", (error) => faults.push(String(error)));
   page.on("console", (message) => message.type() === "error" && faults.push(message.text()));

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
+import { emptyPage } from "#test/browser.ts";
 import { openWindow } from "#test/window.ts";
 import { advertised, openAds, runsRelay } from "#test/zidure/ads.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
@@ -19,7 +20,7 @@ test("a business signs a browser in by its code, books there, confirms in Velmur
   });
   await openAds(relay, "shop", 5000);
 
-  const web = (await page.context().browser()?.newPage()) ?? expect.fail("there is no browser");
+  const web = await emptyPage();
   await web.goto(`${relay.url}/business.html`);
   await web.locator("#code").getByText("-").waitFor();
   const code = await web.locator("#code").innerText();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { testBrowser } from "#test/browser.ts";
+import { emptyPage } from "#test/browser.ts";
 import { PageChannel } from "./page-channel.ts";
 
 /** Only a browser has data channels. */
@@ -31,7 +31,7 @@ const talk = `(async () => {
 })()`;
 
 test("devices hear texts and bytes in their order, until one closes", async () => {
-  const page = await testBrowser().newPage();
+  const page = await emptyPage();
   expect(await page.evaluate(talk)).toEqual(["first", [1, 2], ""]);
 });
 
