@@ -134,7 +134,7 @@ test("what the relay answers is read with care", async () => {
     ],
     [(relay) => relay.revokeDevice("a"), 200, "<!DOCTYPE html>", { code: "answered" }],
     [(relay) => relay.revokeDevice("a"), 502, "", { code: "answered" }],
-    [(relay) => relay.rotationVeto(), 500, "<html>", { message: "http_500" }],
+    [(relay) => relay.rotationVeto(), 500, "<html>", { code: "answered" }],
     [(relay) => relay.rotationVeto(), 200, { why: "pin" }, "pin"],
     [(relay) => relay.checkPin("p"), 403, { error: "device_too_new", settles_in: 60.5 }, { settlesIn: 60 }],
     [(relay) => relay.putPin("p", ""), 200, {}, { message: 'no valid "share"' }],

@@ -2,7 +2,6 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
-import { comes } from "#test/window.ts";
 import { Wire } from "#test/wire.ts";
 
 const timeout = 180_000;
@@ -115,7 +114,8 @@ test("whoever closes the window while their backups are still in the cloud is as
     page,
     ({ accounts }) => void accounts.deleteAccountEverywhere({ waitForCloud: () => new Promise(() => {}) }),
   );
-  await comes(page, () => window.velmura?.app.secureStore.deletedEverywhere.read());
+  const isDeleted = () => inWindow(page, ({ secureStore }) => secureStore.deletedEverywhere.read());
+  await expect.poll(isDeleted).toBe(true);
   await page.reload();
   await page.getByText("Your backups are still there").waitFor({ timeout: 60_000 });
   await page.screenshot({ path: "test-results/left-in-cloud.png" });
