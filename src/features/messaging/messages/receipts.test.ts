@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { sayIn, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 
 test("a receipt raises a message, loaded or not, when it comes from the one who got it", async () => {
@@ -89,6 +90,15 @@ test.for(["deleteConversation", "setBlocked"] as const)(
     expect(await b.app.messageStore.loadOutbox()).toEqual([]);
   },
 );
+
+test("a member who ends right after a message says with the next start that it arrived", async () => {
+  const { a, b, c, gid } = await trio();
+  const message = await sayIn(a, gid, "hello");
+  await b.kill();
+  await b.start();
+  await b.clock.skip(seconds(10));
+  expect([message.deliveredBy, message.status]).toEqual([new Set([idOf(b), idOf(c)]), "delivered"]);
+});
 
 test("receipts go together, and wait for a link", async () => {
   const { a, b, atB } = await friends();

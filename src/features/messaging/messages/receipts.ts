@@ -147,23 +147,40 @@ export class Receipts extends Family {
     this.#reemitted = true;
     const chats = conversations.all.filter(({ contact, group, sortTs = 0 }) => {
       const peer = contact.accountId;
-      return !group && peer && gate.admits(peer) && sortTs > clock.now() - owedFor;
+      return (group ? !group.echo : peer && gate.admits(peer)) && sortTs > clock.now() - owedFor;
     });
+    // A group has many who may be owed something, and mustn't take the place of friends.
+    chats.sort((a, b) => Number(a.group !== undefined) - Number(b.group !== undefined));
     let peers = 0;
     let skipped = 0;
-    for (const { contact, messages } of chats) {
+    for (const chat of chats) {
       if (peers === mostPeersAgain) {
         skipped++;
         continue;
       }
-      const { delivered, read } = owedReceipts(await this.#latest(contact.id, messages), clock.now());
-      if (delivered.length + read.length === 0) continue;
-      peers++;
-      this.receiptOutBatch(contact.accountId, delivered, "delivered");
-      this.receiptOutBatch(contact.accountId, read, "read");
-      log("msg", "rcpt_reemit", { to: shortId(contact.accountId), read: read.length, dlv: delivered.length });
+      for (const [peer, { delivered, read }] of await this.#owedIn(chat)) {
+        if (delivered.length + read.length === 0 || peers === mostPeersAgain) continue;
+        peers++;
+        this.receiptOutBatch(peer, delivered, "delivered", chat.group && "member");
+        this.receiptOutBatch(peer, read, "read");
+        log("msg", "rcpt_reemit", { to: shortId(peer), read: read.length, dlv: delivered.length });
+      }
     }
     if (peers > 0) log("msg", "rcpt_reemit_done", { peers, skipped });
+  }
+
+  /** By who wrote there. What was read in a group waits in the outbox, and goes another way. */
+  async #owedIn({ contact, group, messages }: Conversation) {
+    const latest = await this.#latest(contact.id, messages);
+    const now = this.app.clock.now();
+    if (!group) return [[contact.accountId, owedReceipts(latest, now)]] as const;
+    return [...new Set(latest.map(({ senderId }) => senderId))].map((writer) => {
+      const { delivered } = owedReceipts(
+        latest.filter(({ senderId }) => senderId === writer),
+        now,
+      );
+      return [writer, { delivered, read: [] }] as const;
+    });
   }
 
   /** After a start, little more than the last message of a chat is loaded. */
