@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { coveredText } from "#features/safety/texts/shown-words.ts";
 import type { Ping } from "#records/cards/ping.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
@@ -49,11 +50,17 @@ async function confirmDelete(here: Place, ping: Ping): Promise<void> {
 function PingDetail({ ping, close }: { ping: Ping } & PageProps<Choice>) {
   const lang = useLang();
   const now = useNow();
-  const { action, at, conversationId, done, id } = ping;
-  // Its message may be taken back while the sheet is open.
-  const preview = useApp(({ pings }) => pings.pingById(id)?.preview);
+  const { action, at, conversationId, done, id, messageId } = ping;
   const chat = useChatOf(conversationId);
-  const quote = preview && `“${preview}”`;
+  const quote = useApp(({ pings, safety }) => {
+    // Its message may be taken back while the sheet is open.
+    const preview = pings.pingById(id)?.preview;
+    if (!preview) return undefined;
+    const message = chat?.chat.messages.find((one) => one.id === messageId);
+    // What is covered in its bubble isn't read here.
+    const isCovered = safety.texts.shouldBlurQuote(chat?.chat.contact.accountId, preview, message);
+    return `“${isCovered ? lang.tx(coveredText) : preview}”`;
+  });
   return (
     <div className={styles.detail}>
       <Line icon="bolt" label="Action" value={action || "—"} />

@@ -1,6 +1,8 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { coveredText } from "#features/safety/texts/shown-words.ts";
 import type { Ping } from "#records/cards/ping.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -21,7 +23,12 @@ export function PingEditor({ here, subject, close }: PingEditorProps & PageProps
   const lang = useLang();
   const now = useNow();
   const existing = "existing" in subject ? subject.existing : undefined;
-  const message = "message" in subject ? subject.message : undefined;
+  const quote = useApp(({ safety }) => {
+    if (!("message" in subject)) return undefined;
+    const { conversation, message } = subject;
+    const isCovered = safety.texts.shouldBlurAbusive(conversation.contact.accountId, message);
+    return isCovered ? lang.tx(coveredText) : pingPreview(message);
+  });
   const [name, setName] = useState(existing?.name ?? "");
   const [action, setAction] = useState(existing?.action ?? "");
   const [at, setAt] = useState(existing?.at ?? defaultAt(now));
@@ -46,8 +53,8 @@ export function PingEditor({ here, subject, close }: PingEditorProps & PageProps
 
   return (
     <div className={styles.editor}>
-      {message && (
-        <Text as="p" maxLines={2} slots={[pingPreview(message)]} className={styles.lead}>
+      {quote !== undefined && (
+        <Text as="p" maxLines={2} slots={[quote]} className={styles.lead}>
           {"On: {0}"}
         </Text>
       )}

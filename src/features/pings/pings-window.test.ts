@@ -45,4 +45,10 @@ test("a ping is set on a message, and its reminder leads to its card and on to t
   await card.click();
   await page.getByTestId("ping-open-message").click();
   await message.waitFor();
+
+  // What is covered in its bubble isn't read above the fields either.
+  friend.say("w0rthless");
+  await page.getByTestId("flagged-card").click({ button: "right" });
+  await press("Ping");
+  await page.getByText("On: May contain abusive content").waitFor();
 });
