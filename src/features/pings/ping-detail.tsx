@@ -59,7 +59,7 @@ function PingDetail({ ping, close }: { ping: Ping } & PageProps<Choice>) {
     const message = chat?.chat.messages.find((one) => one.id === messageId);
     // What is covered in its bubble isn't read here.
     const isCovered = safety.texts.shouldBlurQuote(chat?.chat.contact.accountId, preview, message);
-    return `“${isCovered ? lang.tx(coveredText) : preview}”`;
+    return `“${isCovered ? lang.tx(coveredText) : preview.replace(/\s+/g, " ")}”`;
   });
   return (
     <div className={styles.detail}>

@@ -169,7 +169,9 @@ export class Pings extends Family {
 /** What a ping shows and keeps of its message. */
 export function pingPreview(message: Message): string {
   const line = message.viewOnce ? "View once message" : preview(message);
-  return line.length > longestPreview ? `${line.slice(0, longestPreview)}…` : line;
+  if (line.length <= longestPreview) return line;
+  // No half of an emoji.
+  return `${line.slice(0, longestPreview).replace(/[\ud800-\udbff]$/, "")}…`;
 }
 
 function trimmed({ action, at, name }: PingDetails): PingDetails {
