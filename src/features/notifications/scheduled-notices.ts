@@ -46,6 +46,11 @@ interface Parts {
   readonly slot: string;
 }
 
+function isSame(one: ScheduledNotice): (other: ScheduledNotice) => boolean {
+  return (other) =>
+    one.id === other.id && one.at === other.at && one.title === other.title && one.body === other.body;
+}
+
 export function isNoticeTask({ name }: Task): boolean {
   return name.startsWith(taskPrefix);
 }
@@ -92,8 +97,6 @@ export class ScheduledNotices {
       const locked = { lockedTitle: lang.tx("VidovAr"), lockedBody: text };
       return { id: callPrefix + id, at, until, title, body: text, ...locked, lateBody: lateText };
     });
-    const isSame = (one: ScheduledNotice) => (other: ScheduledNotice) =>
-      one.id === other.id && one.at === other.at && one.title === other.title && one.body === other.body;
     try {
       await this.#turns.run(async () => {
         const before = await this.#read();
@@ -195,9 +198,14 @@ export class ScheduledNotices {
     const { platform, push, secureStore, slot } = this.parts;
     try {
       await this.#turns.run(async () => {
-        const others = (await this.#read()).filter(({ id }) => id !== notice.id);
+        const before = await this.#read();
+        // Each start schedules all of them again, and whoever has many would wait for as many writes.
+        const isKept = before.some(isSame(notice));
+        const task = { name: taskPrefix + notice.id, slot, at: notice.at, isBrief: true };
         // The task first: without its texts it shows nothing, while texts without a task would be shown late.
-        await platform.tasks.schedule({ name: taskPrefix + notice.id, slot, at: notice.at, isBrief: true });
+        await platform.tasks.schedule(task, { keepExisting: isKept });
+        if (isKept) return;
+        const others = before.filter(({ id }) => id !== notice.id);
         await secureStore.scheduledNotices.save([...others, notice]);
       });
       return true;
