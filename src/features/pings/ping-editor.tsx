@@ -29,11 +29,12 @@ export function PingEditor({ here, subject, close }: PingEditorProps & PageProps
     const isCovered = safety.texts.shouldBlurAbusive(conversation.contact.accountId, message);
     return isCovered ? lang.tx(coveredText) : pingPreview(message);
   });
-  const [name, setName] = useState(existing?.name ?? "");
-  const [action, setAction] = useState(existing?.action ?? "");
-  const [at, setAt] = useState(existing?.at ?? defaultAt(now));
+  const [begun] = useState(existing ?? { name: "", action: "", at: defaultAt(now) });
+  const [name, setName] = useState(begun.name);
+  const [action, setAction] = useState(begun.action);
+  const [at, setAt] = useState(begun.at);
   const [problem, setProblem] = useState<string>();
-  useKeptPage(name !== (existing?.name ?? "") || action !== (existing?.action ?? ""));
+  useKeptPage(name !== begun.name || action !== begun.action || at !== begun.at);
   const save = useAction(async () => {
     if (!name.trim() && !action.trim()) return setProblem("Give the Ping a name or an action.");
     if (at <= clock.now()) return setProblem("Pick a moment in the future.");

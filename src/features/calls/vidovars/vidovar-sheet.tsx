@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { sameValues } from "#core/same-data.ts";
 import { quickChoices } from "#features/pings/moments.ts";
 import { pingDistance, pingWhen } from "#features/pings/time-texts.ts";
 import { useNow } from "#features/pings/use-now.ts";
@@ -46,10 +47,11 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
         at: quickChoices["In 1 hour"]?.(clock.now()) ?? now,
       },
   );
+  const [begun] = useState(plan);
   const [problem, setProblem] = useState<string>();
   const change = (changes: Partial<CallPlan>) => setPlan((plan) => ({ ...plan, ...changes }));
   const { agenda, at, name, repeat, video } = plan;
-  useKeptPage(name !== (existing?.name ?? "") || agenda !== (existing?.agenda ?? ""));
+  useKeptPage(!sameValues(plan, begun));
   // As long as its time isn't changed, one that repeats is held next where its card says.
   const next = (at === existing?.at && calls.vidovArs.nextOf({ ...existing, repeat }, now)) || at;
 
