@@ -148,7 +148,7 @@ async function open(id: string): Promise<number[]> {
   // The page fetches them again, which takes as long as they are many.
   zidure.posts.loadPublicPosts = async () => undefined;
   for (let round = 0; round < 11; round++) {
-    pages.closeLayer("main");
+    pages.closeAll();
     await new Promise((done) => setTimeout(done, 300));
     const started = performance.now();
     navigation.openEcho(id);

@@ -1,3 +1,5 @@
+import { totalmem } from "node:os";
+
 /** What one relay takes. Tests lower it. */
 export interface Limits {
   /** The largest item that can be sent at all, and in one request. */
@@ -108,7 +110,8 @@ export const usualLimits: Limits = {
   callGuests: 500,
   callGuestsEach: 128,
   lineThreadMs: 300,
-  heldBytes: 128_000_000,
+  // Enough for 25,000 devices that only wait, where the machine has 4 GB.
+  heldBytes: Math.min(1_000_000_000, totalmem() / 4),
   accountsPerHour: 100,
   signsPerMinute: 3000,
   publicRequestsPerDay: 100,

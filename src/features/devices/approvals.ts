@@ -11,9 +11,9 @@ export async function answerDeviceRequest(
 ): Promise<string | undefined> {
   const { accountPin, devices, log, relay, securityAlerts } = app;
   let gone = false;
-  let tries = 0;
-  const answer = () => {
-    tries++;
+  let wasAskedAgain = false;
+  const answer = (again: boolean) => {
+    wasAskedAgain = again;
     return relay.answerDeviceRequest(request, approve);
   };
   const settle = () => {
@@ -35,7 +35,7 @@ export async function answerDeviceRequest(
   const wasLetIn = gone ? await wasDeviceLetIn(app, request) : undefined;
   if (wasLetIn === undefined) return problem;
   // The first try has done it, and only the answer got lost.
-  if (tries > 1 && wasLetIn === approve) return undefined;
+  if (wasAskedAgain && wasLetIn === approve) return undefined;
   return wasLetIn
     ? "That request was already answered: the device was let in."
     : "That request was already answered: the device was turned away.";

@@ -2,11 +2,11 @@ import { RelayBusy, RelayException } from "./relay-errors.ts";
 
 /**
  * Asks the relay again when nothing came back, or only word that it is in trouble. It may have done what it was asked all the same, and
- * the user would read that nothing has changed. For whatever may be done twice.
+ * the user would read that nothing has changed. For whatever may be done twice; it hears whether it is asked `again`.
  */
-export function insist<Result>(ask: () => Promise<Result>): Promise<Result> {
-  return ask().catch((error) => {
+export function insist<Result>(ask: (again: boolean) => Promise<Result>): Promise<Result> {
+  return ask(false).catch((error) => {
     if (error instanceof RelayException && !(error instanceof RelayBusy)) throw error;
-    return ask();
+    return ask(true);
   });
 }

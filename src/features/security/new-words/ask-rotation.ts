@@ -146,14 +146,11 @@ export async function vetoRotation(app: AppState, pin: string): Promise<string |
 }
 
 async function stopMove({ relay }: AppState, pin?: string): Promise<void> {
-  let tries = 0;
-  const ask = () => {
-    tries++;
-    return relay.rotationVeto({ pin });
-  };
-  await insist(ask).catch((error) => {
-    // The first try may have stopped it. Where there was none, nobody has looked at the PIN.
-    const isOver = error instanceof RelayRotationRefused && error.code === "no_pending";
-    if (!isOver || (pin !== undefined && tries === 1)) throw error;
-  });
+  await insist((again) =>
+    relay.rotationVeto({ pin }).catch((error) => {
+      // The first try may have stopped it. Where there was none, nobody has looked at the PIN.
+      const isOver = error instanceof RelayRotationRefused && error.code === "no_pending";
+      if (!isOver || (pin !== undefined && !again)) throw error;
+    }),
+  );
 }

@@ -11,6 +11,7 @@ import { showWaiting, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { useInReach } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { FullScreenMedia, VideoPlayerScreen } from "../media/open-media.ts";
 import type { Item } from "../media/tiles.tsx";
@@ -121,12 +122,14 @@ function Revealed({ conversation, message, text }: Item & { text: string }) {
   useCloseWhenGone(conversation, message, () => leave?.());
   useRevealTime(message, () => leave?.());
   const mayClose = useMayClose();
+  const inReach = useInReach();
   useEffect(() => {
-    if (mayClose) return;
+    // A call that rings above it is to be answered.
+    if (mayClose || !inReach) return;
     const ignore = (click: MouseEvent) => click.stopPropagation();
     window.addEventListener("click", ignore, true);
     return () => window.removeEventListener("click", ignore, true);
-  }, [mayClose]);
+  }, [inReach, mayClose]);
   return (
     <Text as="p" verbatim dir="auto" className={styles.revealed}>
       {text}
