@@ -1,4 +1,5 @@
-import { type Colour, css } from "./colour.ts";
+import type { VelmuraChrome } from "./chrome.ts";
+import { type Colour, contrast, css, markContrast } from "./colour.ts";
 import type { SideTheme, VelmuraTheme } from "./theme.ts";
 import type { VelmuraTokens } from "./tokens.ts";
 
@@ -38,6 +39,13 @@ export function themeVariables({
 
 export function tokenVariables({ palette, glow, ...colours }: VelmuraTokens): ThemeVariables {
   return variables("", colours);
+}
+
+/** The colours that the user has chosen for rows were made for the page. Takes those away that nobody could read on this ground. */
+export function rowVariables(chrome: VelmuraChrome, ground: Colour): ThemeVariables {
+  const names = ["settingsArrow", "settingsIcon", "settingsText", "settingsTitle"] as const;
+  const lost = names.filter((name) => contrast(chrome[name] ?? ground, ground) < markContrast);
+  return variables("chrome-", Object.fromEntries(lost.map((name) => [name, undefined])));
 }
 
 /** Inside a bubble these go by their usual names; see bubble-scope.module.css. */
