@@ -1,4 +1,4 @@
-import { type Colour, css } from "./colour.ts";
+import { type Colour, contrast, css, markContrast, readable } from "./colour.ts";
 import type { SideTheme, VelmuraTheme } from "./theme.ts";
 import type { VelmuraTokens } from "./tokens.ts";
 
@@ -38,6 +38,22 @@ export function themeVariables({
 
 export function tokenVariables({ palette, glow, ...colours }: VelmuraTokens): ThemeVariables {
   return variables("", colours);
+}
+
+/**
+ * For what stands on a ground of the user's own: a warning that can be seen there, and no colour that they have chosen for rows on the
+ * page and nobody could read here.
+ */
+export function groundVariables(
+  { chrome, colors }: VelmuraTheme,
+  { ink, surface }: VelmuraTokens,
+): ThemeVariables {
+  const names = ["settingsArrow", "settingsIcon", "settingsText", "settingsTitle"] as const;
+  const lost = names.filter((name) => contrast(chrome[name] ?? surface, surface) < markContrast);
+  return {
+    ...variables("", { warn: readable(colors.warn, surface, ink, markContrast) }),
+    ...variables("chrome-", Object.fromEntries(lost.map((name) => [name, undefined]))),
+  };
 }
 
 /** Inside a bubble these go by their usual names; see bubble-scope.module.css. */

@@ -6,6 +6,7 @@ import { appThemes, withSurfaces } from "./palettes.ts";
 import { customCode } from "./skin-colours.ts";
 import { plainSurfaces, type SurfacePart, withSurface } from "./surface-skin.ts";
 import { themeOf } from "./theme.ts";
+import { groundVariables } from "./theme-variables.ts";
 import { tokensOnMenu, tokensOnPopup, tokensOnTint } from "./tokens.ts";
 
 const [{ light, dark }] = appThemes;
@@ -73,6 +74,10 @@ test("what stands on a popup, a menu or a card that was painted follows its grou
   expect([onBlack.ink, onBlack.page].map(css)).toEqual(["#ffffff", "#000000"]);
   expect(contrast(onBlack.danger, onBlack.page)).toBeGreaterThanOrEqual(textContrast);
 
+  const rows = groundVariables(skinned({ settingsTitle: 3, settingsText: 5 }), onBlack);
+  expect(rows).toMatchObject({ "--chrome-settings-title": "initial" });
+  expect(rows).not.toHaveProperty("--chrome-settings-text");
+
   // One skin is worn by day and by night, and with every theme.
   for (const palette of appThemes.flatMap((theme) => [theme.light, theme.dark])) {
     for (const code of [0, 5, 19, 23]) {
@@ -89,4 +94,6 @@ test("what stands on a popup, a menu or a card that was painted follows its grou
   const card = tokensOnTint(plain.tokens, 0xff000000);
   expect(card).toMatchObject({ ink: 0xffffffff, divider: light.border });
   expect(card.border).not.toBe(card.divider);
+  const olive = tokensOnTint(plain.tokens, 0xff5a7f13);
+  expect(contrast(olive.danger, olive.surface)).toBeGreaterThanOrEqual(markContrast);
 });

@@ -18,7 +18,7 @@ import { type Colour, css } from "./colour.ts";
 import { type AppThemeSpec, withSurfaces } from "./palettes.ts";
 import type { SurfaceSkin } from "./surface-skin.ts";
 import { themeOf, type VelmuraTheme } from "./theme.ts";
-import { themeVariables, tokenVariables } from "./theme-variables.ts";
+import { groundVariables, themeVariables, tokenVariables } from "./theme-variables.ts";
 import styles from "./themed.module.css";
 import { tokensOnMenu, tokensOnPopup, tokensOnTint, type VelmuraTokens } from "./tokens.ts";
 
@@ -149,9 +149,10 @@ function TokenScope({ tokens, className = styles.scope, children }: TokenScopePr
   const theme = useTheme();
   const inside = useMemo(() => ({ ...theme, tokens }), [theme, tokens]);
   if (tokens === theme.tokens) return children;
+  const style = { ...tokenVariables(tokens), ...groundVariables(theme, tokens) };
   return (
     <ThemeContext value={inside}>
-      <div className={className} style={tokenVariables(tokens)}>
+      <div className={className} style={style}>
         {children}
       </div>
     </ThemeContext>

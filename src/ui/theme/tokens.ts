@@ -114,6 +114,7 @@ export function tokensOnTint(tokens: VelmuraTokens, tint: Colour): VelmuraTokens
     muted: faded(on, 0.64, tint),
     border: withAlpha(on, 0.22),
     green: readable(tokens.green, tint, on, markContrast),
+    danger: dangerOn(tint, tokens.danger),
   });
 }
 

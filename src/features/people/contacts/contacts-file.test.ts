@@ -30,13 +30,16 @@ test("whoever is known, blocked, the user or no account at all is skipped, and a
   await app.blocks.setBlocked(cy, true);
   const accounts = [app.relayAccountId ?? "", ann.toUpperCase(), bea, bea, cy, "../x", "  "];
   const text = encodeContacts(
-    accounts.map((acct) => ({ name: "", handle: "", acct })),
+    accounts.map((acct) => ({ name: "", handle: "Velmura_Beta", acct })),
     0,
   );
 
   expect(await app.contactsFile.importContactsFromText(text.slice(0, -5))).toBeUndefined();
   expect(app.contacts.hasContact(bea)).toBe(false);
   expect(await app.contactsFile.importContactsFromText(text)).toEqual({ added: 1, skipped: 5 });
+  expect(app.conversations.byAccount(bea)?.contact.handle, "a stranger can't pass for Velmura").toBe(
+    "velmura:bbbbbb",
+  );
 });
 
 test.each([

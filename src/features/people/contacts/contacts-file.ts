@@ -12,6 +12,8 @@ import {
   type PortableContact,
 } from "./contacts-portable.ts";
 
+const atOnce = 50;
+
 /** Carries the user's people to another account or device: names, handles and account ids, and nothing secret. */
 export class ContactsFile extends Family {
   /** Blocked people and unanswered strangers are left out, or they would come back as contacts. */
@@ -40,13 +42,13 @@ export class ContactsFile extends Family {
     }
     let [added, skipped] = [0, 0];
     let problem: string | undefined;
-    for (const person of people) {
-      const outcome = await this.#add(person);
-      if (outcome === "added") added++;
-      else if (outcome === "skipped") skipped++;
-      else {
-        problem = outcome;
-        break;
+    // Several at once: one after the other, a few hundred took a minute, and whoever closed the window lost the rest.
+    for (let from = 0; from < people.length && !problem; from += atOnce) {
+      const outcomes = await Promise.all(people.slice(from, from + atOnce).map((one) => this.#add(one)));
+      for (const outcome of outcomes) {
+        if (outcome === "added") added++;
+        else if (outcome === "skipped") skipped++;
+        else problem = outcome;
       }
     }
     const counts = { added, skipped, ...(problem && { problem }) };
@@ -63,13 +65,14 @@ export class ContactsFile extends Family {
     if (!isValidAccountId(id) || id === relayAccountId) return "skipped";
     if (contacts.hasContact(id) || contacts.isOfficial(id) || blocks.isBlocked(id)) return "skipped";
     // A chat that has only a name yet may be somebody else's.
-    const problem = await contacts.addContact(chosenName(name, id), handle, id, { byUser: false });
+    const known = validateHandle(handle) === undefined ? handle : "";
+    const problem = await contacts.addContact(chosenName(name, id), known, id, { byUser: false });
     if (problem === notSaved && !storeBoot.isOpen) return this.#add({ name, handle, acct });
     if (problem === diskIsFull || problem === notSaved) return problem;
     if (problem !== undefined) return "skipped";
     // Whoever is in a group of the user's may have another by now. That of a deleted chat is as old as the chat.
     const isCurrent = groups.isFellow(id) && handles.peerHandles.has(id);
-    if (!isCurrent && validateHandle(handle) === undefined) handles.learnHandle(id, handle);
+    if (known && !isCurrent) handles.learnHandle(id, known);
     return "added";
   }
 }

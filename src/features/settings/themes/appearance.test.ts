@@ -111,8 +111,9 @@ test("the reset takes every colour and the picture, and leaves the other choices
   for (const change of changes) {
     await change();
     expect(appearance.isDefault).toBe(false);
-    await appearance.resetToDefault();
-    expect(appearance.isDefault).toBe(true);
+    const reset = appearance.resetToDefault();
+    expect(appearance.isDefault, "a window that closes now would keep half of it").toBe(true);
+    await reset;
   }
   expect([settings.themeMode, cardPrefs.shows("share"), await profileFiles(phone)]).toEqual([
     "dark",

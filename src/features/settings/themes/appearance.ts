@@ -98,12 +98,14 @@ export class Appearance extends Family {
     });
   }
 
-  /** Light or dark stays as it is. */
+  /** Light or dark stays as it is. All at once, or a window that is closed meanwhile would keep half of the old look. */
   async resetToDefault(): Promise<void> {
-    await this.setTheme(appThemes[0].id);
-    await this.setChatSkin(plainChats);
-    await this.setSurfaceSkin(plainSurfaces);
-    await this.app.cardPrefs.resetColours();
+    await Promise.all([
+      this.setTheme(appThemes[0].id),
+      this.setChatSkin(plainChats),
+      this.setSurfaceSkin(plainSurfaces),
+      this.app.cardPrefs.resetColours(),
+    ]);
   }
 
   async #chooseChatSkin(skin: ChatSkin): Promise<void> {
