@@ -1,5 +1,11 @@
 import type { AppState } from "#core/hall.ts";
-import { handOver, shareMediaMessage, shareText, tell } from "#features/media/saving/media-actions.ts";
+import {
+  handOver,
+  shareMediaMessage,
+  shareMediaMessages,
+  shareText,
+  tell,
+} from "#features/media/saving/media-actions.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { canCopy, isSavable, type MediaKind, type Message } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -13,7 +19,7 @@ export function canShareMessage({ program }: AppState, message: Message): boolea
   return canCopy(message) && shareTextOf(message, program.build) !== undefined;
 }
 
-/** Hands it to another program, or tells why that can't be. */
+/** Hands it to another program, with the rest of its album, or tells why that can't be. */
 export async function shareMessage(here: Place, conversation: Conversation, message: Message): Promise<void> {
   const { media, program } = here.app;
   if (message.viewOnce) return tell(here, "A view-once message cannot be shared.", "info");
@@ -22,8 +28,10 @@ export async function shareMessage(here: Place, conversation: Conversation, mess
   const text = shareTextOf(message, program.build);
   if (text !== undefined) return shareText(here, text);
   if (message.mediaKind === "expression") return shareReaction(here, conversation, message);
-  if (!media.files.isLocal(message)) await media.downloads.ensureMediaLocal(conversation, message);
-  await shareMediaMessage(here, message);
+  const album = media.albums.albumOf(message).filter((one) => canShareMessage(here.app, one));
+  await Promise.all(album.map((one) => media.downloads.ensureMediaLocal(conversation, one)));
+  if (album.length > 1) await shareMediaMessages(here, album, "");
+  else await shareMediaMessage(here, message);
 }
 
 async function shareReaction(here: Place, conversation: Conversation, message: Message): Promise<void> {

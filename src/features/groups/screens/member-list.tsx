@@ -8,6 +8,7 @@ import { attempt } from "#ui/attempt.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { type Choice, showChoices } from "#ui/over/sheets/choice-sheet.tsx";
@@ -70,6 +71,17 @@ const memberActions: readonly MemberAction[] = [
     danger: true,
     applies: ({ contacts }, { account }) => !contacts.isOfficial(account),
     run: (here, { account, conversation }) => showReportSheet(here, conversation, { member: account }),
+  },
+  {
+    // Whoever was reported here may have no chat with the user, where they could be let in again.
+    value: "unblock",
+    icon: "lockOpen",
+    label: "Unblock",
+    applies: ({ blocks }, { account }) => blocks.isBlocked(account),
+    async run(here, { account }) {
+      await here.app.blocks.setBlocked(account, false);
+      showVelmuraSnack(here, "Unblocked", { kind: "success" });
+    },
   },
 ];
 

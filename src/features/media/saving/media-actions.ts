@@ -10,6 +10,7 @@ import { mediaMimeFor, outsideName } from "./outside-names.ts";
 /** The sharing sheet takes files from memory. */
 const largestShared = 64 << 20;
 const notHere = "This is not on this device yet. Try again in a moment.";
+const couldNot = "Could not share this.";
 
 /** A browser puts no other file on the clipboard. */
 export function fitsClipboard(message: Message): boolean {
@@ -61,6 +62,7 @@ export async function shareSealedMedia(
     return downloadSealedMedia(here, message, note);
   }
   const bytes = await media.files.mediaBytes(message);
+  if (!bytes && beside.length === 0) return tell(here, couldNot, "error", note);
   await handOver(here, bytes ? [...beside, { ...outsideOf(message), bytes }] : beside, "", note);
 }
 
@@ -124,7 +126,7 @@ export async function handOver(
   } catch (error) {
     if (app.ended.aborted) return;
     logError(app.log, "media_share_fail", error);
-    return tell(here, "Could not share this.", "error", note);
+    return tell(here, couldNot, "error", note);
   }
   if (how === "saved") tell(here, "Saved to Downloads", "success", note);
   else if (note) tell(here, ["{0}", note], "info");

@@ -65,6 +65,19 @@ test("hiding tells a blocked person nothing, not even that the user went offline
   expect(a.relay.test.received.slice(before).filter(({ to }) => to.includes(idOf(b)))).toEqual([]);
 });
 
+test("whoever is hidden from without a connection loses the last seen with the next one", async () => {
+  const { a, b } = await talking();
+  showRows(b, a);
+  await a.clock.skip(seconds(5));
+  a.wire.cut();
+  await a.clock.skip(minutes(2));
+  expect(sees(b, a)?.lastSeen).toBeDefined();
+  await a.app.presence.sharing.setPresenceHidden(idOf(b), true);
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect(sees(b, a)).toEqual({ online: false, lastSeen: undefined });
+});
+
 test("a hidden window is offline and doesn't answer; its last seen outlasts a start, but not the chat", async () => {
   const { a, b } = await talking();
   showRows(b, a);

@@ -119,3 +119,13 @@ test("no card goes where it was closed, with view-once, or against the setting",
   expect(arrived().map(([, card]) => card)).toEqual([undefined, undefined, undefined]);
   expect(asked).toEqual([page(1), page(2)]);
 });
+
+test("a card that was closed stays so for whoever comes back to the text", async () => {
+  const { a, arrived, atA, draft, type, visit } = await writing();
+  await type(page(1), 600);
+  draft.card.dismiss();
+  visit.leave();
+  await new Visit(a.app, atA, visit.drafts).draft.send();
+  await a.clock.skip(seconds(5));
+  expect(arrived()).toEqual([[page(1), undefined]]);
+});

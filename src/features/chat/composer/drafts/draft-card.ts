@@ -14,19 +14,22 @@ export interface ShownCard {
 /** The card of the first link in the field: none, then being built, then built, until it is closed or edited away. */
 export class DraftCard {
   shown: ShownCard | undefined;
-  #dismissedUrl: string | undefined;
   /** Addresses for which no preview was found. */
   readonly #barren = new Set<string>();
   #pause: Timer | undefined;
   #building = false;
 
-  constructor(private readonly visit: Visit) {}
+  constructor(
+    private readonly visit: Visit,
+    /** The address whose card the user has closed. */
+    public dismissedUrl?: string,
+  ) {}
 
   /** The address whose card belongs to the text as it stands. */
   get wantedUrl(): string | undefined {
     const { app, draft } = this.visit;
     const url = draft.oneShot.armed.viewOnce ? undefined : app.linkCards.linkOf(draft.text);
-    return url === undefined || url === this.#dismissedUrl || this.#barren.has(url) ? undefined : url;
+    return url === undefined || url === this.dismissedUrl || this.#barren.has(url) ? undefined : url;
   }
 
   /** Call whenever the text or the options of the draft have changed. */
@@ -41,13 +44,14 @@ export class DraftCard {
   }
 
   dismiss(): void {
-    this.#dismissedUrl = this.shown?.url;
+    this.dismissedUrl = this.shown?.url;
+    this.visit.draft.keep();
     this.watch();
   }
 
   /** Call when the text was sent. A dismissed card is forgotten only if the message had a link or other options. */
   sent(hadMore: boolean): void {
-    if (hadMore) this.#dismissedUrl = undefined;
+    if (hadMore) this.dismissedUrl = undefined;
     this.#barren.clear();
   }
 

@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { coveredText } from "#features/safety/texts/shown-words.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -51,6 +52,8 @@ function Answered({ message }: { message: Message }) {
 export function DraftCardStrip() {
   const { draft } = useVisitState();
   const card = useVisit(() => draft.card.shown);
+  // For a text that was typed in an earlier visit.
+  useEffect(() => draft.card.watch(), [draft]);
   if (!card) return null;
   function dismiss(): void {
     draft.card.dismiss();

@@ -32,7 +32,7 @@ export class Draft {
     drafts?.showIn(this, conversation.contact.id, ended);
     this.caret = this.text.length;
     this.oneShot = new OneShot(visit, kept?.armed);
-    this.card = new DraftCard(visit);
+    this.card = new DraftCard(visit, kept?.cardless);
     this.mentions = new Mentions(visit);
     this.#typing = new TypingSignal(visit);
   }
@@ -69,8 +69,9 @@ export class Draft {
   /** For the next visit. */
   keep(): void {
     const { conversation, drafts } = this.visit;
-    if (this.isEmpty) drafts?.delete(conversation.contact.id);
-    else drafts?.set(conversation.contact.id, { text: this.text, armed: eitherOf(this.oneShot.armed) });
+    if (this.isEmpty) return void drafts?.delete(conversation.contact.id);
+    const armed = eitherOf(this.oneShot.armed);
+    drafts?.set(conversation.contact.id, { text: this.text, armed, cardless: this.card.dismissedUrl });
   }
 
   /**

@@ -5,6 +5,8 @@ import type { Draft } from "./draft.ts";
 export interface Unsent {
   readonly text: string;
   readonly armed?: Vanishing | undefined;
+  /** The address whose card the user has closed. */
+  readonly cardless?: string | undefined;
 }
 
 type Vanishing = Pick<OneShotOptions, "msgTtlSec" | "viewOnce">;
