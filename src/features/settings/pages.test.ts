@@ -91,7 +91,10 @@ test("switches and choices change their own setting, and outlive a restart", { t
   expect(await page.getByTestId("view-once-set").count()).toBe(0);
   expect(await inWindow(page, ({ settings }) => settings.viewOnceRevealSec)).toBe(0);
   await page.getByTestId("view-once-min").fill("1x");
-  await page.getByTestId("view-once-sec").fill("30");
+  await page.getByTestId("view-once-sec").fill("0");
+  await page.getByTestId("view-once-sec").press("Home");
+  // What isn't taken leaves the cursor where it is.
+  await page.keyboard.type("x3");
   await page.getByTestId("view-once-set").click();
   await page.getByTestId("view-once-set").waitFor({ state: "detached" });
 

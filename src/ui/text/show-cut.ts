@@ -10,3 +10,16 @@ export function showCut(field: HTMLInputElement | HTMLTextAreaElement, text: str
   field.value = text;
   field.setSelectionRange(cursor, cursor);
 }
+
+/** The same where whoever keeps the text has taken signs out of what was typed, and so shows another one by now. */
+export function keepCursor(
+  field: HTMLInputElement | HTMLTextAreaElement,
+  typed: string,
+  cursor = typed.length,
+): void {
+  const { value } = field;
+  if (value === typed) return;
+  const after = typed.slice(cursor);
+  const at = value.endsWith(after) ? value.length - after.length : cursor;
+  field.setSelectionRange(at, at);
+}

@@ -10,7 +10,7 @@ import {
 } from "react";
 import { partsOf, type Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
-import { showCut } from "./show-cut.ts";
+import { keepCursor, showCut } from "./show-cut.ts";
 import { Text, worded } from "./text.tsx";
 import styles from "./text-field.module.css";
 
@@ -100,7 +100,10 @@ export function TextField({
       showCut(currentTarget, limit(before.current ?? value, currentTarget.value));
       before.current = undefined;
     }
-    onChange(currentTarget.value);
+    const { selectionEnd, value: typed } = currentTarget;
+    onChange(typed);
+    // By then React has put the kept text into the field.
+    queueMicrotask(() => keepCursor(currentTarget, typed, selectionEnd ?? undefined));
   }
 
   const common = {

@@ -99,6 +99,23 @@ test("the first slot holds when the second is refused, and another device can tu
   ]).toEqual([true, undefined, false]);
 });
 
+test("a change that seemed to fail, since its answer got lost, makes nobody findable by another number than is shown", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const { findable } = a.app.discovery;
+  await giveBook(b.app, { Ann: ann, Bea: bea });
+  const found = async () => (await b.app.discovery.lookup.findPeopleIKnow()).people.map(({ name }) => name);
+  const changeInVain = async () => {
+    a.relay.test.withholdReply("PUT /api/discovery/beacon", 502);
+    expect(await findable.setDiscoveryNumbers([bea, undefined])).toBeDefined();
+    await a.clock.skip(seconds(10));
+  };
+  await changeInVain();
+  expect([findable.discoveryOwnNumbers, await found()]).toEqual([[], []]);
+  await makeFindable(a.app, ann);
+  await changeInVain();
+  expect([findable.discoveryOwnNumbers, await found()]).toEqual([[ann], ["Ann"]]);
+});
+
 test("a lookup goes as far as the day's budget, signs no number twice, and leaves room for the own", async () => {
   const [a] = await phones(1, { registered: true, relay: { limits: { signaturesPerDay: 200 } } });
   const numbers = Array.from({ length: 250 }, (_, count) => [`No ${count}`, `+4915123457${100 + count}`]);

@@ -26,6 +26,8 @@ export const findableAt = v.object({
 type FindableAt = v.InferOutput<typeof findableAt>;
 
 const boxVersion = 3;
+/** In its place while the relay may have other beacons than are known here: its answer got lost, or the window was closed. */
+const unconfirmedBoxes = 0;
 /** After joining, what has waited for this device gets so long to come. */
 const catchingUp = 5000;
 export const notConnected = "Not connected yet — try again in a moment.";
@@ -107,6 +109,7 @@ export class FindableNumbers extends Family {
       const before = JSON.stringify(this.#numbers);
       const refusal = await this.#tryPublish(wanted);
       if (refusal === undefined || JSON.stringify(this.#numbers) !== before) await this.#tellOthers();
+      if (refusal !== undefined) this.#reboxSoon();
       return refusal;
     });
   }
@@ -183,6 +186,7 @@ export class FindableNumbers extends Family {
     const numbers = wanted.filter((number) => number !== undefined);
     const key = numbers.length > 0 ? await relay.discoveryKey() : undefined;
     const secrets = key ? await tokensFor(this.app, key, numbers) : [];
+    await secureStore.discBoxV.save(unconfirmedBoxes);
 
     // A slot that is to be empty is cleared also when it seems so here: another device may have filled it, or an answer
     // was lost. And a number that moves leaves its slot first, since the relay refuses it in both.
@@ -230,7 +234,7 @@ export class FindableNumbers extends Family {
   #reboxSoon(): void {
     const { clock, connection, incoming, storeBoot } = this.app;
     this.#rebox?.stop();
-    if (!this.discoveryOn || !connection.channelJoined || !storeBoot.isOpen) return;
+    if (!connection.channelJoined || !storeBoot.isOpen) return;
     this.#rebox = clock.after(catchingUp, () => {
       if (incoming.isBehind) return this.#reboxSoon();
       this.app.aside(
@@ -242,7 +246,7 @@ export class FindableNumbers extends Family {
 
   /** No decision of the user: their other devices find out by themselves, and one of them may have decided otherwise. */
   async #reboxDiscoveryOnce(): Promise<void> {
-    const why = this.discoveryOn && (await this.#reboxWhy());
+    const why = await this.#reboxWhy();
     if (why)
       this.app.log("discovery", "rebox", { ok: (await this.#tryPublish(this.#numbers)) === undefined, why });
   }
@@ -251,6 +255,8 @@ export class FindableNumbers extends Family {
   async #reboxWhy(): Promise<string | undefined> {
     const { identity, relay, secureStore } = this.app;
     const version = await secureStore.discBoxV.read();
+    if (version === unconfirmedBoxes) return "unconfirmed";
+    if (!this.discoveryOn) return undefined;
     if (version !== boxVersion) return version === 2 ? "box_v2" : "box_v1";
     const known = await secureStore.discKnock.read();
     if (identity && known !== toHex(sha256(identity.knockKeyPair().pub))) return "knock";
