@@ -21,6 +21,8 @@ interface PanelRowProps {
   /** The same for something that can be tapped by itself. */
   control?: ReactNode;
   onTap?: (() => void) | undefined;
+  /** What it does may be done before the second half of a double click comes, which would do it again. */
+  once?: boolean;
   /** In a list that the arrow keys lead through. */
   tabIndex?: number;
   testId?: string | undefined;
@@ -38,6 +40,7 @@ export function PanelRow({
   trailing,
   control,
   onTap,
+  once = false,
   tabIndex,
   testId,
 }: PanelRowProps) {
@@ -66,6 +69,7 @@ export function PanelRow({
       className={`${styles.row} ${styles.tap}`}
       tabIndex={tabIndex}
       data-testid={testId}
+      data-once={once || undefined}
       onClick={onTap}
     >
       {content}

@@ -2,7 +2,8 @@ import { request as ask } from "node:http";
 import { connect } from "node:net";
 import { expect, test } from "vitest";
 import { build } from "#build";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { linkedTo } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";
 import { servePublic } from "#test/servers/server.ts";
 
@@ -86,4 +87,17 @@ test("an account that was deleted on another device leaves this one, which says 
   const { identity, onboarding, relayAccountId } = other.app;
   expect([identity, relayAccountId, onboarding.freshStartNotice]).toEqual([undefined, undefined, true]);
   expect(other.app.accounts.accountsOnPhone).toMatchObject([{ accountId: second }]);
+});
+
+test("an account that is deleted on a device without its words leaves no backup in the cloud", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { backups } = phone.app;
+  await backups.places.addBackupPlace("cloud", { region: "eu" });
+  expect(await backups.run.backupNow()).toBe(true);
+  const linked = await linkedTo(phone);
+  await phone.clock.jump(hours(73));
+  expect(await linked.app.accounts.deleteAccountEverywhere()).toBeUndefined();
+  await phone.clock.skip(minutes(1));
+  expect(phone.app.onboarding.onboarded).toBe(false);
+  expect(phone.relay.cloud.store.all("SELECT name FROM backups")).toEqual([]);
 });

@@ -56,6 +56,7 @@ export async function followMove(
 /** How long what the account has here may take to be read before it is wiped. */
 const mostWaits = 120;
 const waitStep = 250;
+const cloudPatience = 30_000;
 
 const ending = new WeakSet<AppState>();
 
@@ -80,9 +81,12 @@ export async function endVanishedAccount(app: AppState, { proofs }: RelayAccount
         const { leavesBackupsThere } = await import("#features/backup/screens/left-in-cloud.ts");
         if (await leavesBackupsThere(new Place(app))) break;
       }
+    } else {
+      // The device that has deleted it may not have the words. The chats here don't stay for a cloud that doesn't answer.
+      await clock.within(cloudPatience, () => backups.cloud.wipeCloudBackups()).catch(() => {});
+      // The application that opens after the wipe reads it, and explains the fresh start.
+      await program.globalStore.write("fresh_start_notice", "1");
     }
-    // The application that opens after the wipe reads it, and explains the fresh start.
-    else await program.globalStore.write("fresh_start_notice", "1");
     for (let waits = 0; waits < mostWaits && !storeBoot.dataReady; waits++) await clock.sleep(waitStep);
     await accounts.deleteIdentity();
   } finally {

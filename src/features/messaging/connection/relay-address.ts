@@ -1,9 +1,14 @@
 /** Where relays of development were reached: on the machine itself, from an emulator, through a tunnel. */
 const passing = ["localhost", "127.0.0.1", "10.0.2.2", "ngrok", "trycloudflare"];
 
+/** Paths are put behind it. Copied from a browser, it ends with a slash, and a relay knows no path that begins with two. */
+export function plainRelayUrl(text: string): string {
+  return text.trim().replace(/\/+$/, "");
+}
+
 /** The relay that an account was left with; the build's own one when that was none to stay. */
 export function effectiveRelayUrl(stored: string | undefined, usual: string): string {
-  const url = stored?.trim() ?? "";
+  const url = plainRelayUrl(stored ?? "");
   const lower = url.toLowerCase();
   return !url || passing.some((part) => lower.includes(part)) ? usual : url;
 }

@@ -9,7 +9,11 @@ import { effectiveRelayUrl, handshakeRefused } from "./relay-address.ts";
 const day = 86_400;
 
 test("an account stays with its relay, unless that was one of development", () => {
-  const cases = { " ": "usual", "http://10.0.2.2:8471": "usual", " https://r.example ": "https://r.example" };
+  const cases = {
+    " ": "usual",
+    "http://10.0.2.2:8471": "usual",
+    " https://r.example/ ": "https://r.example",
+  };
   for (const [stored, url] of Object.entries(cases)) expect(effectiveRelayUrl(stored, "usual")).toBe(url);
   expect(effectiveRelayUrl(undefined, "usual")).toBe("usual");
 });

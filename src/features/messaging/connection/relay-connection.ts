@@ -11,7 +11,7 @@ import type { Timer } from "#platform/clock.ts";
 import { Inbox } from "../receiving/inbox.ts";
 import { ClockLead } from "./clock-lead.ts";
 import { JoinHousekeeping } from "./join-housekeeping.ts";
-import { effectiveRelayUrl, handshakeRefused } from "./relay-address.ts";
+import { effectiveRelayUrl, handshakeRefused, plainRelayUrl } from "./relay-address.ts";
 import { relayCredentials } from "./relay-credentials.ts";
 import { takeRelayEvent } from "./relay-events.ts";
 
@@ -236,7 +236,7 @@ export class RelayConnection extends Family {
   }
 
   async setRelayUrl(text: string): Promise<void> {
-    const url = text.trim();
+    const url = plainRelayUrl(text);
     await this.app.secureStore.relayUrl.save(url);
     this.relayUrl = url;
     this.app.changed();

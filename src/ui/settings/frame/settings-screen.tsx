@@ -105,6 +105,7 @@ function TappedRow({ icon, Leading, danger = false, run, testId, ...row }: Actio
       dot={useLive(row.dot ?? false)}
       leading={Leading && <Leading />}
       trailing={trailing && <Text className={styles.trailing}>{trailing}</Text>}
+      once
       onTap={action.run}
     />
   );
