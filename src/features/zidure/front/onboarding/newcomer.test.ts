@@ -23,7 +23,9 @@ test("a newcomer agrees before anything is asked, is told of a taken name, and f
   await page.getByTestId("v4-onboard-next").click();
 
   await page.getByRole("textbox", { name: "Display name" }).fill("Beatrix");
-  await page.getByRole("textbox", { name: "@handle" }).pressSequentially("Be-A");
+  await page.getByRole("textbox", { name: "@handle" }).pressSequentially("a");
+  await page.keyboard.press("Home");
+  await page.keyboard.type("B-e");
   await page.getByText("That @handle is taken.").waitFor();
   await page.screenshot({ path: "test-results/zidure-handle.png" });
   const [suggested] = await page.getByTestId(/^v4-handle-suggest-/).all();

@@ -40,8 +40,8 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
     here.app.aside("zidure_profile_fail", look());
   }, [here, profile]);
 
-  function write(text: string): void {
-    setAsked({ handle: text.toLowerCase().replace(/[^a-z0-9_]/g, "") });
+  function write(handle: string): void {
+    setAsked({ handle });
     setError(undefined);
   }
 
@@ -137,6 +137,7 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
           leading={<Text verbatim>@</Text>}
           value={handle}
           onChange={write}
+          limit={(_, typed) => typed.toLowerCase().replace(/[^a-z0-9_]/g, "")}
           maxLength={24}
           plain
           disabled={voice !== undefined}
