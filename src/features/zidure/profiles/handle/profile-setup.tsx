@@ -30,10 +30,10 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
   const isComplete =
     name.trim() !== "" && (voice !== undefined || check.state === "free" || check.state === "unknown");
 
-  // After a restore only the service knows of a profile. What was typed meanwhile was meant for a new one.
+  // Only the service knows of one from another device, or from a try that wasn't answered. What was typed meanwhile was meant for a new one.
   useEffect(() => {
     async function look(): Promise<void> {
-      if (profile.myVoice || !(await profile.loadMyVoice())) return;
+      if (profile.myVoice || !(await profile.loadMyVoice({ force: true }))) return;
       setChanged({});
       setSummary(true);
     }
