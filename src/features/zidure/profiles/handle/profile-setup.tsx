@@ -7,6 +7,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useNoWayBack } from "#ui/use-way-back.ts";
 import { VoiceAvatar, voiceStarter } from "../../avatars/voice-avatar.tsx";
 import { Labelled } from "../../elements/forms/labelled.tsx";
 import { V4PrimaryButton } from "../../elements/forms/v4-buttons.tsx";
@@ -54,6 +55,9 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
     setSummary(false);
     setAsked({ handle });
   });
+
+  // Else somebody who has left would have a public name all the same, and nobody would tell them.
+  useNoWayBack(next.busy);
 
   async function save(): Promise<string | undefined> {
     const mine = profile.myVoice;
