@@ -1,4 +1,5 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { RowScope, useHeldRow } from "#ui/lists/held-row.tsx";
 import { useInReach } from "#ui/reach.tsx";
 import styles from "./full-pages.module.css";
 
@@ -9,7 +10,7 @@ interface FullPagesProps<Item> {
   onTurn: (at: number) => void;
   testId: string;
   pageId: (item: Item) => string;
-  /** Draws the one in front and its neighbours. */
+  /** Draws the one in front and its neighbours, and one in which something sounds. */
   children: (item: Item, inFront: boolean) => ReactNode;
 }
 
@@ -21,6 +22,7 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
   /** Where the last key leads, while the page is still on its way: the next key goes on from there. */
   const aim = useRef<number>(undefined);
   const inReach = useInReach();
+  const [held, hold] = useHeldRow();
 
   const settle = useEffectEvent(() => {
     const { clientHeight = 0 } = pages.current ?? {};
@@ -78,7 +80,11 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     >
       {items.map((item, index) => (
         <div key={pageId(item)} className={styles.page} data-testid={pageId(item)}>
-          {Math.abs(index - at) <= 1 && children(item, index === at)}
+          {(Math.abs(index - at) <= 1 || pageId(item) === held) && (
+            <RowScope row={pageId(item)} hold={hold}>
+              {children(item, index === at)}
+            </RowScope>
+          )}
         </div>
       ))}
     </div>
