@@ -41,6 +41,23 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     if (clientHeight > 0) onTurn(Math.min(items.length - 1, Math.round(scrollTop / clientHeight)));
   }
 
+  /** A long page is read to its end first. Gives it while there is more in this direction. */
+  function unread(page: number, step: number): Element | undefined {
+    const long = pages.current?.children[page]?.querySelector("[data-scrolls]") ?? undefined;
+    const { clientHeight = 0, scrollHeight = 0, scrollTop = 0 } = long ?? {};
+    return (step > 0 ? scrollHeight - clientHeight - scrollTop : scrollTop) > 1 ? long : undefined;
+  }
+
+  function turnTo(page: number): void {
+    const { children } = pages.current ?? {};
+    const next = children?.item(page);
+    if (!(next instanceof HTMLElement)) return;
+    aim.current = page;
+    next.scrollIntoView({ behavior: "smooth" });
+    // Else the next key would press what the user has left behind.
+    if (pages.current?.contains(document.activeElement)) next.focus({ preventScroll: true });
+  }
+
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, ctrlKey, defaultPrevented, key, metaKey, repeat, shiftKey, target } = event;
     const step = steps[key];
@@ -49,15 +66,9 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     event.preventDefault();
     // One that is held turns the pages as they come.
     const from = (repeat ? undefined : aim.current) ?? at;
-    // A long page is read to its end first.
-    const long = pages.current?.children[from]?.querySelector("[data-scrolls]");
-    const { clientHeight = 0, scrollHeight = 0, scrollTop = 0 } = long ?? {};
-    const left = step > 0 ? scrollHeight - clientHeight - scrollTop : scrollTop;
-    if (long && left > 1) return long.scrollBy({ top: step * clientHeight * 0.8, behavior: "smooth" });
-    const next = pages.current?.children[from + step];
-    if (!next) return;
-    aim.current = from + step;
-    next.scrollIntoView({ behavior: "smooth" });
+    const long = unread(from, step);
+    if (long) long.scrollBy({ top: step * long.clientHeight * 0.8, behavior: "smooth" });
+    else turnTo(from + step);
   });
   // At once: a key that follows what the user sees must not be lost.
   useLayoutEffect(() => {
@@ -79,7 +90,14 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
       }}
     >
       {items.map((item, index) => (
-        <div key={pageId(item)} className={styles.page} data-testid={pageId(item)}>
+        <div
+          key={pageId(item)}
+          className={styles.page}
+          // The Tab key leads on from the one in front.
+          inert={index < at}
+          tabIndex={-1}
+          data-testid={pageId(item)}
+        >
           {(Math.abs(index - at) <= 1 || pageId(item) === held) && (
             <RowScope row={pageId(item)} hold={hold}>
               {children(item, index === at)}
