@@ -55,7 +55,9 @@ test("a tapped post fills the page, and the others of the feed follow it, also a
   await page.keyboard.press("Enter");
   await pressUntil("ArrowDown", order[1]);
   await page.keyboard.press("Enter");
-  await pressUntil("ArrowUp", order[0]);
+  await pages.hover();
+  await page.mouse.wheel(0, -100);
+  await expect.poll(inFront).toContain(order[0]);
   expect(await like.getAttribute("aria-pressed")).toBe("true");
   await inWindow(page, ({ home }) => home.show(0));
   await page.keyboard.press("ArrowDown");

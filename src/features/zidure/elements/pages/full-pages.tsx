@@ -1,4 +1,4 @@
-import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { RowScope, useHeldRow } from "#ui/lists/held-row.tsx";
 import { useInReach } from "#ui/reach.tsx";
 import styles from "./full-pages.module.css";
@@ -14,6 +14,10 @@ interface FullPagesProps<Item> {
   children: (item: Item, inFront: boolean) => ReactNode;
 }
 
+/** Touchpads begin with less, and lead the page themselves. */
+const notch = 40;
+/** So many milliseconds after the last turn of the wheel, the next begins anew. */
+const pause = 150;
 const steps: Readonly<Record<string, number>> = { ArrowDown: 1, PageDown: 1, ArrowUp: -1, PageUp: -1 };
 
 /** Pages below each other that fill what they lie in. One turns them by a finger, the wheel, or Up and Down. */
@@ -21,6 +25,7 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
   const pages = useRef<HTMLDivElement>(null);
   /** Where the last key leads, while the page is still on its way: the next key goes on from there. */
   const aim = useRef<number>(undefined);
+  const wheeled = useRef({ at: Number.NEGATIVE_INFINITY, turns: false });
   const inReach = useInReach();
   const [held, hold] = useHeldRow();
 
@@ -57,6 +62,24 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     // Else the next key would press what the user has left behind.
     if (pages.current?.contains(document.activeElement)) next.focus({ preventScroll: true });
   }
+
+  /** One notch of a mouse is less than half a page, and the browser would lead back to where it began. */
+  const wheel = useEffectEvent((event: WheelEvent) => {
+    const { ctrlKey, deltaY, timeStamp } = event;
+    const step = Math.sign(deltaY);
+    const isNew = timeStamp - wheeled.current.at > pause;
+    const turns = isNew ? !ctrlKey && Math.abs(deltaY) >= notch && !unread(at, step) : wheeled.current.turns;
+    wheeled.current = { at: timeStamp, turns };
+    if (!turns) return;
+    event.preventDefault();
+    if (isNew || aim.current === undefined) turnTo((aim.current ?? at) + step);
+  });
+  useEffect(() => {
+    const over = new AbortController();
+    const { signal } = over;
+    pages.current?.addEventListener("wheel", (event) => wheel(event), { passive: false, signal });
+    return () => over.abort();
+  }, []);
 
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, ctrlKey, defaultPrevented, key, metaKey, repeat, shiftKey, target } = event;
