@@ -14,9 +14,9 @@ interface FullPagesProps<Item> {
   children: (item: Item, inFront: boolean) => ReactNode;
 }
 
-/** Touchpads begin with less, and lead the page themselves. */
-const notch = 40;
-/** So many milliseconds after the last turn of the wheel, the next begins anew. */
+/** One movement of a wheel or a touchpad that is as long turns one page. */
+const farEnough = 40;
+/** So many milliseconds without one end it. */
 const pause = 150;
 const steps: Readonly<Record<string, number>> = { ArrowDown: 1, PageDown: 1, ArrowUp: -1, PageUp: -1 };
 
@@ -25,7 +25,7 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
   const pages = useRef<HTMLDivElement>(null);
   /** Where the last key leads, while the page is still on its way: the next key goes on from there. */
   const aim = useRef<number>(undefined);
-  const wheeled = useRef({ at: Number.NEGATIVE_INFINITY, turns: false });
+  const wheeled = useRef({ at: Number.NEGATIVE_INFINITY, far: 0, turns: false });
   const inReach = useInReach();
   const [held, hold] = useHeldRow();
 
@@ -63,16 +63,19 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     if (pages.current?.contains(document.activeElement)) next.focus({ preventScroll: true });
   }
 
-  /** One notch of a mouse is less than half a page, and the browser would lead back to where it began. */
+  /** One notch is less than half a page, and the browser would lead back to where it began. */
   const wheel = useEffectEvent((event: WheelEvent) => {
-    const { ctrlKey, deltaY, timeStamp } = event;
-    const step = Math.sign(deltaY);
+    const { ctrlKey, deltaX, deltaY, timeStamp } = event;
     const isNew = timeStamp - wheeled.current.at > pause;
-    const turns = isNew ? !ctrlKey && Math.abs(deltaY) >= notch && !unread(at, step) : wheeled.current.turns;
-    wheeled.current = { at: timeStamp, turns };
+    const isUpright = Math.abs(deltaY) > Math.abs(deltaX);
+    const { far, turns } = isNew
+      ? { far: 0, turns: isUpright && !ctrlKey && !unread(at, Math.sign(deltaY)) }
+      : wheeled.current;
+    const now = far + deltaY;
+    wheeled.current = { at: timeStamp, far: now, turns };
     if (!turns) return;
     event.preventDefault();
-    if (isNew || aim.current === undefined) turnTo((aim.current ?? at) + step);
+    if (Math.abs(far) < farEnough && Math.abs(now) >= farEnough) turnTo((aim.current ?? at) + Math.sign(now));
   });
   useEffect(() => {
     const over = new AbortController();
