@@ -40,8 +40,12 @@ export function useOnScreen(element: RefObject<Element | null>): boolean {
 
 /** Around one of several views in the same place, of which only one is `shown`. */
 export function SightScope({ shown, children }: { shown: boolean; children: ReactNode }) {
-  const around = useInSight();
-  return <InSight value={around && shown}>{children}</InSight>;
+  const [inSight, inReach] = [useInSight(), useInReach()];
+  return (
+    <InSight value={inSight && shown}>
+      <InReach value={inReach && shown}>{children}</InReach>
+    </InSight>
+  );
 }
 
 /** Whether this view can take the cursor: not even a sheet lies over it. */

@@ -48,6 +48,21 @@ test("a tapped post fills the page, and the others of the feed follow it, also a
   for (let time = 0; time < 2; time++) await page.keyboard.press("ArrowUp");
   await expect.poll(inFront).toContain(order[1]);
   await pressUntil("ArrowUp", order[0]);
+
+  // What was pressed on one page isn't pressed again on the next.
+  const like = pages.getByTestId(/^v4-like-/).first();
+  await like.focus();
+  await page.keyboard.press("Enter");
+  await pressUntil("ArrowDown", order[1]);
+  await page.keyboard.press("Enter");
+  await pages.hover();
+  await page.mouse.wheel(0, -100);
+  await expect.poll(inFront).toContain(order[0]);
+  expect(await like.getAttribute("aria-pressed")).toBe("true");
+  await inWindow(page, ({ home }) => home.show(0));
+  await page.keyboard.press("ArrowDown");
+  await inWindow(page, ({ home }) => home.show(2));
+  await expect.poll(inFront).toContain(order[0]);
   await page.getByTestId("v4-full-back").first().click();
   await gone(pages);
 });

@@ -74,9 +74,15 @@ test("nobody is named as a follower whose own device couldn't keep that", async 
   expect(await b.app.zidure.followLists.followCounts(bea.id)).toMatchObject({ followers: 0 });
 });
 
-test("whoever was unfollowed just before the end stays so, though the service's answer never came", async () => {
+test("whoever was followed or unfollowed just before the end stays so, though the service's answer never came", async () => {
   const [a, b] = await publicPhones("ana", "bea");
   const bea = profileOf(b);
+  a.relay.test.withholdReply(`/api/echo/${bea.id}`);
+  void a.app.zidure.follows.attunePublic(bea);
+  await a.clock.settle();
+  await a.kill();
+  await a.start();
+  expect(a.app.zidure.follows.attuned.has(bea.id)).toBe(true);
   expect(await a.app.zidure.follows.attunePublic(bea)).toBeUndefined();
   await a.clock.settle();
   a.relay.test.withholdReply(`/api/echo/${bea.id}/follow`);

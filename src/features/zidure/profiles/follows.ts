@@ -66,6 +66,8 @@ export class Follows extends Keeper {
     const isNew = !this.attuned.has(id);
     this.#attuned.value.set(id, echo);
     tokens.followed(id);
+    // It shows as done, and the window may be closed before the service has answered.
+    this.document.save();
     this.app.changed();
     try {
       await posts.reload(id);

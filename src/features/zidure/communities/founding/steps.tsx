@@ -103,7 +103,7 @@ function Prices({ draft: { prices }, change }: Pick<StepProps, "draft" | "change
 }
 
 export function NameStep({ draft: { blurb, handle, title }, change, check, isNew }: StepProps) {
-  const rename = (typed: string) => change({ handle: nameIn(typed) });
+  const rename = (handle: string) => change({ handle });
   return (
     <>
       <Heading title="Name and description" about="What people see first." />
@@ -115,6 +115,7 @@ export function NameStep({ draft: { blurb, handle, title }, change, check, isNew
               leading={<Text verbatim>:::</Text>}
               value={handle}
               onChange={rename}
+              limit={(_, typed) => nameIn(typed)}
               plain
               autofocus
               testId="v4-create-handle"

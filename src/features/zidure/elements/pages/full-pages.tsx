@@ -1,4 +1,5 @@
-import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { RowScope, useHeldRow } from "#ui/lists/held-row.tsx";
 import { useInReach } from "#ui/reach.tsx";
 import styles from "./full-pages.module.css";
 
@@ -9,10 +10,14 @@ interface FullPagesProps<Item> {
   onTurn: (at: number) => void;
   testId: string;
   pageId: (item: Item) => string;
-  /** Draws the one in front and its neighbours. */
+  /** Draws the one in front and its neighbours, and one in which something sounds. */
   children: (item: Item, inFront: boolean) => ReactNode;
 }
 
+/** One movement of a wheel or a touchpad that is as long turns one page. */
+const farEnough = 40;
+/** So many milliseconds without one end it. */
+const pause = 150;
 const steps: Readonly<Record<string, number>> = { ArrowDown: 1, PageDown: 1, ArrowUp: -1, PageUp: -1 };
 
 /** Pages below each other that fill what they lie in. One turns them by a finger, the wheel, or Up and Down. */
@@ -20,7 +25,9 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
   const pages = useRef<HTMLDivElement>(null);
   /** Where the last key leads, while the page is still on its way: the next key goes on from there. */
   const aim = useRef<number>(undefined);
+  const wheeled = useRef({ at: Number.NEGATIVE_INFINITY, far: 0, turns: false });
   const inReach = useInReach();
+  const [held, hold] = useHeldRow();
 
   const settle = useEffectEvent(() => {
     const { clientHeight = 0 } = pages.current ?? {};
@@ -39,6 +46,44 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     if (clientHeight > 0) onTurn(Math.min(items.length - 1, Math.round(scrollTop / clientHeight)));
   }
 
+  /** A long page is read to its end first. Gives it while there is more in this direction. */
+  function unread(page: number, step: number): Element | undefined {
+    const long = pages.current?.children[page]?.querySelector("[data-scrolls]") ?? undefined;
+    const { clientHeight = 0, scrollHeight = 0, scrollTop = 0 } = long ?? {};
+    return (step > 0 ? scrollHeight - clientHeight - scrollTop : scrollTop) > 1 ? long : undefined;
+  }
+
+  function turnTo(page: number): void {
+    const { children } = pages.current ?? {};
+    const next = children?.item(page);
+    if (!(next instanceof HTMLElement)) return;
+    aim.current = page;
+    next.scrollIntoView({ behavior: "smooth" });
+    // Else the next key would press what the user has left behind.
+    if (pages.current?.contains(document.activeElement)) next.focus({ preventScroll: true });
+  }
+
+  /** One notch is less than half a page, and the browser would lead back to where it began. */
+  const wheel = useEffectEvent((event: WheelEvent) => {
+    const { ctrlKey, deltaX, deltaY, timeStamp } = event;
+    const isNew = timeStamp - wheeled.current.at > pause;
+    const isUpright = Math.abs(deltaY) > Math.abs(deltaX);
+    const { far, turns } = isNew
+      ? { far: 0, turns: isUpright && !ctrlKey && !unread(at, Math.sign(deltaY)) }
+      : wheeled.current;
+    const now = far + deltaY;
+    wheeled.current = { at: timeStamp, far: now, turns };
+    if (!turns) return;
+    event.preventDefault();
+    if (Math.abs(far) < farEnough && Math.abs(now) >= farEnough) turnTo((aim.current ?? at) + Math.sign(now));
+  });
+  useEffect(() => {
+    const over = new AbortController();
+    const { signal } = over;
+    pages.current?.addEventListener("wheel", (event) => wheel(event), { passive: false, signal });
+    return () => over.abort();
+  }, []);
+
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, ctrlKey, defaultPrevented, key, metaKey, repeat, shiftKey, target } = event;
     const step = steps[key];
@@ -47,15 +92,9 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     event.preventDefault();
     // One that is held turns the pages as they come.
     const from = (repeat ? undefined : aim.current) ?? at;
-    // A long page is read to its end first.
-    const long = pages.current?.children[from]?.querySelector("[data-scrolls]");
-    const { clientHeight = 0, scrollHeight = 0, scrollTop = 0 } = long ?? {};
-    const left = step > 0 ? scrollHeight - clientHeight - scrollTop : scrollTop;
-    if (long && left > 1) return long.scrollBy({ top: step * clientHeight * 0.8, behavior: "smooth" });
-    const next = pages.current?.children[from + step];
-    if (!next) return;
-    aim.current = from + step;
-    next.scrollIntoView({ behavior: "smooth" });
+    const long = unread(from, step);
+    if (long) long.scrollBy({ top: step * long.clientHeight * 0.8, behavior: "smooth" });
+    else turnTo(from + step);
   });
   // At once: a key that follows what the user sees must not be lost.
   useLayoutEffect(() => {
@@ -77,8 +116,19 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
       }}
     >
       {items.map((item, index) => (
-        <div key={pageId(item)} className={styles.page} data-testid={pageId(item)}>
-          {Math.abs(index - at) <= 1 && children(item, index === at)}
+        <div
+          key={pageId(item)}
+          className={styles.page}
+          // The Tab key leads on from the one in front.
+          inert={index < at}
+          tabIndex={-1}
+          data-testid={pageId(item)}
+        >
+          {(Math.abs(index - at) <= 1 || pageId(item) === held) && (
+            <RowScope row={pageId(item)} hold={hold}>
+              {children(item, index === at)}
+            </RowScope>
+          )}
         </div>
       ))}
     </div>

@@ -23,7 +23,9 @@ test("a newcomer agrees before anything is asked, is told of a taken name, and f
   await page.getByTestId("v4-onboard-next").click();
 
   await page.getByRole("textbox", { name: "Display name" }).fill("Beatrix");
-  await page.getByRole("textbox", { name: "@handle" }).pressSequentially("Be-A");
+  await page.getByRole("textbox", { name: "@handle" }).pressSequentially("a");
+  await page.keyboard.press("Home");
+  await page.keyboard.type("B-e");
   await page.getByText("That @handle is taken.").waitFor();
   await page.screenshot({ path: "test-results/zidure-handle.png" });
   const [suggested] = await page.getByTestId(/^v4-handle-suggest-/).all();
@@ -48,9 +50,16 @@ test("a newcomer agrees before anything is asked, is told of a taken name, and f
   expect(kept).toEqual({ handle, profile: "public", sports: false });
 });
 
-test("on a new device, whoever has a profile is shown that one, though it is found late, and it stays as it was", async () => {
+test("whoever has made a profile on another device is shown that one, though it is found late, and it stays as it was", async () => {
   const { page, relay } = await atHome({ width: 390, height: 800 });
-  const words = await inWindow(page, ({ onboarding }) => onboarding.recoveryPhrase.join(" "));
+  const words = await inWindow(page, async (app) => {
+    const { access, profile } = app.zidure;
+    await access.acceptEchoConsent();
+    await app.until(() => access.publicEchoesAvailable);
+    // There is none yet.
+    await profile.loadMyVoice();
+    return app.onboarding.recoveryPhrase.join(" ");
+  });
   const { zidure } = await somebody(relay, async (app) => {
     await app.recovery.restoreFromPhrase(words);
     app.onboarding.completeOnboarding();
@@ -60,7 +69,6 @@ test("on a new device, whoever has a profile is shown that one, though it is fou
   expect(await zidure.profile.updateVoice(true)).toBeUndefined();
   const found = relay.test.holdRequests(`/api/echo/${zidure.profile.myVoiceId}`);
 
-  await inWindow(page, ({ zidure }) => zidure.access.acceptEchoConsent());
   await page.getByRole("button", { name: "It was me" }).click();
   await page.getByRole("button", { name: "Zidure" }).click();
   await page.getByTestId("v4-onboard-next").click();

@@ -50,7 +50,13 @@ export function V4Onboarding({ consentOnly = false }: { consentOnly?: boolean })
           <EchoesMark size={40} logo />
         </span>
       ) : (
-        <IconButton icon="arrowBack" size={24} label="Back" data-testid="v4-onboard-back" onClick={back} />
+        <IconButton
+          icon="arrowBack"
+          size={24}
+          label="Back"
+          data-testid="v4-onboard-back"
+          onClick={() => here.app.pages.back()}
+        />
       )}
       {isFirst ? (
         <V4HomeMark testId="v4-onboard-exit" />

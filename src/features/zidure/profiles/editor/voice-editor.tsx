@@ -105,7 +105,8 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
             name="Handle"
             leading={<Text verbatim>@</Text>}
             value={handle}
-            onChange={(text) => change({ handle: text.replace(/[^A-Za-z0-9_]/g, "") })}
+            onChange={(handle) => change({ handle })}
+            limit={(_, typed) => typed.replace(/[^A-Za-z0-9_]/g, "")}
             maxLength={24}
             plain
             testId="voice-handle"

@@ -30,12 +30,12 @@ export function V4FollowCounts({ voice, mine = false }: V4FollowCountsProps) {
     const found = await app.zidure.followLists.followCounts(id);
     if (found && turn === asked.current && !here.gone) setCounts(found);
   }, [app, here, id]);
-  // The service has just been told of the user's own.
-  const isFollowed = useApp(({ zidure }) => zidure.v4.followSent.has(id));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the counts change with it
+  // The service has just been told of a follow of the user's.
+  const told = useApp(({ zidure: { v4 } }) => (mine ? v4.followSent.size : v4.followSent.has(id)));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the counts change with it, and are asked for with each new record
   useEffect(() => {
     app.aside("follow_counts_fail", load());
-  }, [app, isFollowed, load]);
+  }, [app, load, told, voice]);
 
   const open = useAction(async (tab: 0 | 1) => {
     await openV4Follows(here, { voice: { handle, id }, mine, tab });

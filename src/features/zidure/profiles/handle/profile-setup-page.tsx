@@ -1,14 +1,16 @@
 import type { PageProps } from "#core/pages.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4ProfileSetup } from "./profile-setup.tsx";
 import styles from "./profile-setup-page.module.css";
 
 /** The @handle on a page of its own. */
 export function V4ProfileSetupPage({ close }: PageProps<void>) {
+  const { pages } = usePlace().app;
   const bar = (
     <header className={styles.bar}>
-      <IconButton icon="arrowBack" size={24} label="Back" onClick={() => close()} />
+      <IconButton icon="arrowBack" size={24} label="Back" onClick={() => pages.back()} />
     </header>
   );
   return (

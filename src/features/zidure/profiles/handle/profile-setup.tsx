@@ -7,6 +7,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useNoWayBack } from "#ui/use-way-back.ts";
 import { VoiceAvatar, voiceStarter } from "../../avatars/voice-avatar.tsx";
 import { Labelled } from "../../elements/forms/labelled.tsx";
 import { V4PrimaryButton } from "../../elements/forms/v4-buttons.tsx";
@@ -30,18 +31,18 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
   const isComplete =
     name.trim() !== "" && (voice !== undefined || check.state === "free" || check.state === "unknown");
 
-  // After a restore only the service knows of a profile. What was typed meanwhile was meant for a new one.
+  // Only the service knows of one from another device, or from a try that wasn't answered. What was typed meanwhile was meant for a new one.
   useEffect(() => {
     async function look(): Promise<void> {
-      if (profile.myVoice || !(await profile.loadMyVoice())) return;
+      if (profile.myVoice || !(await profile.loadMyVoice({ force: true }))) return;
       setChanged({});
       setSummary(true);
     }
     here.app.aside("zidure_profile_fail", look());
   }, [here, profile]);
 
-  function write(text: string): void {
-    setAsked({ handle: text.toLowerCase().replace(/[^a-z0-9_]/g, "") });
+  function write(handle: string): void {
+    setAsked({ handle });
     setError(undefined);
   }
 
@@ -54,6 +55,9 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
     setSummary(false);
     setAsked({ handle });
   });
+
+  // Else somebody who has left would have a public name all the same, and nobody would tell them.
+  useNoWayBack(next.busy);
 
   async function save(): Promise<string | undefined> {
     const mine = profile.myVoice;
@@ -137,6 +141,7 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
           leading={<Text verbatim>@</Text>}
           value={handle}
           onChange={write}
+          limit={(_, typed) => typed.toLowerCase().replace(/[^a-z0-9_]/g, "")}
           maxLength={24}
           plain
           disabled={voice !== undefined}

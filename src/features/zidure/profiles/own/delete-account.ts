@@ -35,6 +35,8 @@ export async function deleteEchoesAccount(here: Place): Promise<void> {
   const refusal = await profile.deleteMyEchoesProfile();
   if (refusal !== undefined) return showVelmuraSnack(here, refusal, { kind: "error" });
   for (const tab of Object.values(publicTabs)) pages.backToStart(areaOf(tab));
+  // The profile may have been opened above a chat.
+  here.leave?.();
   // All that this was opened from is gone by now, and the user is still to hear of it.
   showVelmuraSnack(here, "Your Zidure account is deleted", { kind: "success" });
 }

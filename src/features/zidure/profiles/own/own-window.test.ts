@@ -34,6 +34,11 @@ test("the user edits their profile, keeps what they typed when nobody answers, a
   await page.getByTestId("v4-profile-name").getByText("Ana of the Sea").waitFor();
   const { voice } = await friend.app.zidure.profile.voiceByHandle("ana");
   expect([voice?.title, voice?.pav]).toEqual(["Ana of the Sea", "anchor:3"]);
+  const { follows } = friend.app.zidure;
+  expect(voice && (await follows.attunePublic(voice))).toBeUndefined();
+  expect(await follows.sendFollow(id)).toBe(true);
+  await page.getByRole("button", { name: "Refresh" }).last().click();
+  await page.getByTestId("v4-follow-count-followers").getByText("1", { exact: true }).waitFor();
 
   await inWindow(page, ({ zidure: { communities, v4 } }) => {
     v4.toggleMuteHandle("echo-of-somebody");
