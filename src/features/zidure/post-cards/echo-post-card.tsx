@@ -11,7 +11,7 @@ import { EchoChapterPreview } from "../chapters/chapter-preview.tsx";
 import { EchoMediaCarousel } from "../media/media-carousel.tsx";
 import { PublicVoiceNote } from "../media/public-voice-note.tsx";
 import { EchoMarkdown } from "../text/echo-markdown.tsx";
-import type { ThreadNode } from "../thread/thread-node.ts";
+import { hasEnded, type ThreadNode } from "../thread/thread-node.ts";
 import { openClipAt, openPicturesAt } from "../viewer/open-viewer.ts";
 import { cardTap } from "./card-tap.ts";
 import styles from "./echo-post-card.module.css";
@@ -118,6 +118,7 @@ export function EchoPostCard({
           <EchoMarkdown text={body} size={15.5} onTap={open} linkify={echoId !== undefined} />
         ))
       )}
+      {hasEnded(node) && <Text className={styles.quiet}>This is no longer available.</Text>}
       {!removed && <Carried node={node} onQuote={pending ? undefined : onQuote} />}
       <hr className={styles.rule} />
       <div className={styles.actions}>

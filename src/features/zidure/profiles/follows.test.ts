@@ -92,3 +92,15 @@ test("whoever was followed or unfollowed just before the end stays so, though th
   await a.start();
   expect(a.app.zidure.follows.attuned.has(bea.id)).toBe(false);
 });
+
+test("whoever was followed anew stays so when the first try fails late", async () => {
+  const [a, b] = await publicPhones("ana", "bea");
+  const [{ follows }, bea] = [a.app.zidure, profileOf(b)];
+  a.relay.test.withholdReply(`/api/echo/${bea.id}`);
+  const first = follows.attunePublic(bea);
+  await a.clock.settle();
+  await follows.fadePublic(bea.id);
+  expect(await follows.attunePublic(bea)).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  expect([await first, follows.attuned.has(bea.id)]).toEqual([expect.any(String), true]);
+});

@@ -32,3 +32,9 @@ export interface ThreadNode<Source = unknown> {
   /** What it was made of. */
   readonly source: Source;
 }
+
+/** A Vazad whose day is over: only its replies are left. */
+export function hasEnded(node: ThreadNode): boolean {
+  const { audioId, body, clip, images, quote, removed, title } = node;
+  return !removed && !title && !body.trim() && !quote && !clip && !audioId && images.length === 0;
+}

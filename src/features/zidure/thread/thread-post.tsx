@@ -18,7 +18,7 @@ import { EchoMarkdown } from "../text/echo-markdown.tsx";
 import { openClipAt, openPicturesAt } from "../viewer/open-viewer.ts";
 import { ReplyMenu } from "./reply-menu.tsx";
 import styles from "./thread.module.css";
-import type { ThreadNode } from "./thread-node.ts";
+import { hasEnded, type ThreadNode } from "./thread-node.ts";
 import type { ThreadDeeds } from "./thread-page.tsx";
 import type { ThreadRow } from "./thread-rows.ts";
 
@@ -133,6 +133,7 @@ function Content({
   const here = usePlace();
   const { audioId, body, clip, echoId, images, quote, removed, title } = node;
   if (removed) return <Text className={styles.removed}>Removed</Text>;
+  if (hasEnded(node)) return <Text className={styles.removed}>This is no longer available.</Text>;
   return (
     <div className={styles.parts}>
       {title && (

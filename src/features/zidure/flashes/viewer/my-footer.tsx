@@ -34,7 +34,8 @@ export function MyFooter({ flash, whileStanding }: FooterProps) {
     });
     if (!isSure || here.gone) return;
     const refusal = await flashes.takeDown(id);
-    if (refusal && !here.gone) showVelmuraSnack(here, refusal, { kind: "error" });
+    // Whoever has closed it meanwhile takes it for done.
+    if (refusal) showVelmuraSnack(here, refusal, { kind: "error" });
   }
   const takeDown = useAction(() => whileStanding(takeDownIfSure));
   return (

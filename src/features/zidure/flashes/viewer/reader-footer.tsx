@@ -1,4 +1,5 @@
 import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -20,7 +21,8 @@ export function ReaderFooter({ flash, whileStanding }: FooterProps) {
   const { id, voice } = flash;
   const { likes } = here.app.zidure;
   const liked = useApp(() => likes.likedByMe(voice.id, id));
-  const like = useAction(() => likes.amplifyPublic(voice.id, flash));
+  // The next Vazad is liked also while the service hears of this one.
+  const like = () => attempt(here, () => likes.amplifyPublic(voice.id, flash));
   const reply = useAction(() => whileStanding(() => replyToFlash(here, flash)));
   return (
     <div className={styles.footer} data-testid="v4-flash-actions">
@@ -29,7 +31,7 @@ export function ReaderFooter({ flash, whileStanding }: FooterProps) {
         label="Like"
         aria-pressed={liked}
         data-testid="v4-flash-like"
-        onClick={like.run}
+        onClick={like}
       >
         <Icon name={liked ? "favorite" : "favoriteBorder"} size={24} />
       </TipButton>

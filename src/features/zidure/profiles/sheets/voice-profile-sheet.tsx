@@ -3,6 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -52,7 +53,8 @@ export function VoiceProfileSheet({ handle, met, seed }: { handle: string } & Kn
   const open = useAction((card: WaveCard) =>
     withBusy(card, () => openPublicPost(here, card.echo.id, card.post.id)),
   );
-  const like = useAction((card: WaveCard) => withBusy(card, () => likes.amplifyWave(card)));
+  // Another post is liked also while the service hears of the first.
+  const like = (card: WaveCard) => attempt(here, () => withBusy(card, () => likes.amplifyWave(card)));
 
   return (
     <div className={styles.sheet} data-scrolls data-testid="voice-profile">
@@ -125,7 +127,7 @@ export function VoiceProfileSheet({ handle, met, seed }: { handle: string } & Kn
               card={card}
               busy={card.post.id === opening}
               onOpen={() => open.run(card)}
-              onLike={() => like.run(card)}
+              onLike={() => like(card)}
             />
           )}
         </RowsInSight>
