@@ -164,9 +164,10 @@ export class GroupEnvelopes extends Family {
 
   /** In its sender's turn. */
   async #take(opened: Opened, relayAt: number | undefined, keep: KeepLetter): Promise<KeptLetter | Fate> {
-    const { blocks, groups, log, peerDevices } = this.app;
+    const { groups, incoming, log, peerDevices } = this.app;
     const { body, chain, index, ring, text } = opened;
     const { dev: device, from, gid } = chain;
+    const isBlocked = await incoming.isFromBlocked(from);
     const isRefused = device !== undefined && (await peerDevices.dlRefusesSender(from, device));
     if (isRefused === "later" || (await groups.receivedChains.ringOf(gid)) !== ring) return "later";
     if (isRefused) await groups.receivedChains.gkDropChainsOf(from, [device]);
@@ -174,9 +175,8 @@ export class GroupEnvelopes extends Family {
 
     const isAllowed = asObject(body?.grp)?.id === gid && !pairwiseKeys.some((key) => key in (body ?? {}));
     if (!isAllowed) log("security", "gk_payload_refused", { peer: shortId(from) });
-    else if (blocks.isBlocked(from)) log("trust", "blocked_drop", { from: shortId(from) });
-    const letter =
-      isAllowed && !blocks.isBlocked(from) ? { from, device, relayAt, text, underChain: true } : undefined;
+    else if (isBlocked) log("trust", "blocked_drop", { from: shortId(from) });
+    const letter = isAllowed && !isBlocked ? { from, device, relayAt, text, underChain: true } : undefined;
     await groups.receivedChains.consume(ring, chain, index, letter && keep(letter));
     return letter ?? "done";
   }

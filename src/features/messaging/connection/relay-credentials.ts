@@ -67,6 +67,8 @@ async function ensureValidToken(
   return signIn(app, identity, "reauth", (error) => {
     log("error", "reauth_fail", { err: errorText(error) });
     connection.signInNeeded = error instanceof RelayPinRequired;
+    // It has answered, so nothing is wrong with the network.
+    if (connection.signInNeeded) connection.netVerdict = "healthy";
     return connection.signInNeeded
       ? "This device was signed out of your account. Enter your Velmura PIN to reconnect."
       : (accountPin.accountControlSentence(error) ?? `Relay re-auth failed: ${errorText(error)}`);

@@ -138,6 +138,13 @@ export class Incoming extends Family {
     await Promise.allSettled(earlier);
   }
 
+  /** Within a turn of `sender`. Another device of the user may have unblocked them before they wrote what has its turn. */
+  async isFromBlocked(sender: string): Promise<boolean> {
+    const { blocks, relayAccountId = "" } = this.app;
+    if (blocks.isBlocked(sender)) await this.afterEarlierOf([relayAccountId], sender);
+    return blocks.isBlocked(sender);
+  }
+
   async #take(payload: Json, relayId: string | undefined): Promise<Fate> {
     // In an object, so that the next envelope is unsealed while this one waits for its sender's turn.
     const { fate } = await this.#unsealing.run(async () => {
@@ -240,10 +247,10 @@ export class Incoming extends Family {
   }
 
   async #open(arrival: UnsealedEnvelope, keep: KeepLetter): Promise<KeptLetter | Fate> {
-    const { blocks, log, peerDevices, relayAccountId, sessions } = this.app;
+    const { log, peerDevices, relayAccountId, sessions } = this.app;
     const { device, envelope, from, relayAt } = arrival;
     const short = { from: shortId(from) };
-    if (blocks.isBlocked(from)) {
+    if (await this.isFromBlocked(from)) {
       log("trust", "blocked_drop", short);
       return "done";
     }

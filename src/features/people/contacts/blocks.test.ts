@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
@@ -53,6 +54,24 @@ test("whoever isn't blocked any more is known as they are now, on all devices", 
   await b.disk.free();
   await a.clock.skip(minutes(7));
   expect(timers()).toEqual([7200, 7200]);
+});
+
+test("what somebody writes once they are unblocked also reaches a device that was off meanwhile", async () => {
+  const { a, b } = await friends();
+  const tablet = await b.another();
+  const gid = await makeGroup(b, [a]);
+  await b.app.blocks.setBlocked(idOf(a), true);
+  await a.clock.skip(minutes(1));
+  await tablet.stop();
+  await b.app.blocks.setBlocked(idOf(a), false);
+  await a.clock.skip(seconds(5));
+  await say(a, b, "to you");
+  await a.app.outgoing.sendMessage(groupChat(a, gid), "to all");
+  await a.clock.settle();
+  await tablet.start();
+  await a.clock.skip(minutes(1));
+  const heard = tablet.app.conversations.all.map(({ messages }) => messages.at(-1)?.text);
+  expect(heard).toEqual(expect.arrayContaining(["to you", "to all"]));
 });
 
 test("who is blocked on a full disk stays blocked, also after a restart", async () => {

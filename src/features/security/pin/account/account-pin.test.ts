@@ -83,9 +83,10 @@ test("a device that a new PIN signed out says so, and is back once it is typed",
   await a.app.accountPin.setVelmuraPin(second);
   await b.clock.skip(seconds(10));
   const { accountPin, connection } = b.app;
-  expect([connection.signInNeeded, connection.relayErrorText]).toEqual([
+  expect([connection.signInNeeded, connection.relayErrorText, connection.netVerdict]).toEqual([
     true,
     expect.stringContaining("was signed out"),
+    "healthy",
   ]);
 
   const asked = answer(b, { pin: second });
