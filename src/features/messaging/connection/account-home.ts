@@ -67,8 +67,9 @@ const ending = new WeakSet<AppState>();
 export async function endVanishedAccount(app: AppState, { proofs }: RelayAccountGone): Promise<void> {
   const { accountPin, accounts, backups, clock, identity, log, program, quiet, secureStore, storeBoot } = app;
   const { connection, relayAccount, start } = app;
-  // Whoever deletes it everywhere knows that it is gone, and still has something to do with its keys.
-  if (ending.has(app) || accounts.isLeavingRelay || quiet.decoyActive || !identity) return;
+  if (ending.has(app) || quiet.decoyActive || !identity) return;
+  // Whoever deletes it everywhere still has something to do with its keys, and may not get to know that it is gone.
+  if (accounts.isLeavingRelay) return connection.connectLater();
   ending.add(app);
   try {
     const deletedHere = await secureStore.deletedEverywhere.read();
@@ -88,8 +89,7 @@ export async function endVanishedAccount(app: AppState, { proofs }: RelayAccount
       }
     } else {
       // The device that has deleted it may not have the words. The chats here don't stay for a cloud that doesn't answer.
-      if (mayWipe)
-        await clock.within(cloudPatience, () => backups.cloud.wipeCloudBackups()).catch(() => {});
+      if (mayWipe) await clock.within(cloudPatience, () => backups.cloud.wipeCloudBackups()).catch(() => {});
       // The application that opens after the wipe reads it, and explains the fresh start.
       await program.globalStore.write("fresh_start_notice", "1");
     }
