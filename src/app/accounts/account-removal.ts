@@ -70,8 +70,6 @@ export async function deleteAccountEverywhere(
     const { message } = error as Error;
     log("lifecycle", "account_delete_fail", { e: shortId(message) });
     if (!(error instanceof RelayException)) {
-      // The relay may have done it all the same. A link that has heard so meanwhile has left it to this, and rests.
-      connection.connectLater();
       return hadPasskey
         ? `The relay could not be reached, so your account was not deleted. ${passkeyIsOff}`
         : "The relay could not be reached. Nothing was changed; try again when you are online.";

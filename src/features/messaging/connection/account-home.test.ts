@@ -89,15 +89,30 @@ test("an account that was deleted on another device leaves this one, which says 
   expect(other.app.accounts.accountsOnPhone).toMatchObject([{ accountId: second }]);
 });
 
-test("an account that is deleted on a device without its words leaves no backup in the cloud", async () => {
+test("backups of an account that is deleted without its words go, and those of the next one from these words stay", async () => {
   const [phone] = await phones(1, { registered: true });
-  const { backups } = phone.app;
-  await backups.places.addBackupPlace("cloud", { region: "eu" });
-  expect(await backups.run.backupNow()).toBe(true);
+  const words = phone.app.onboarding.recoveryPhrase.join(" ");
+  const late = await phone.another();
+  await late.stop();
+  const kept = () => phone.relay.cloud.store.all("SELECT name FROM backups").length;
+  const backUp = async () => {
+    const { places, run } = phone.app.backups;
+    await places.addBackupPlace("cloud", { region: "eu" });
+    return (await run.backupNow()) && kept();
+  };
+  expect(await backUp()).toBe(1);
   const linked = await linkedTo(phone);
   await phone.clock.jump(hours(73));
   expect(await linked.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   await phone.clock.skip(minutes(1));
-  expect(phone.app.onboarding.onboarded).toBe(false);
-  expect(phone.relay.cloud.store.all("SELECT name FROM backups")).toEqual([]);
+  expect([phone.app.onboarding.onboarded, kept()]).toEqual([false, 0]);
+
+  const mayBeNew = async () => true;
+  expect(await phone.app.recovery.restoreFromPhrase(words, { mayBeNew })).toBeUndefined();
+  phone.app.onboarding.completeOnboarding();
+  await phone.clock.settle();
+  expect(await backUp()).toBe(1);
+  await late.start();
+  await late.clock.skip(minutes(1));
+  expect([late.app.identity, kept()]).toEqual([undefined, 1]);
 });
