@@ -67,7 +67,7 @@ export class Newcomer {
   /** Adds whoever has shared this invite. */
   async add(invite: string): Promise<void> {
     await this.#openInvites();
-    await this.page.getByPlaceholder("Paste their Account ID").click();
+    await this.page.getByPlaceholder("Paste their invite link").click();
     await this.page.keyboard.insertText(invite);
     await this.picture("5-invite");
     await this.page.keyboard.press("Enter");

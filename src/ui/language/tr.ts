@@ -44,7 +44,7 @@ const texts = {
   start_from_chat: "Start one from any chat.",
   connect_title: "Connect with a :Handle",
   connect_body:
-    "No phone numbers here. Scan their QR in person, open their invite link, or enter their :Handle.",
+    "No phone numbers here. Scan their QR in person, or paste the invite link that they share.",
   your_code: "Your code — let them scan it",
   or_by_handle: "Or add by :Handle",
   add_contact: "Add :Handle",

@@ -109,7 +109,7 @@ function AddByHand({ close }: { close: () => void }) {
         name={tr("or_by_handle")}
         value={who}
         onChange={setWho}
-        hint={connected ? "Paste their Account ID (uuid)" : "Velmura:… handle"}
+        hint={connected ? "Paste their invite link" : "Velmura:… handle"}
         leading={<HandleGlyph size={18} />}
         plain
         className={styles.field}
@@ -160,7 +160,8 @@ async function add(app: AppState, who: string, label: string): Promise<string | 
   const { contacts, connection, settings } = app;
   const invite = parseInvite(who);
   if (!invite) {
-    if (settings.connectedMode) return "Paste their invite link or Account ID to connect.";
+    if (settings.connectedMode)
+      return "Paste their invite link or Account ID to connect. Their “Share invite” makes the link.";
     return contacts.addContact(label, who);
   }
   if (!settings.connectedMode) await connection.setConnectedMode();
