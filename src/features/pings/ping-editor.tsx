@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { coveredText } from "#features/safety/texts/shown-words.ts";
+import { shownWords } from "#features/safety/texts/shown-words.ts";
 import type { Ping } from "#records/cards/ping.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
@@ -12,7 +12,6 @@ import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useKeptPage } from "#ui/use-way-back.ts";
 import { boxesOf, defaultAt, quickChoices } from "./moments.ts";
-import { pingPreview } from "./pings.ts";
 import styles from "./sheets.module.css";
 import type { PingEditorProps } from "./show-ping-sheet.ts";
 import { pingDistance, pingWhen } from "./time-texts.ts";
@@ -23,12 +22,9 @@ export function PingEditor({ here, subject, close }: PingEditorProps & PageProps
   const lang = useLang();
   const now = useNow();
   const existing = "existing" in subject ? subject.existing : undefined;
-  const quote = useApp(({ safety }) => {
-    if (!("message" in subject)) return undefined;
-    const { conversation, message } = subject;
-    const isCovered = safety.texts.shouldBlurAbusive(conversation.contact.accountId, message);
-    return isCovered ? lang.tx(coveredText) : pingPreview(message);
-  });
+  const quote = useApp((app) =>
+    "message" in subject ? shownWords(app, subject.conversation, subject.message) : undefined,
+  );
   const [begun] = useState(existing ?? { name: "", action: "", at: defaultAt(now) });
   const [name, setName] = useState(begun.name);
   const [action, setAction] = useState(begun.action);

@@ -167,7 +167,7 @@ export class Pings extends Family {
 }
 
 /** What a ping shows and keeps of its message. */
-export function pingPreview(message: Message): string {
+function pingPreview(message: Message): string {
   const line = message.viewOnce ? "View once message" : preview(message);
   if (line.length <= longestPreview) return line;
   // No half of an emoji.

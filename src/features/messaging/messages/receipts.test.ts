@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import { newMessage } from "#records/message.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
-import { sayIn, trio } from "#test/groups.ts";
+import { groupChat, sayIn, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 
 test("a receipt raises a message, loaded or not, when it comes from the one who got it", async () => {
@@ -91,8 +92,17 @@ test.for(["deleteConversation", "setBlocked"] as const)(
   },
 );
 
-test("a member who ends right after a message says with the next start that it arrived", async () => {
+test("a member who ends right after a message says with the next start that it arrived, however many wrote before", async () => {
   const { a, b, c, gid } = await trio();
+  for (let count = 0; count < 10; count++) {
+    const senderId = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx".replaceAll("x", `${count}`);
+    await b.app.contacts.addContact("", "", senderId);
+    const chats = [groupChat(b, gid), b.app.conversations.byAccount(senderId)];
+    const earlier = { wireId: `w${count}`, senderId };
+    for (const chat of chats)
+      if (chat)
+        await b.app.conversations.add(chat, newMessage(`in${count}`, false, "", b.clock.now(), earlier));
+  }
   const message = await sayIn(a, gid, "hello");
   await b.kill();
   await b.start();

@@ -142,15 +142,19 @@ export class Receipts extends Family {
 
   /** Tells once more what may have been lost with the last run. */
   async reemitReadReceipts(): Promise<void> {
-    const { clock, conversations, gate, log, relayChannel } = this.app;
+    const { clock, conversations, gate, relayChannel } = this.app;
     if (this.#reemitted || !relayChannel?.joined || conversations.all.length === 0) return;
     this.#reemitted = true;
-    const chats = conversations.all.filter(({ contact, group, sortTs = 0 }) => {
-      const peer = contact.accountId;
-      return (group ? !group.echo : peer && gate.admits(peer)) && sortTs > clock.now() - owedFor;
-    });
-    // A group has many who may be owed something, and mustn't take the place of friends.
-    chats.sort((a, b) => Number(a.group !== undefined) - Number(b.group !== undefined));
+    const recent = conversations.all.filter(({ sortTs = 0 }) => sortTs > clock.now() - owedFor);
+    const isFriend = ({ contact: { accountId }, group }: Conversation) =>
+      !group && accountId !== undefined && gate.admits(accountId);
+    await this.#tellAgain(recent.filter(isFriend));
+    // Apart, since friends are owed something whenever they wrote lately, and a group has many who wrote.
+    await this.#tellAgain(recent.filter(({ group, unread }) => group && !group.echo && unread > 0));
+  }
+
+  async #tellAgain(chats: Conversation[]): Promise<void> {
+    const { log } = this.app;
     let peers = 0;
     let skipped = 0;
     for (const chat of chats) {
@@ -169,18 +173,18 @@ export class Receipts extends Family {
     if (peers > 0) log("msg", "rcpt_reemit_done", { peers, skipped });
   }
 
-  /** By who wrote there. What was read in a group waits in the outbox, and goes another way. */
+  /** By who wrote there, the last one first. What was read in a group waits in the outbox, and goes another way. */
   async #owedIn({ contact, group, messages }: Conversation) {
+    const { clock, gate } = this.app;
     const latest = await this.#latest(contact.id, messages);
-    const now = this.app.clock.now();
-    if (!group) return [[contact.accountId, owedReceipts(latest, now)]] as const;
-    return [...new Set(latest.map(({ senderId }) => senderId))].map((writer) => {
-      const { delivered } = owedReceipts(
-        latest.filter(({ senderId }) => senderId === writer),
-        now,
-      );
-      return [writer, { delivered, read: [] }] as const;
-    });
+    if (!group) return [[contact.accountId, owedReceipts(latest, clock.now())]] as const;
+    const writers = new Set(latest.flatMap(({ senderId }) => senderId ?? []).reverse());
+    return [...writers]
+      .filter((writer) => gate.admits(writer, "member"))
+      .map((writer) => {
+        const theirs = latest.filter(({ senderId }) => senderId === writer);
+        return [writer, { delivered: owedReceipts(theirs, clock.now()).delivered, read: [] }] as const;
+      });
   }
 
   /** After a start, little more than the last message of a chat is loaded. */
