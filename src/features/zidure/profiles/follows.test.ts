@@ -104,3 +104,18 @@ test("whoever was followed anew stays so when the first try fails late", async (
   await a.clock.skip(minutes(1));
   expect([await first, follows.attuned.has(bea.id)]).toEqual([expect.any(String), true]);
 });
+
+test("a late answer names nobody who has unfollowed and then liked without a name", async () => {
+  const [a, b] = await publicPhones("ana", "bea");
+  const [{ follows }, bea] = [a.app.zidure, profileOf(b)];
+  const release = a.relay.test.holdRequests(`/api/echo/${bea.id}`);
+  const first = follows.attunePublic(bea);
+  await a.clock.settle();
+  await follows.fadePublic(bea.id);
+  const second = follows.attunePublic(bea, { named: false });
+  await a.clock.settle();
+  release();
+  expect(await Promise.all([first, second])).toEqual([undefined, undefined]);
+  await a.clock.settle();
+  expect(await b.app.zidure.followLists.followCounts(bea.id)).toMatchObject({ followers: 0 });
+});

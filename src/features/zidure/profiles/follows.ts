@@ -46,9 +46,11 @@ export class Follows extends Keeper {
     const { id, kind } = echo;
     // "Follow" may have been pressed just before.
     if (!named && !this.attuned.has(id) && !this.#following.has(id)) this.#unnamed.value.add(id);
+    // Only now: until the service answers, the user may end it, and follow anew without a name.
+    const givesName = named && this.#unnamed.value.has(id);
     const refusal = await (this.#following.get(id) ?? this.#begin(echo));
     // Until here nothing was said under the @handle, and the lock may have come.
-    if (refusal === undefined && named && this.#unnamed.value.delete(id)) {
+    if (refusal === undefined && givesName && this.#unnamed.value.delete(id)) {
       this.document.save();
       if (kind === "voice") void this.sendFollow(id);
     }

@@ -50,7 +50,8 @@ export function V4FollowPill({ echo, testId }: V4FollowPillProps) {
         label={isFollowed ? "Following" : "Follow"}
         filled={!isFollowed}
         onPressed={isFollowed ? () => attempt(here, ask) : follow.run}
-        busy={follow.busy || unfollow.busy}
+        // A follow that takes long can be taken back.
+        busy={unfollow.busy || (follow.busy && !isFollowed)}
         testId={testId(isFollowed ? "following" : "follow")}
       />
     </span>

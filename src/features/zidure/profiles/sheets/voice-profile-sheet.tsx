@@ -157,7 +157,8 @@ function Buttons({ voice, mine, met }: ButtonsProps) {
   const name = PublicEcho.display(voice);
   const follow = useAction(async () => {
     const refusal = await follows.attunePublic(voice);
-    tellOutcome(here, refusal, ["Following {0}", name]);
+    // Unless "Unfollow" was pressed meanwhile.
+    if (refusal || follows.attuned.has(voice.id)) tellOutcome(here, refusal, ["Following {0}", name]);
   });
   const unfollow = useAction(async () => {
     const sure = await velmuraConfirm(here, {
