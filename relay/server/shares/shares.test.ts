@@ -86,6 +86,15 @@ test("connections on which nobody ever finishes a request count as memory", asyn
   await Promise.any(closed);
 });
 
+test("a frame in very many small pieces, which take far more memory than they count, ends its connection", async () => {
+  const { relay } = await relayAlone();
+  const socket = new WebSocket(`${relay.url}/sealed/websocket`).on("error", () => {});
+  onTestFinished(() => socket.terminate());
+  await once(socket, "open");
+  for (let count = 0; count < 1000; count++) socket.send("x", { fin: false });
+  await once(socket, "close");
+});
+
 test("a device that sleeps with large messages ahead of it holds little of the memory", async () => {
   const { device } = await relayAlone({ heldBytes: 4_000_000 });
   const a = await device(quiet).signUp();
