@@ -110,8 +110,8 @@ export const usualLimits: Limits = {
   callGuests: 500,
   callGuestsEach: 128,
   lineThreadMs: 300,
-  // Enough for 25,000 devices that only wait, where the machine has 4 GB.
-  heldBytes: Math.min(1_000_000_000, totalmem() / 4),
+  // Enough for 25,000 devices that only wait, where there are 4 GB. A container may have less than its machine.
+  heldBytes: Math.min(4_000_000_000, totalmem(), process.constrainedMemory() || totalmem()) / 4,
   accountsPerHour: 100,
   signsPerMinute: 3000,
   publicRequestsPerDay: 100,

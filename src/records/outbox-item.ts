@@ -14,6 +14,7 @@ export interface OutboxItem {
     | "read"
     | "copy"
     | "chatPicture"
+    | "hiding"
     | "groupState"
     | "lastGroupState";
   /** The id of its chat. Items of one chat for one account leave in the order in which they came. */

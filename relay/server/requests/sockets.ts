@@ -15,6 +15,8 @@ import type { WatchedSocket } from "./watched-socket.ts";
 const largestFrame = 32 * 1024 * 1024;
 /** Anybody may open a wake line, and has nothing to say on it but a token. */
 const largestWakeFrame = 1024;
+/** Velmura sends each frame in one piece, and what is in between may cut it. Each piece takes far more memory than its bytes. */
+const mostPieces = 64;
 const wakePath = "/push/websocket";
 const callPath = "/rtc";
 const lookEvery = 30_000;
@@ -118,5 +120,10 @@ export class Sockets {
 }
 
 function serverFor(maxPayload: number): WebSocketServer {
-  return new WebSocketServer({ noServer: true, maxPayload, perMessageDeflate: false });
+  return new WebSocketServer({
+    noServer: true,
+    maxFragments: mostPieces,
+    maxPayload,
+    perMessageDeflate: false,
+  });
 }

@@ -86,6 +86,37 @@ test("connections on which nobody ever finishes a request count as memory", asyn
   await Promise.any(closed);
 });
 
+test("a frame that comes byte by byte counts as the memory that it takes", async () => {
+  const { relay } = await relayAlone({ heldBytes: 300_000 });
+  const { hostname, port } = new URL(relay.url);
+  const socket = connect(Number(port), hostname)
+    .on("error", () => {})
+    .setNoDelay();
+  onTestFinished(() => void socket.destroy());
+  const key = "sec-websocket-version: 13\r\nsec-websocket-key: dGhlIHNhbXBsZSBub25jZQ==";
+  socket.write(
+    `GET /sealed/websocket HTTP/1.1\r\nhost: relay\r\nconnection: upgrade\r\nupgrade: websocket\r\n${key}\r\n\r\n`,
+  );
+  await once(socket, "data");
+  socket.resume();
+  // The beginning of a text with 15,000 bytes.
+  socket.write(Buffer.from([0x81, 0xfe, 0x3a, 0x98, 0, 0, 0, 0]));
+  for (let count = 0; count < 10_000 && !socket.destroyed; count++) {
+    socket.write("x");
+    await new Promise(setImmediate);
+  }
+  expect(socket.destroyed).toBe(true);
+});
+
+test("a frame in very many small pieces, which take far more memory than they count, ends its connection", async () => {
+  const { relay } = await relayAlone();
+  const socket = new WebSocket(`${relay.url}/sealed/websocket`).on("error", () => {});
+  onTestFinished(() => socket.terminate());
+  await once(socket, "open");
+  for (let count = 0; count < 1000; count++) socket.send("x", { fin: false });
+  await once(socket, "close");
+});
+
 test("a device that sleeps with large messages ahead of it holds little of the memory", async () => {
   const { device } = await relayAlone({ heldBytes: 4_000_000 });
   const a = await device(quiet).signUp();

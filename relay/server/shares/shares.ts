@@ -13,6 +13,8 @@ const connectionBytes = 20_000;
 const waitingBytes = 2000;
 /** A whole request that was sent ahead of the last one's answer. */
 const aheadBytes = 10_000;
+/** What is kept for each time that a part of a frame came, however small, until all of it is there. */
+const partBytes = 350;
 /** What it takes to read one byte of a frame. */
 const unmaskingMs = 5 / 1_000_000;
 
@@ -32,8 +34,8 @@ export class Connection {
   held = 0;
   #asked: Steps = new Set();
   #brought: Steps = new Set();
-  /** Once it speaks in frames: what had come when the last whole one was there. */
-  #frames: { readonly socket: WebSocket; whole: number } | undefined;
+  /** Once it speaks in frames: what had come when the last whole one was there, and in how many parts the next has come so far. */
+  #frames: { readonly socket: WebSocket; whole: number; parts: number } | undefined;
 
   constructor(
     readonly socket: Socket,
@@ -43,18 +45,24 @@ export class Connection {
   /** All that it holds in memory. */
   get bytes(): number {
     const { bytesRead, writableLength } = this.socket;
-    const unfinished = this.#frames ? bytesRead - this.#frames.whole : 0;
+    const unfinished = this.#frames ? bytesRead - this.#frames.whole + this.#frames.parts * partBytes : 0;
     return connectionBytes + this.held + unfinished + writableLength;
   }
 
   speaksInFrames(socket: WebSocket): void {
-    const frames = { socket, whole: this.socket.bytesRead };
+    const frames = { socket, whole: this.socket.bytesRead, parts: 0 };
     this.#frames = frames;
     socket.on("message", () => {
       frames.whole = this.socket.bytesRead;
     });
+    // Whoever only waits says nothing but "pong".
+    for (const event of ["message", "ping", "pong"])
+      socket.on(event, () => {
+        frames.parts = 0;
+      });
     // A frame that never ends asks for nothing, and costs as much to read as others.
     this.socket.on("data", ({ length }: Buffer) => {
+      frames.parts++;
       this.line.asked.add(length * unmaskingMs);
       if (this.#asked.size === 0) void unlessOver(this.turn(async () => {}));
     });

@@ -221,7 +221,7 @@ export class Notices extends Door {
       logError(log, "notif_reply_fail", error);
       why = notKept;
     }
-    home.drafts.takeBack(contact.id, text);
+    home.drafts.takeBack(contact.id, { text });
     const line = why && { wireId: undefined, text: program.lang.tx(why) };
     // Something new may have come meanwhile.
     if (line) this.#update(conversation, withLine(this.#notices.get(nameOf(contact)), line, undefined));

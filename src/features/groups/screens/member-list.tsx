@@ -73,11 +73,12 @@ const memberActions: readonly MemberAction[] = [
     run: (here, { account, conversation }) => showReportSheet(here, conversation, { member: account }),
   },
   {
-    // Whoever was reported here may have no chat with the user, where they could be let in again.
+    // Whoever was reported here is blocked. With a chat of their own, they can be let in again there.
     value: "unblock",
     icon: "lockOpen",
     label: "Unblock",
-    applies: ({ blocks }, { account }) => blocks.isBlocked(account),
+    applies: ({ blocks, contacts }, { account }) =>
+      blocks.isBlocked(account) && !contacts.hasContact(account),
     async run(here, { account }) {
       await here.app.blocks.setBlocked(account, false);
       showVelmuraSnack(here, "Unblocked", { kind: "success" });

@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
-import { noLimit } from "#net/channel/relay-item.ts";
+import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Json } from "#records/message.ts";
 import { mostToldOffline } from "#records/wire-names.ts";
 
@@ -39,15 +39,10 @@ export class PresenceAnnouncer extends Family {
       await this.#send(account, { op: "pres", on: false, ls, ...(ls && { at: connection.sharedNow }) });
   }
 
-  /** They mustn't see any more when the user was last there. Without a connection it waits for one. */
-  async announceHidden(account: string): Promise<void> {
-    const { connection, contacts, controls, gate, presence } = this.app;
-    if (connection.channelJoined) return this.announceOffline(account);
+  /** They mustn't see any more when the user was last there, so this waits for a connection. */
+  announceHidden(account: string): void {
     this.#announced.delete(account);
-    if (!gate.admits(account) || contacts.isOfficial(account)) return;
-    const isWanted = () => !presence.sharing.sharesOnlineWith(account);
-    const word = { op: "pres", on: false, ls: false };
-    await this.app.aside("presence_fail", controls.sendControl(account, word, { late: noLimit, isWanted }));
+    this.app.aside("presence_fail", this.app.outbox.add([newItem("hiding", { chat: "", to: account })]));
   }
 
   /** The window is hidden. The user may have turned to another device, which then takes it back. */
@@ -72,7 +67,7 @@ export class PresenceAnnouncer extends Family {
   announceAgain(): void {
     for (const account of [...this.#announced]) {
       if (this.app.presence.sharing.sharesOnlineWith(account)) this.announceOnline(account);
-      else void this.announceHidden(account);
+      else this.announceHidden(account);
     }
   }
 

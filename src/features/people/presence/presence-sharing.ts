@@ -134,7 +134,7 @@ export class PresenceSharing extends Family {
     if (bits) all.set(account, bits);
     else all.delete(account);
     const saved = this.#policyChanged(all);
-    if (bits & hidesOnline) void presence.announcer.announceHidden(account);
+    if (bits & hidesOnline) presence.announcer.announceHidden(account);
     else presence.announcer.announceOnline(account);
     log("trust", "pres_policy", { bits });
     await saved;

@@ -65,14 +65,15 @@ test("hiding tells a blocked person nothing, not even that the user went offline
   expect(a.relay.test.received.slice(before).filter(({ to }) => to.includes(idOf(b)))).toEqual([]);
 });
 
-test("whoever is hidden from without a connection loses the last seen with the next one", async () => {
+test("whoever is hidden from without a connection loses the last seen with the next one, also after a start", async () => {
   const { a, b } = await talking();
   showRows(b, a);
   await a.clock.skip(seconds(5));
   a.wire.cut();
+  await a.app.presence.sharing.setPresenceHidden(idOf(b), true);
   await a.clock.skip(minutes(2));
   expect(sees(b, a)?.lastSeen).toBeDefined();
-  await a.app.presence.sharing.setPresenceHidden(idOf(b), true);
+  await a.restart();
   a.wire.mend();
   await a.clock.skip(minutes(2));
   expect(sees(b, a)).toEqual({ online: false, lastSeen: undefined });

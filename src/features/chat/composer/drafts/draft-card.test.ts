@@ -120,11 +120,17 @@ test("no card goes where it was closed, with view-once, or against the setting",
   expect(asked).toEqual([page(1), page(2)]);
 });
 
-test("a card that was closed stays so for whoever comes back to the text", async () => {
+test("a card that was closed stays so for whoever comes back to the text, or has it back unsent", async () => {
   const { a, arrived, atA, draft, type, visit } = await writing();
   await type(page(1), 600);
   draft.card.dismiss();
   visit.leave();
+  const next = new Visit(a.app, atA, visit.drafts);
+  a.disk.fill();
+  const failing = next.draft.send();
+  next.leave();
+  await failing;
+  a.disk.free();
   await new Visit(a.app, atA, visit.drafts).draft.send();
   await a.clock.skip(seconds(5));
   expect(arrived()).toEqual([[page(1), undefined]]);

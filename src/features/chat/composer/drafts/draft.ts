@@ -5,10 +5,10 @@ import type { Message } from "#records/message.ts";
 import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
 import type { Visit } from "../../visit.ts";
 import { Mentions } from "../mentions.ts";
-import { OneShot, type OneShotOptions } from "../one-shot.ts";
+import { OneShot } from "../one-shot.ts";
 import { TypingSignal } from "../typing-signal.ts";
 import { DraftCard } from "./draft-card.ts";
-import { eitherOf, joined } from "./drafts.ts";
+import { eitherOf, joined, type TakenBack } from "./drafts.ts";
 
 /** How long a sent text waits for its link card. Meanwhile it shows in the chat, and the field is free. */
 const patience = 6000;
@@ -90,8 +90,8 @@ export class Draft {
     app.connection.noteUsed();
     const url = card.wantedUrl;
     const linkPreview = url === card.shown?.url ? card.shown?.preview : undefined;
+    const unsent = { text, armed: oneShot.armed, cardless: card.dismissedUrl };
     card.sent(oneShot.isArmed || url !== undefined);
-    const { armed } = oneShot;
     const options = { ...oneShot.take(), perms: "armed" as const };
     this.type("");
     const kept =
@@ -105,15 +105,16 @@ export class Draft {
     } catch (error) {
       if (app.ended.aborted) return;
       logError(app.log, "send_fail", error);
-      if (drafts) drafts.takeBack(conversation.contact.id, text, armed);
-      else this.takeBack(text, armed);
+      if (drafts) drafts.takeBack(conversation.contact.id, unsent);
+      else this.takeBack(unsent);
       app.snacks.showVelmuraSnack(notKept, { kind: "error" });
     }
   }
 
-  /** For a text that wasn't sent, with what was armed for it. */
-  takeBack(text: string, armed?: OneShotOptions): void {
+  /** For a text that wasn't sent. */
+  takeBack({ text, armed, cardless }: TakenBack): void {
     if (armed) this.oneShot.giveBack(armed);
+    this.card.dismissedUrl = cardless ?? this.card.dismissedUrl;
     this.type(joined(text, this.text));
   }
 }

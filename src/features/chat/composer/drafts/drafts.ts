@@ -9,6 +9,11 @@ export interface Unsent {
   readonly cardless?: string | undefined;
 }
 
+/** With all that was armed for it. */
+export interface TakenBack extends Unsent {
+  readonly armed?: OneShotOptions;
+}
+
 type Vanishing = Pick<OneShotOptions, "msgTtlSec" | "viewOnce">;
 
 /** What was typed and not sent, by the ids of the chats. */
@@ -25,11 +30,17 @@ export class Drafts extends Map<string, Unsent> {
   }
 
   /** For a text that wasn't sent. The user may have left its chat since, or come back to it. */
-  takeBack(chat: string, text: string, armed?: OneShotOptions): void {
+  takeBack(chat: string, unsent: TakenBack): void {
+    const { text, armed, cardless } = unsent;
     const field = this.#inFields.get(chat);
     const since = this.get(chat);
-    if (field) field.takeBack(text, armed);
-    else this.set(chat, { text: joined(text, since?.text), armed: eitherOf(since?.armed, armed) });
+    if (field) field.takeBack(unsent);
+    else
+      this.set(chat, {
+        text: joined(text, since?.text),
+        armed: eitherOf(since?.armed, armed),
+        cardless: cardless ?? since?.cardless,
+      });
   }
 }
 

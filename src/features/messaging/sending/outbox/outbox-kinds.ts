@@ -89,6 +89,13 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
       );
     },
   },
+  /** For somebody who mustn't know any more when the user was last there, unless they may again by then. */
+  hiding: {
+    pack: ({ gate, presence }, { to }) =>
+      presence.sharing.sharesOnlineWith(to)
+        ? "void"
+        : { body: gate.controlBody(to, { op: "pres", on: false, ls: false }) },
+  },
   /**
    * For the user's other devices, which still have the chat when it is deleted here. The content is the copy, and "onlyDev" the one device
    * that gets it again.
