@@ -43,10 +43,9 @@ const texts = {
   no_recent_calls: "No recent calls",
   start_from_chat: "Start one from any chat.",
   connect_title: "Connect with a :Handle",
-  connect_body:
-    "No phone numbers here. Scan their QR in person, or paste the invite link that they share.",
+  connect_body: "No phone numbers here. Scan their QR in person, or paste the invite link that they share.",
   your_code: "Your code — let them scan it",
-  or_by_handle: "Or add by :Handle",
+  or_by_handle: "Or add by invite link",
   add_contact: "Add :Handle",
   private_session: "A private session opens automatically",
   contact_added: ":Handle added",

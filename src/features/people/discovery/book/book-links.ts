@@ -126,8 +126,9 @@ export class BookLinks extends Family {
     return `${this.app.storage.dirFor("contacts")}/Velmura.vcf`;
   }
 
+  /** Where there is only a file to import, the offer says nothing to somebody who is new. The settings have it all the same. */
   get abOfferDue(): boolean {
-    return this.#offerDue && this.app.connection.channelJoined;
+    return this.#offerDue && this.#hasBook && this.app.connection.channelJoined;
   }
 
   /** Whether to show the offer now. It is made once. */

@@ -18,9 +18,6 @@ test("after the tour a number is made findable, and somebody of the address book
   expect(await page.getByRole("dialog").count()).toBe(0);
   await field.fill("+49 151 23456701");
   await field.press("Enter");
-  await page.getByRole("dialog", { name: "Show Velmura in my contacts" }).waitFor();
-  await press("Reject");
-  await gone(page.getByRole("dialog"));
 
   await press("New chat");
   await page.getByRole("button", { name: /^Add :Handle/ }).click();
