@@ -46,11 +46,10 @@ async function sendPhotos(gates: Gates, photos: readonly Photo[]): Promise<void>
   const [first] = photos;
   if (!first) return;
   const preview = photos.length === 1 ? await pictureIn(visit, first.file) : undefined;
+  const chosen = photos.map((photo) => batchItemOf(visit, photo, preview));
   const caption = await gates.captionSheet({ count: photos.length, media: true, preview });
   if (caption === undefined) return;
-  const items = photos
-    .filter(({ file, isGif }) => !(isGif && gates.tooLargeLen(file.size)))
-    .map((photo) => batchItemOf(visit, photo, preview));
+  const items = chosen.filter(({ size }) => !gates.tooLargeLen(size));
   if (items.length > 0) await sendTogether(visit, items, caption);
 }
 
@@ -70,23 +69,30 @@ export function sendTogether(
   });
 }
 
-/** It is read and scaled when its turn has come. A GIF stays as it is, or it would no longer move. */
+/**
+ * It is read and scaled when its turn has come; a known one at once, while the user writes its caption, so that it is a message
+ * soon after Send. A GIF stays as it is, or it would no longer move.
+ */
 function batchItemOf(visit: Visit, { file, isGif }: Photo, known: Picture | undefined): MediaBatchItem {
   const read = async () => known ?? (await pictureIn(visit, file));
   const { app } = visit;
   const { name, size } = file;
   if (isGif) return { isVideo: false, name, size, contentType: "image/gif", readBytes: read };
   const how = { ...app.media.limits.photoPickerLimits, type: "image/jpeg" } as const;
+  const scaled = async () => {
+    const picture = await read();
+    return picture && (await app.program.platform.pictures.scaled(picture, how)).bytes;
+  };
+  const early = known && scaled();
+  // Its failure is told once it is sent.
+  early?.catch(() => {});
   return {
     isVideo: false,
     name: jpegName(name),
     // Known only once it is scaled, and checked then.
     size: 0,
     contentType: how.type,
-    async readBytes() {
-      const picture = await read();
-      return picture && (await app.program.platform.pictures.scaled(picture, how)).bytes;
-    },
+    readBytes: () => early ?? scaled(),
   };
 }
 
