@@ -92,3 +92,17 @@ test("whoever was followed or unfollowed just before the end stays so, though th
   await a.start();
   expect(a.app.zidure.follows.attuned.has(bea.id)).toBe(false);
 });
+
+test("whoever is unfollowed and followed again stays followed, though the first try fails late", async () => {
+  const [a, b] = await publicPhones("ana", "bea");
+  const { follows } = a.app.zidure;
+  const bea = profileOf(b);
+  a.relay.test.withholdReply(`/api/echo/${bea.id}`);
+  const first = follows.attunePublic(bea);
+  await a.clock.settle();
+  await follows.fadePublic(bea.id);
+  expect(await follows.attunePublic(bea)).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  expect(await first).toBeDefined();
+  expect(follows.attuned.has(bea.id)).toBe(true);
+});

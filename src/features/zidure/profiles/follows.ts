@@ -46,9 +46,7 @@ export class Follows extends Keeper {
     const { id, kind } = echo;
     // "Follow" may have been pressed just before.
     if (!named && !this.attuned.has(id) && !this.#following.has(id)) this.#unnamed.value.add(id);
-    const following = this.#following.get(id) ?? this.#follow(echo).finally(() => this.#following.delete(id));
-    this.#following.set(id, following);
-    const refusal = await following;
+    const refusal = await (this.#following.get(id) ?? this.#begin(echo));
     // Until here nothing was said under the @handle, and the lock may have come.
     if (refusal === undefined && named && this.#unnamed.value.delete(id)) {
       this.document.save();
@@ -57,7 +55,16 @@ export class Follows extends Keeper {
     return refusal;
   }
 
-  async #follow(echo: PublicEcho): Promise<string | undefined> {
+  /** By the time of the answer, the user may have unfollowed it and begun anew. */
+  #begin(echo: PublicEcho): Promise<string | undefined> {
+    const { id } = echo;
+    const isLatest = () => this.#following.get(id) === following;
+    const following = this.#follow(echo, isLatest).finally(() => isLatest() && this.#following.delete(id));
+    this.#following.set(id, following);
+    return following;
+  }
+
+  async #follow(echo: PublicEcho, isLatest: () => boolean): Promise<string | undefined> {
     const { access, communities, posts, tokens } = this.app.zidure;
     const { id } = echo;
     if (access.publicGate) return access.publicGate;
@@ -72,7 +79,7 @@ export class Follows extends Keeper {
     try {
       await posts.reload(id);
     } catch (error) {
-      if (isNew) this.#drop(id);
+      if (isNew && isLatest()) this.#drop(id);
       const refusals = {
         offline: notOnline,
         attune_budget: usedUp,
