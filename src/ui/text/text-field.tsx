@@ -10,7 +10,7 @@ import {
 } from "react";
 import { partsOf, type Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
-import { keepCursor, showCut } from "./show-cut.ts";
+import { showCut } from "./show-cut.ts";
 import { Text, worded } from "./text.tsx";
 import styles from "./text-field.module.css";
 
@@ -31,7 +31,7 @@ interface TextFieldProps {
   /** How far it grows with its text. */
   maxLines?: number;
   maxLength?: number | undefined;
-  /** What the field makes of a change, where it has a limit of its own. It takes away from what was written just now, and no more. */
+  /** What the field makes of a change, where it doesn't take every text. The cursor stays where the user writes. */
   limit?: ((old: string, typed: string) => string) | undefined;
   disabled?: boolean;
   /** Hides what is written. */
@@ -100,10 +100,7 @@ export function TextField({
       showCut(currentTarget, limit(before.current ?? value, currentTarget.value));
       before.current = undefined;
     }
-    const { selectionEnd, value: typed } = currentTarget;
-    onChange(typed);
-    // By then React has put the kept text into the field.
-    queueMicrotask(() => keepCursor(currentTarget, typed, selectionEnd ?? undefined));
+    onChange(currentTarget.value);
   }
 
   const common = {

@@ -52,7 +52,8 @@ function Timer({ inForce, set }: { inForce: number; set: (seconds: number) => vo
       <TextField
         {...{ name, testId }}
         value={typed[part]}
-        onChange={(text) => setTyped({ ...typed, [part]: text.replace(/\D/g, "") })}
+        onChange={(text) => setTyped({ ...typed, [part]: text })}
+        limit={(_, text) => text.replace(/\D/g, "")}
         onEnter={confirm}
         keyboardType="numeric"
         maxLength={3}

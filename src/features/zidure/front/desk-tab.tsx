@@ -21,8 +21,12 @@ export function V4DeskTab({ tab, page: { Page, Beside, full = false }, shown, wi
   /** What lies beside the column scrolls what is in it. */
   function scroll({ target, deltaY }: WheelEvent): void {
     if (!(target instanceof Element) || target.closest(`.${styles.column}, .${styles.beside}`)) return;
-    const scrollers = column.current?.querySelectorAll("[data-scrolls]") ?? [];
-    [...scrollers].findLast((one) => !one.closest("[inert]"))?.scrollBy({ top: deltaY });
+    const { height = 0, left = 0, top = 0, width = 0 } = column.current?.getBoundingClientRect() ?? {};
+    const inFront = document.elementFromPoint(left + width / 2, top + height / 2);
+    const scroller = inFront?.closest("[data-scrolls]");
+    // Pages that fill the column turn by themselves.
+    const turn = new window.WheelEvent("wheel", { bubbles: true, cancelable: true, deltaY });
+    if (scroller?.dispatchEvent(turn)) scroller.scrollBy({ top: deltaY });
   }
 
   return (

@@ -36,9 +36,8 @@ export function VelmuraColourPicker({ initial, onChanged }: VelmuraColourPickerP
   }
 
   function type(text: string): void {
-    const allowed = text.replace(/[^#\da-f]/gi, "").slice(0, "#RRGGBB".length);
-    setTyped(allowed);
-    const colour = parseHex(allowed);
+    setTyped(text);
+    const colour = parseHex(text);
     if (colour === undefined) return;
     setHsv(hsvOf(colour));
     onChanged(colour);
@@ -60,6 +59,7 @@ export function VelmuraColourPicker({ initial, onChanged }: VelmuraColourPickerP
           capitalization="characters"
           value={typed}
           onChange={type}
+          limit={(_, text) => text.replace(/[^#\da-f]/gi, "").slice(0, "#RRGGBB".length)}
           problem={isBad ? "Six letters or numbers, 0–9 and A–F, like 3A7BD5" : undefined}
           problemTestId="colour-picker-hex-bad"
           className={styles.hex}

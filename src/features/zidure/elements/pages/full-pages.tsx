@@ -1,4 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import type { Timer } from "#platform/clock.ts";
+import { useAppState } from "#ui/app-scope.tsx";
 import { RowScope, useHeldRow } from "#ui/lists/held-row.tsx";
 import { useInReach } from "#ui/reach.tsx";
 import styles from "./full-pages.module.css";
@@ -14,7 +16,18 @@ interface FullPagesProps<Item> {
   children: (item: Item, inFront: boolean) => ReactNode;
 }
 
-/** One movement of a wheel or a touchpad that is as long turns one page. */
+/** One of a wheel or a touchpad. */
+interface Movement {
+  /** How long it is so far. */
+  far: number;
+  /** Its strongest event, and the weakest since then. */
+  peak: number;
+  low: number;
+  /** Else the browser scrolls by it. */
+  turns: boolean;
+}
+
+/** One movement that is as long turns one page. */
 const farEnough = 40;
 /** So many milliseconds without one end it. */
 const pause = 150;
@@ -22,10 +35,12 @@ const steps: Readonly<Record<string, number>> = { ArrowDown: 1, PageDown: 1, Arr
 
 /** Pages below each other that fill what they lie in. One turns them by a finger, the wheel, or Up and Down. */
 export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }: FullPagesProps<Item>) {
+  const { clock } = useAppState();
   const pages = useRef<HTMLDivElement>(null);
   /** Where the last key leads, while the page is still on its way: the next key goes on from there. */
   const aim = useRef<number>(undefined);
-  const wheeled = useRef({ at: Number.NEGATIVE_INFINITY, far: 0, turns: false });
+  const wheeled = useRef<Movement>(undefined);
+  const ending = useRef<Timer>(undefined);
   const inReach = useInReach();
   const [held, hold] = useHeldRow();
 
@@ -60,22 +75,48 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     aim.current = page;
     next.scrollIntoView({ behavior: "smooth" });
     // Else the next key would press what the user has left behind.
-    if (pages.current?.contains(document.activeElement)) next.focus({ preventScroll: true });
+    if (!pages.current?.contains(document.activeElement)) return;
+    next.inert = false;
+    next.focus({ preventScroll: true });
   }
 
   /** One notch is less than half a page, and the browser would lead back to where it began. */
   const wheel = useEffectEvent((event: WheelEvent) => {
-    const { ctrlKey, deltaX, deltaY, timeStamp } = event;
-    const isNew = timeStamp - wheeled.current.at > pause;
-    const isUpright = Math.abs(deltaY) > Math.abs(deltaX);
-    const { far, turns } = isNew
-      ? { far: 0, turns: isUpright && !ctrlKey && !unread(at, Math.sign(deltaY)) }
-      : wheeled.current;
-    const now = far + deltaY;
-    wheeled.current = { at: timeStamp, far: now, turns };
+    const { cancelable, ctrlKey, deltaX, deltaY } = event;
+    const [step, strength] = [Math.sign(deltaY), Math.abs(deltaY)];
+    const { current: last } = wheeled;
+    // Not by the time of the events: they wait while the next page is drawn.
+    ending.current?.stop();
+    ending.current = clock.after(pause, () => {
+      wheeled.current = undefined;
+    });
+    // A touchpad goes on for a second once the finger has left it, and the next movement may begin in that.
+    const gathersWay = last && last.low < last.peak / 4 && strength > last.low * 2 + 4;
+    const ongoing = gathersWay || (last && deltaY * last.far < 0) ? undefined : last;
+    const isUpright = strength > Math.abs(deltaX);
+    const {
+      far: before,
+      low,
+      peak,
+      turns,
+    } = ongoing ?? {
+      far: 0,
+      low: strength,
+      peak: 0,
+      turns: cancelable && isUpright && !ctrlKey && !unread(at, step),
+    };
+    const far = before + deltaY;
+    wheeled.current = {
+      far,
+      low: strength > peak ? strength : Math.min(low, strength),
+      peak: Math.max(peak, strength),
+      turns,
+    };
     if (!turns) return;
     event.preventDefault();
-    if (Math.abs(far) < farEnough && Math.abs(now) >= farEnough) turnTo((aim.current ?? at) + Math.sign(now));
+    const from = aim.current ?? at;
+    const isFar = Math.abs(before) < farEnough && Math.abs(far) >= farEnough;
+    if (isFar && !unread(from, step)) turnTo(from + step);
   });
   useEffect(() => {
     const over = new AbortController();
