@@ -126,6 +126,20 @@ test("a pack that can't be trusted never replaces the one in use", async () => {
   ).toBeGreaterThanOrEqual(5);
 });
 
+test("a model that fails its tests here isn't fetched at every unlocking", async () => {
+  const { a } = await friends({ build: { publisherKey }, parts: { safetyRunner: new WidthRunner() } });
+  const wrong = { freq: 0.01, amp: 1, expect: 0.9, tol: 0.001 };
+  await publishSafetyModel(a.relay, { selftest: [wrong, wrong] });
+  const downloads = async () => {
+    await a.program.mediaGuard.ensure();
+    return a.log.filter((line) => line.includes("downloaded")).length;
+  };
+  expect([await downloads(), await downloads()]).toEqual([1, 1]);
+  await publishSafetyModel(a.relay, { version: 2 });
+  await downloads();
+  expect(a.program.mediaGuard.state).toBe("ready");
+});
+
 test("a photo isn't held up by an update host that doesn't answer", async () => {
   const { a, atA } = await friends({ parts: { safetyRunner: new WidthRunner() } });
   expect(a.program.mediaGuard.detail).toBe("The safety model could not be downloaded yet");

@@ -37,6 +37,8 @@ export class MediaGuard {
   #state: GuardState = "off";
   #detail = "";
   #lastIndexCheck = Number.NEGATIVE_INFINITY;
+  /** The digest of a published pack that was fetched and can't be used here. It isn't fetched at every unlocking. */
+  #refused = "";
   #installedTried: Promise<void> | undefined;
   #refreshing: Promise<void> | undefined;
 
@@ -130,9 +132,10 @@ export class MediaGuard {
       const index = await this.#store.fetchIndex();
       this.#lastIndexCheck = platform.clock.now();
       const entry = index.find((one) => one.platform === build.platform);
-      if (entry && entry.sha256 !== this.#model?.sha256) {
+      if (entry && ![this.#model?.sha256, this.#refused].includes(entry.sha256)) {
         const pack = await this.#store.download(entry);
         if (await this.#tryUse(runner, pack)) await this.#store.save(pack);
+        else this.#refused = entry.sha256;
       }
     } catch (error) {
       platform.log("safety", "refresh_failed", { err: errorText(error) });
