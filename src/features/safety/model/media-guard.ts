@@ -119,7 +119,7 @@ export class MediaGuard {
   async #startInstalled(runner: SafetyRunner): Promise<void> {
     this.#set("loading");
     const installed = await this.#store.installedBytes();
-    if (installed) await this.#tryUse(runner, installed);
+    if (installed) await this.#tryUse(runner, installed, { installed: true });
     else this.#set("unavailable", notDownloaded);
   }
 
@@ -144,10 +144,10 @@ export class MediaGuard {
   }
 
   /** Whether it has become the model in use. If not, the one before goes on. */
-  async #tryUse(runner: SafetyRunner, bytes: Uint8Array): Promise<boolean> {
+  async #tryUse(runner: SafetyRunner, bytes: Uint8Array, how?: { installed: boolean }): Promise<boolean> {
     const { build, platform } = this.program;
     try {
-      const pack = await this.#store.open(bytes);
+      const pack = await this.#store.open(bytes, how);
       if (pack.platform !== build.platform)
         return this.#refuse(`The model is for ${pack.platform}, not ${build.platform}`);
       const path = await this.#store.unpack(pack);
