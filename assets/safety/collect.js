@@ -46,7 +46,7 @@ const manifest = {
   version,
   platform: "android",
   load: "model",
-  // Of 1100 harmless photos, drawings and screens that were tried, nearly all score below 0.1.
+  // Of 1350 harmless photos, drawings and screens, 1280 score below 0.1 and 5 above 0.75.
   thresholds: { nudge: 0.75, blur: 0.75, block: 0.9 },
   selftest: [
     { freq: 0.7, amp: 0.5, expect: 0.143, tol: 0.03 },

@@ -56,7 +56,7 @@ test("the settings promise a check of photos only once there is a model for it",
 }, async () => {
   const { page, relay } = await atHome(undefined, undefined, { publisherKey });
   await goToSettings(page, "Security");
-  const missing = page.getByText("Not available yet: no safety model is published");
+  const missing = page.getByText("Not available yet: the safety model isn't ready on this device");
   await expect.poll(() => missing.count()).toBe(2);
   await publishSafetyModel(relay);
   await inWindow(page, ({ program }) => program.mediaGuard.ensure());

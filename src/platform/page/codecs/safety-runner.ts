@@ -4,10 +4,14 @@ import type { SafetyJobs } from "./safety-worker.ts";
 import { videoJob } from "./videos.ts";
 import { askWorker } from "./worker-job.ts";
 
-/** Runs the safety model in a worker that lasts, since loading a model takes far longer than a score. */
+/** A loaded model holds some 150 MB. */
+const idleTime = 60_000;
+
+/** Runs the safety model in a worker that lasts for a while, since loading a model takes far longer than a score. */
 export class PageSafetyRunner implements SafetyRunner {
   #path: string | undefined;
   #worker: Worker | undefined;
+  #idle: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly files: Files) {}
 
@@ -47,6 +51,7 @@ export class PageSafetyRunner implements SafetyRunner {
   ): Promise<Awaited<ReturnType<SafetyJobs[Name]>>> {
     if (!this.#worker && this.#path) await this.load(this.#path);
     if (!this.#worker) throw new PlatformError("failed", "no model is loaded");
+    clearTimeout(this.#idle);
     // A worker that hangs is ended, or its late answer would be taken for the next picture's.
     const stop = () => this.#stop();
     signal?.addEventListener("abort", stop);
@@ -54,6 +59,7 @@ export class PageSafetyRunner implements SafetyRunner {
       return await askWorker<SafetyJobs, Name>(this.#worker, name, args, signal);
     } finally {
       signal?.removeEventListener("abort", stop);
+      this.#idle = setTimeout(stop, idleTime);
     }
   }
 
