@@ -118,8 +118,8 @@ export class MediaGuard {
 
   async #startInstalled(runner: SafetyRunner): Promise<void> {
     this.#set("loading");
-    const installed = await this.#store.installedBytes();
-    if (installed) await this.#tryUse(runner, installed, { installed: true });
+    const installed = await this.#store.installed();
+    if (installed) await this.#tryUse(runner, installed);
     else this.#set("unavailable", notDownloaded);
   }
 
@@ -134,7 +134,7 @@ export class MediaGuard {
       const entry = index.find((one) => one.platform === build.platform);
       if (entry && ![this.#model?.sha256, this.#refused].includes(entry.sha256)) {
         const pack = await this.#store.download(entry);
-        if (await this.#tryUse(runner, pack)) await this.#store.save(pack);
+        if (await this.#tryUse(runner, pack)) await this.#store.install(pack);
         else this.#refused = entry.sha256;
       }
     } catch (error) {
@@ -144,10 +144,10 @@ export class MediaGuard {
   }
 
   /** Whether it has become the model in use. If not, the one before goes on. */
-  async #tryUse(runner: SafetyRunner, bytes: Uint8Array, how?: { installed: boolean }): Promise<boolean> {
+  async #tryUse(runner: SafetyRunner, file: string): Promise<boolean> {
     const { build, platform } = this.program;
     try {
-      const pack = await this.#store.open(bytes, how);
+      const pack = await this.#store.open(file);
       if (pack.platform !== build.platform)
         return this.#refuse(`The model is for ${pack.platform}, not ${build.platform}`);
       const path = await this.#store.unpack(pack);
