@@ -18,14 +18,10 @@ export class SafetyStore {
 
   /** Gives the path of the pack as it was published. Only `open` tells whether it can be trusted. */
   async download(entry: SafetyIndexEntry): Promise<string> {
-    const pack = await this.#shelf.download(entry, {
-      title: "The safety model",
-      mention: "the safety model",
-    });
-    this.program.platform.log("safety", "downloaded", { platform: entry.platform, bytes: pack.length });
     await this.#files.makeFolder(this.#folder);
     const path = `${this.#installed}.new`;
-    await this.#files.write(path, pack);
+    await this.#shelf.save(entry, { title: "The safety model", mention: "the safety model" }, path);
+    this.program.platform.log("safety", "downloaded", { platform: entry.platform, bytes: entry.bytes });
     return path;
   }
 
