@@ -998,7 +998,7 @@ export const safetyInputLength = 3 * safetyInputSide ** 2;
 /** Runs the safety model, one call at a time. A score goes from 0 to 1, and is higher for what is more likely explicit. */
 export interface SafetyRunner {
   /** Replaces the model with the one in this folder, and gives the name of what computes it. */
-  load(path: string): Promise<string>;
+  load(path: string, signal?: AbortSignal): Promise<string>;
   scoreImageBytes(picture: Picture, signal?: AbortSignal): Promise<number>;
   /** The highest score of its frames. It may stop at the first that reaches `stopAt`. */
   scoreVideo(
@@ -1006,7 +1006,7 @@ export interface SafetyRunner {
     how: { maxFrames: number; stopAt: number; signal?: AbortSignal },
   ): Promise<number>;
   /** For an input that is ready for the model. */
-  scoreTensor(data: Float32Array): Promise<number>;
+  scoreTensor(data: Float32Array, signal?: AbortSignal): Promise<number>;
 }
 
 /** As it is shown, so upright. */

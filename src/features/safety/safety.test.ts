@@ -1,6 +1,6 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import type { Message } from "#records/message.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
@@ -138,6 +138,19 @@ test("a model that fails its tests here isn't fetched at every unlocking", async
   await publishSafetyModel(a.relay, { version: 2 });
   await downloads();
   expect(a.program.mediaGuard.state).toBe("ready");
+});
+
+test("a photo isn't held up for good by a newer model that never loads", async () => {
+  const { a, atA, runner } = await guarded();
+  await publishSafetyModel(a.relay, { version: 2 });
+  const load = vi.spyOn(runner, "load").mockReturnValueOnce(new Promise(() => {}));
+  await a.clock.jump(86_400_001);
+  void a.program.mediaGuard.ensure();
+  await vi.waitUntil(() => load.mock.calls.length > 0);
+  const sent = a.app.media.sending.sendImage(atA, png(10, 10), "image/png", "photo.png");
+  await a.clock.jump(120_000);
+  expect(await sent).toBeDefined();
+  expect(a.program.mediaGuard.pack?.version).toBe(1);
 });
 
 test("a photo isn't held up by an update host that doesn't answer", async () => {

@@ -19,7 +19,7 @@ interface Model extends Bars, Pick<SafetyPack, "sha256" | "version"> {
 const day = 86_400_000;
 const mostScores = 2000;
 const mostFrames = 24;
-/** A decoder that hangs on a hostile file must not hold up every later score, and with them every send. */
+/** A model that never loads, or a decoder that hangs on a hostile file, must not hold up every later score and every send. */
 const patience = 120_000;
 
 /**
@@ -163,13 +163,13 @@ export class MediaGuard {
   }
 
   async #switchTo(runner: SafetyRunner, pack: SafetyPack, path: string): Promise<boolean> {
-    const { log } = this.program.platform;
+    const { clock, log } = this.program.platform;
     const { block, blur, nudge, selfTests, sha256, version } = pack;
     const previous = this.#model;
     try {
-      const backend = await runner.load(path);
+      const backend = await this.#load(runner, path);
       for (const test of selfTests) {
-        const got = checked(await runner.scoreTensor(waveOf(test)));
+        const got = checked(await clock.within(patience, (late) => runner.scoreTensor(waveOf(test), late)));
         if (Math.abs(got - test.expect) <= test.tol) continue;
         log("safety", "selftest_failed", { want: test.expect, got: Number(got.toFixed(4)), backend });
         return false;
@@ -186,11 +186,15 @@ export class MediaGuard {
 
   async #restorePrevious(runner: SafetyRunner, { path, version }: Model): Promise<void> {
     try {
-      await runner.load(path);
+      await this.#load(runner, path);
       this.program.platform.log("safety", "kept_previous", { v: version });
     } catch {
       this.#model = undefined;
     }
+  }
+
+  #load(runner: SafetyRunner, path: string): Promise<string> {
+    return this.program.platform.clock.within(patience, (late) => runner.load(path, late));
   }
 
   #refuse(why: string): false {

@@ -41,8 +41,8 @@ export class PageSafetyRunner implements SafetyRunner {
     return highest;
   }
 
-  scoreTensor(data: Float32Array): Promise<number> {
-    return this.#ask("scoreTensor", [data]);
+  scoreTensor(data: Float32Array, signal?: AbortSignal): Promise<number> {
+    return this.#ask("scoreTensor", [data], signal);
   }
 
   async #ask<Name extends keyof SafetyJobs>(
