@@ -123,7 +123,7 @@ const node: UserConfig = {
     {
       name: "assets",
       async closeBundle() {
-        await cp("assets/reactions/published", "dist/node/published", { recursive: true });
+        await cp("assets/published", "dist/node/published", { recursive: true });
         await cp("assets/audio", "dist/node/audio", { recursive: true });
       },
     },

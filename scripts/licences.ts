@@ -16,7 +16,14 @@ const titles: Record<string, string> = {
 };
 
 /** Of packages that aren't installed, since only some of their data was taken over. The licence lies beside that. */
-const takenOver = [{ name: "emojibase-data", version: "17.0.0", kind: "MIT", file: "assets/emoji/LICENSE" }];
+const takenOver = [
+  { name: "emojibase-data", version: "17.0.0", kind: "MIT", file: "assets/emoji/LICENSE" },
+  {
+    ...{ name: "@tensorflow/tfjs-backend-wasm", version: "4.22.0", kind: "Apache-2.0" },
+    file: "assets/tensorflow/LICENSE",
+  },
+  { name: "nsfwjs", version: "4.3.0", kind: "MIT", file: "assets/safety/LICENSE" },
+];
 
 /** Gives the page of licences its list, so that nobody has to keep one by hand. */
 export function licences(): Plugin {

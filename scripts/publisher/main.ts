@@ -64,8 +64,8 @@ async function main(): Promise<string> {
   if (what !== "shipped" && !(publish && source)) throw new Error(usage);
   const key = await readKey(keyFile, build.publisherKey);
   if (!publish || !source) {
-    const checkout = new PublishedFolder(join(programFolder, "assets/reactions/published"), key);
-    return `Signed ${(await signShipped(checkout)).join(" and ")} in ${checkout.folder}`;
+    const checkout = new PublishedFolder(join(programFolder, "assets/published"), key);
+    return `Signed ${(await signShipped(checkout)).join(", ")} in ${checkout.folder}`;
   }
   const to = new PublishedFolder(resolve(values.to), key, shippedFolder);
   return `Published ${await publish(to, source)} in ${to.folder}`;

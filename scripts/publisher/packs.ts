@@ -29,16 +29,12 @@ const languages: Shelf = { folder: "/downloads/packs/lang", list: "langs", by: "
 
 const reactions: Shelf = { folder: "/downloads/packs", list: "packs", by: "id", mostMegabytes: 24 };
 
+const safety: Shelf = { folder: "/downloads/packs/safety", list: "packs", by: "platform", mostMegabytes: 32 };
+
 /** By the "kind" of a pack's manifest. Plain stickers have none, and no index: people are given the file. */
 const shelves = new Map<unknown, Shelf & { entryOf(manifest: Fields): Fields }>([
   ["doridezede", { ...reactions, entryOf: reactionEntry }],
-  [
-    "safety",
-    {
-      ...{ folder: "/downloads/packs/safety", list: "packs", by: "platform", mostMegabytes: 32 },
-      entryOf: ({ platform, version = 1 }) => ({ platform, version }),
-    },
-  ],
+  ["safety", { ...safety, entryOf: ({ platform, version = 1 }) => ({ platform, version }) }],
 ]);
 
 /** Devices refuse a pack that breaks a rule, so it isn't published. */
@@ -91,7 +87,7 @@ export async function publishPack(to: PublishedFolder, folder: string): Promise<
 async function layOutShipped(to: PublishedFolder): Promise<void> {
   const index = `${reactions.folder}/index.json`;
   if (!to.shipped || existsSync(join(to.folder, index))) return;
-  for (const { entry, pack } of await packsIn(to.shipped)) {
+  for (const { entry, pack } of await packsIn(to.shipped, reactions)) {
     if (!isSignedBy(to.key, pack))
       throw new Error(`"${entry.name}" has another key's signature. First run: npm run publish -- shipped`);
     await to.put(`${reactions.folder}/${entry.file}`, pack);
@@ -103,19 +99,21 @@ function isSignedBy({ pub }: KeyPair, pack: Uint8Array): boolean {
   return orNone(() => verifiedPayload(pack, pub)) !== undefined;
 }
 
-/** Replaces the signatures of all packs there by those of the folder's key. Gives their names. */
-export async function signShipped(folder: PublishedFolder): Promise<string[]> {
-  const packs = await packsIn(folder.folder);
-  for (const { entry, pack } of packs) {
-    const file = await shelve(folder, reactions, signed(folder, payloadOf(pack)), entry);
-    if (file !== entry.file) await rm(join(folder.folder, reactions.folder, String(entry.file)));
-  }
-  return packs.map(({ entry }) => String(entry.name));
+/** Replaces the signatures of all packs there by those of the folder's key. Gives the names of their files. */
+export async function signShipped(to: PublishedFolder): Promise<string[]> {
+  const files: string[] = [];
+  for (const shelf of [reactions, safety])
+    for (const { entry, pack } of await packsIn(to.folder, shelf)) {
+      const file = await shelve(to, shelf, signed(to, payloadOf(pack)), entry);
+      if (file !== entry.file) await rm(join(to.folder, shelf.folder, String(entry.file)));
+      files.push(file);
+    }
+  return files;
 }
 
-/** The reactions that are published in that folder, with what the index says of them. */
-async function packsIn(published: string): Promise<{ entry: Fields; pack: Uint8Array }[]> {
-  const folder = join(published, reactions.folder);
+/** The packs that are published on that shelf, with what its index says of them. */
+async function packsIn(published: string, shelf: Shelf): Promise<{ entry: Fields; pack: Uint8Array }[]> {
+  const folder = join(published, shelf.folder);
   const { packs } = await readJsonFile(join(folder, "index.json"));
   return Promise.all(
     asObjects(packs).map(async (entry) => ({

@@ -102,7 +102,10 @@ test("an owner's first pack stands beside those of the build, once these have th
     verifiedPayload(pack, publisher.pub);
   }
   // The files with the old signatures are gone.
-  expect(await readdir(join(checkout.folder, "downloads/packs"))).toHaveLength(3);
+  expect(await readdir(join(checkout.folder, "downloads/packs"))).toHaveLength(4);
+  const { packs } = await checkout.read("/downloads/packs/safety/index.json");
+  const [{ file }] = packs as [{ file: string }];
+  verifiedPayload(await readFile(join(checkout.folder, "downloads/packs/safety", file)), publisher.pub);
 });
 
 test("the index of the videos is signed under its label, and vouches for each file", async () => {

@@ -2,7 +2,7 @@ import { type Build, webHostOf, webOriginOf } from "#build";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { PackError } from "#crypto/primitives/signed-pack.ts";
-import { type Platform, PlatformError } from "#platform/platform.ts";
+import { type BodyWatch, type HttpAnswer, type Platform, PlatformError } from "#platform/platform.ts";
 import { Reply } from "./exchange.ts";
 import type { VelmuraHttp } from "./http-client.ts";
 
@@ -63,10 +63,29 @@ export class PackShelf {
   }
 
   /** The pack as the index lists it; its signature is still to be checked. */
-  async download(
+  async download(listed: ListedPack, delivery: Delivery): Promise<Uint8Array> {
+    let pack: Uint8Array = new Uint8Array();
+    const take = async (answer: HttpAnswer, how: BodyWatch) => {
+      pack = await answer.bytes(how);
+      return pack.length;
+    };
+    await this.#receive(listed, delivery, take, () => toHex(sha256(pack)));
+    return pack;
+  }
+
+  /** The same into a file. The window would stand still while it takes and digests a large pack. */
+  async save(listed: ListedPack, delivery: Delivery, path: string): Promise<void> {
+    const { jobs } = this.program.platform;
+    const take = (answer: HttpAnswer, how: BodyWatch) => answer.save(path, how);
+    await this.#receive(listed, delivery, take, () => jobs.digestFile({ path }));
+  }
+
+  async #receive(
     { bytes, file, sha256: listed }: ListedPack,
     { title, mention = title, onReceived }: Delivery,
-  ): Promise<Uint8Array> {
+    take: (answer: HttpAnswer, how: BodyWatch) => Promise<number>,
+    digest: () => string | Promise<string>,
+  ): Promise<void> {
     const { http, platform } = this.program;
     const { name, silence } = this.shelf;
     const request = { method: "GET", url: this.#addressOf(file), limits: { silence } };
@@ -81,19 +100,18 @@ export class PackShelf {
       await answer.close();
       throw new PackError(`${this.#host} answered ${answer.status} for ${mention}`);
     }
-    const pack = await answer.bytes({ most: bytes, ...(onReceived && { onReceived }) }).catch((error) => {
+    const length = await take(answer, { most: bytes, ...(onReceived && { onReceived }) }).catch((error) => {
       if (isTooLong(error)) throw new PackError(`${title} is larger than the ${this.#list} says — not kept`);
       throw error;
     });
-    if (pack.length < bytes) {
-      const counted = this.shelf.counts ? ` (${pack.length} of ${bytes} bytes)` : "";
+    if (length < bytes) {
+      const counted = this.shelf.counts ? ` (${length} of ${bytes} bytes)` : "";
       throw new PackError(`${title} arrived incomplete${counted}`);
     }
-    if (toHex(sha256(pack)) !== listed) {
+    if ((await digest()) !== listed) {
       platform.log(name, "download_sha_mismatch", { file });
       throw new PackError(`${title} does not match its published checksum — not kept`);
     }
-    return pack;
   }
 
   get #list(): string {

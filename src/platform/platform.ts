@@ -496,8 +496,8 @@ export interface Jobs {
   checkFile(job: { sealed: string; key: string; signal?: AbortSignal }): Promise<number>;
   /** PBKDF2 with HMAC-SHA-256 to 32 bytes. */
   stretchPin(job: { pin: Uint8Array; salt: Uint8Array; iterations: number }): Promise<Uint8Array>;
-  /** The SHA-256 of a large pack in hex. Fails unless this publisher has signed it. */
-  checkPack(job: { pack: Uint8Array; publisher: Uint8Array }): Promise<string>;
+  /** The SHA-256 of a large pack in hex, given as its bytes or its path. Fails unless this publisher has signed it. */
+  checkPack(job: { pack: Uint8Array | string; publisher: Uint8Array }): Promise<string>;
   /** Argon2id to 32 bytes. */
   argon2id(job: Argon2Job): Promise<Uint8Array>;
   /** Finds the nonce that gives the digest of the challenge so many zero bits, and says how many it tried. */
@@ -998,7 +998,7 @@ export const safetyInputLength = 3 * safetyInputSide ** 2;
 /** Runs the safety model, one call at a time. A score goes from 0 to 1, and is higher for what is more likely explicit. */
 export interface SafetyRunner {
   /** Replaces the model with the one in this folder, and gives the name of what computes it. */
-  load(path: string): Promise<string>;
+  load(path: string, signal?: AbortSignal): Promise<string>;
   scoreImageBytes(picture: Picture, signal?: AbortSignal): Promise<number>;
   /** The highest score of its frames. It may stop at the first that reaches `stopAt`. */
   scoreVideo(
@@ -1006,7 +1006,7 @@ export interface SafetyRunner {
     how: { maxFrames: number; stopAt: number; signal?: AbortSignal },
   ): Promise<number>;
   /** For an input that is ready for the model. */
-  scoreTensor(data: Float32Array): Promise<number>;
+  scoreTensor(data: Float32Array, signal?: AbortSignal): Promise<number>;
 }
 
 /** As it is shown, so upright. */

@@ -1,8 +1,12 @@
 import { expect, test } from "vitest";
+import { shippedFolder } from "#relay/downloads/published-files.ts";
 import { atHome, inChat, inWindow } from "#test/at-home.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { goToSettings } from "#test/in-settings.ts";
 import { publisherKey } from "#test/publisher.ts";
+import { startRelay } from "#test/relay.ts";
 import { publishSafetyModel } from "#test/safety-model.ts";
+import { sample } from "#test/samples.ts";
 import { mediaFrom } from "#test/show-media.ts";
 import { gone } from "#test/window.ts";
 
@@ -52,9 +56,26 @@ test("the settings promise a check of photos only once there is a model for it",
 }, async () => {
   const { page, relay } = await atHome(undefined, undefined, { publisherKey });
   await goToSettings(page, "Security");
-  const missing = page.getByText("Not available yet: no safety model is published");
+  const missing = page.getByText("Not available yet: the safety model isn't ready on this device");
   await expect.poll(() => missing.count()).toBe(2);
   await publishSafetyModel(relay);
   await inWindow(page, ({ program }) => program.mediaGuard.ensure());
   await expect.poll(() => missing.count()).toBe(0);
+});
+
+test("the model that comes with the build finds nothing in a harmless photo", {
+  timeout: 120_000,
+}, async () => {
+  const relay = await startRelay({ folder: await emptyFolder(), shippedFolder });
+  const { page } = await atHome(undefined, relay);
+  await inWindow(page, ({ program }) => program.mediaGuard.ensure());
+  const photo = [...sample("photo.jpg")];
+  const score = await inWindow(
+    page,
+    ({ program }, bytes) => program.mediaGuard.scoreBytes(Uint8Array.from(bytes)),
+    photo,
+  );
+  expect(score).toBeCloseTo(0, 1);
+  await goToSettings(page, "Security");
+  await page.getByText("Photos and videos that may be explicit blur until you choose to view them").waitFor();
 });

@@ -1,6 +1,6 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import type { Message } from "#records/message.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
@@ -124,6 +124,33 @@ test("a pack that can't be trusted never replaces the one in use", async () => {
   expect(
     a.log.filter((line) => /refresh_failed|load_failed|selftest_failed/.test(line)).length,
   ).toBeGreaterThanOrEqual(5);
+});
+
+test("a model that fails its tests here isn't fetched at every unlocking", async () => {
+  const { a } = await friends({ build: { publisherKey }, parts: { safetyRunner: new WidthRunner() } });
+  const wrong = { freq: 0.01, amp: 1, expect: 0.9, tol: 0.001 };
+  await publishSafetyModel(a.relay, { selftest: [wrong, wrong] });
+  const downloads = async () => {
+    await a.program.mediaGuard.ensure();
+    return a.log.filter((line) => line.includes("downloaded")).length;
+  };
+  expect([await downloads(), await downloads()]).toEqual([1, 1]);
+  await publishSafetyModel(a.relay, { version: 2 });
+  await downloads();
+  expect(a.program.mediaGuard.state).toBe("ready");
+});
+
+test("a photo isn't held up for good by a newer model that never loads", async () => {
+  const { a, atA, runner } = await guarded();
+  await publishSafetyModel(a.relay, { version: 2 });
+  const load = vi.spyOn(runner, "load").mockReturnValueOnce(new Promise(() => {}));
+  await a.clock.jump(86_400_001);
+  void a.program.mediaGuard.ensure();
+  await vi.waitUntil(() => load.mock.calls.length > 0);
+  const sent = a.app.media.sending.sendImage(atA, png(10, 10), "image/png", "photo.png");
+  await a.clock.jump(120_000);
+  expect(await sent).toBeDefined();
+  expect(a.program.mediaGuard.pack?.version).toBe(1);
 });
 
 test("a photo isn't held up by an update host that doesn't answer", async () => {

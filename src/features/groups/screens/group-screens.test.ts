@@ -127,7 +127,7 @@ test.for([360, 1280])("a group is made, run and left in a window of %i", async (
   const user = await inWindow(page, ({ relayAccountId = "" }) => relayAccountId);
   await bea.app.groups.admin.groupDemote(chatAt(bea.app) ?? bea.chat, user);
   await expect.poll(() => page.getByRole("switch").count(), patiently).toBe(0);
-  await page.getByText("Not available yet: no safety model is published").waitFor();
+  await page.getByText("Not available yet: the safety model isn't ready on this device").waitFor();
   // With a message from long ago, the chat is old enough to tell that the admin is silent.
   await inWindow(
     page,

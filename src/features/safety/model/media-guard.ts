@@ -19,7 +19,7 @@ interface Model extends Bars, Pick<SafetyPack, "sha256" | "version"> {
 const day = 86_400_000;
 const mostScores = 2000;
 const mostFrames = 24;
-/** A decoder that hangs on a hostile file must not hold up every later score, and with them every send. */
+/** A model that never loads, or a decoder that hangs on a hostile file, must not hold up every later score and every send. */
 const patience = 120_000;
 
 /**
@@ -37,6 +37,8 @@ export class MediaGuard {
   #state: GuardState = "off";
   #detail = "";
   #lastIndexCheck = Number.NEGATIVE_INFINITY;
+  /** The digest of a published pack that was fetched and can't be used here. It isn't fetched at every unlocking. */
+  #refused = "";
   #installedTried: Promise<void> | undefined;
   #refreshing: Promise<void> | undefined;
 
@@ -116,7 +118,7 @@ export class MediaGuard {
 
   async #startInstalled(runner: SafetyRunner): Promise<void> {
     this.#set("loading");
-    const installed = await this.#store.installedBytes();
+    const installed = await this.#store.installed();
     if (installed) await this.#tryUse(runner, installed);
     else this.#set("unavailable", notDownloaded);
   }
@@ -130,9 +132,10 @@ export class MediaGuard {
       const index = await this.#store.fetchIndex();
       this.#lastIndexCheck = platform.clock.now();
       const entry = index.find((one) => one.platform === build.platform);
-      if (entry && entry.sha256 !== this.#model?.sha256) {
+      if (entry && ![this.#model?.sha256, this.#refused].includes(entry.sha256)) {
         const pack = await this.#store.download(entry);
-        if (await this.#tryUse(runner, pack)) await this.#store.save(pack);
+        if (await this.#tryUse(runner, pack)) await this.#store.install(pack);
+        else this.#refused = entry.sha256;
       }
     } catch (error) {
       platform.log("safety", "refresh_failed", { err: errorText(error) });
@@ -141,10 +144,10 @@ export class MediaGuard {
   }
 
   /** Whether it has become the model in use. If not, the one before goes on. */
-  async #tryUse(runner: SafetyRunner, bytes: Uint8Array): Promise<boolean> {
+  async #tryUse(runner: SafetyRunner, file: string): Promise<boolean> {
     const { build, platform } = this.program;
     try {
-      const pack = await this.#store.open(bytes);
+      const pack = await this.#store.open(file);
       if (pack.platform !== build.platform)
         return this.#refuse(`The model is for ${pack.platform}, not ${build.platform}`);
       const path = await this.#store.unpack(pack);
@@ -160,13 +163,13 @@ export class MediaGuard {
   }
 
   async #switchTo(runner: SafetyRunner, pack: SafetyPack, path: string): Promise<boolean> {
-    const { log } = this.program.platform;
+    const { clock, log } = this.program.platform;
     const { block, blur, nudge, selfTests, sha256, version } = pack;
     const previous = this.#model;
     try {
-      const backend = await runner.load(path);
+      const backend = await this.#load(runner, path);
       for (const test of selfTests) {
-        const got = checked(await runner.scoreTensor(waveOf(test)));
+        const got = checked(await clock.within(patience, (late) => runner.scoreTensor(waveOf(test), late)));
         if (Math.abs(got - test.expect) <= test.tol) continue;
         log("safety", "selftest_failed", { want: test.expect, got: Number(got.toFixed(4)), backend });
         return false;
@@ -183,11 +186,15 @@ export class MediaGuard {
 
   async #restorePrevious(runner: SafetyRunner, { path, version }: Model): Promise<void> {
     try {
-      await runner.load(path);
+      await this.#load(runner, path);
       this.program.platform.log("safety", "kept_previous", { v: version });
     } catch {
       this.#model = undefined;
     }
+  }
+
+  #load(runner: SafetyRunner, path: string): Promise<string> {
+    return this.program.platform.clock.within(patience, (late) => runner.load(path, late));
   }
 
   #refuse(why: string): false {

@@ -16,30 +16,30 @@ export class SafetyStore {
     return parseIndex(await this.#shelf.index());
   }
 
-  /** The pack as it was published. Only `open` tells whether it can be trusted. */
-  async download(entry: SafetyIndexEntry): Promise<Uint8Array> {
-    const pack = await this.#shelf.download(entry, {
-      title: "The safety model",
-      mention: "the safety model",
-    });
-    this.program.platform.log("safety", "downloaded", { platform: entry.platform, bytes: pack.length });
-    return pack;
-  }
-
-  async save(pack: Uint8Array): Promise<void> {
+  /** Gives the path of the pack as it was published. Only `open` tells whether it can be trusted. */
+  async download(entry: SafetyIndexEntry): Promise<string> {
     await this.#files.makeFolder(this.#folder);
-    await this.#files.write(this.#installed, pack);
+    const path = `${this.#installed}.new`;
+    await this.#shelf.save(entry, { title: "The safety model", mention: "the safety model" }, path);
+    this.program.platform.log("safety", "downloaded", { platform: entry.platform, bytes: entry.bytes });
+    return path;
   }
 
-  installedBytes(): Promise<Uint8Array | undefined> {
-    return this.#files.read(this.#installed).catch(() => undefined);
+  install(path: string): Promise<void> {
+    return this.#files.rename(path, this.#installed);
+  }
+
+  async installed(): Promise<string | undefined> {
+    return (await this.#files.stat(this.#installed)) && this.#installed;
   }
 
   /** Fails on a pack that the publisher didn't sign, or that breaks a rule. */
-  async open(pack: Uint8Array): Promise<SafetyPack> {
+  async open(path: string): Promise<SafetyPack> {
     const { build, platform } = this.program;
-    const sha256 = await platform.jobs.checkPack({ pack, publisher: fromBase64(build.publisherKey) });
-    return openVerified(payloadOf(pack), sha256);
+    const publisher = fromBase64(build.publisherKey);
+    // It is checked where it lies. The window would stand still while it hands over so much.
+    const sha256 = await platform.jobs.checkPack({ pack: path, publisher });
+    return openVerified(payloadOf(await this.#files.read(path)), sha256);
   }
 
   /** Gives the path for the runner. A pack is unpacked only once. */

@@ -82,8 +82,9 @@ const jobs: Jobs = {
 
   async checkPack({ pack, publisher }) {
     await loadSodium();
-    verifiedPayload(pack, publisher);
-    return native.digest(pack).toString("hex");
+    const bytes = typeof pack === "string" ? await files.read(pack) : pack;
+    verifiedPayload(bytes, publisher);
+    return native.digest(bytes).toString("hex");
   },
 
   stretchPin: ({ pin, salt, iterations }) => stretchPin(pin, salt, iterations),

@@ -4,21 +4,26 @@ import type { SafetyJobs } from "./safety-worker.ts";
 import { videoJob } from "./videos.ts";
 import { askWorker } from "./worker-job.ts";
 
-/** Runs the safety model in a worker that lasts, since loading a model takes far longer than a score. */
+/** A loaded model holds some 150 MB. */
+const idleTime = 60_000;
+
+/** Runs the safety model in a worker that lasts for a while, since loading a model takes far longer than a score. */
 export class PageSafetyRunner implements SafetyRunner {
   #path: string | undefined;
   #worker: Worker | undefined;
+  #idle: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly files: Files) {}
 
-  async load(path: string): Promise<string> {
+  async load(path: string, signal?: AbortSignal): Promise<string> {
     this.#stop();
     this.#path = path;
     const files = new Map<string, Uint8Array>();
     for (const { kind, name } of await this.files.list(path))
       if (kind === "file") files.set(name, await this.files.read(`${path}/${name}`));
     this.#worker = new Worker(new URL("./safety-worker.ts", import.meta.url), { type: "module" });
-    return this.#ask("load", [files]);
+    const buffers = [...files.values()].map(({ buffer }) => buffer as ArrayBuffer);
+    return this.#ask("load", [files], signal, buffers);
   }
 
   scoreImageBytes(picture: Picture, signal?: AbortSignal): Promise<number> {
@@ -36,24 +41,27 @@ export class PageSafetyRunner implements SafetyRunner {
     return highest;
   }
 
-  scoreTensor(data: Float32Array): Promise<number> {
-    return this.#ask("scoreTensor", [data]);
+  scoreTensor(data: Float32Array, signal?: AbortSignal): Promise<number> {
+    return this.#ask("scoreTensor", [data], signal);
   }
 
   async #ask<Name extends keyof SafetyJobs>(
     name: Name,
     args: Parameters<SafetyJobs[Name]>,
     signal?: AbortSignal,
+    handedOver?: Transferable[],
   ): Promise<Awaited<ReturnType<SafetyJobs[Name]>>> {
-    if (!this.#worker && this.#path) await this.load(this.#path);
+    if (!this.#worker && this.#path) await this.load(this.#path, signal);
     if (!this.#worker) throw new PlatformError("failed", "no model is loaded");
+    clearTimeout(this.#idle);
     // A worker that hangs is ended, or its late answer would be taken for the next picture's.
     const stop = () => this.#stop();
     signal?.addEventListener("abort", stop);
     try {
-      return await askWorker<SafetyJobs, Name>(this.#worker, name, args, signal);
+      return await askWorker<SafetyJobs, Name>(this.#worker, name, args, signal, undefined, handedOver);
     } finally {
       signal?.removeEventListener("abort", stop);
+      this.#idle = setTimeout(stop, idleTime);
     }
   }
 

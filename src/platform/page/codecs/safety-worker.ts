@@ -1,4 +1,5 @@
 import { Human } from "@vladmandic/human";
+import tensorflow from "#assets/tensorflow/tfjs-backend-wasm-simd.wasm?url";
 import { asObject, asObjects, asTexts, readJsonObject } from "#core/json.ts";
 import type { Picture } from "#records/media/picture.ts";
 import { safetyInputSide as side } from "../../platform.ts";
@@ -6,6 +7,11 @@ import { serveJobs } from "./worker-job.ts";
 
 /** TensorFlow.js, as the face detector brings it. None of the detector's own models is loaded here. */
 const { tf } = new Human();
+tf.setWasmPaths({
+  "tfjs-backend-wasm.wasm": tensorflow,
+  "tfjs-backend-wasm-simd.wasm": tensorflow,
+  "tfjs-backend-wasm-threaded-simd.wasm": tensorflow,
+});
 
 /** How a picture becomes the model's input, and its output a score. `docs/publishing.md` explains the fields. */
 interface Recipe {
@@ -41,7 +47,8 @@ const jobs = {
       weightSpecs: groups.flatMap(({ weights }) => asObjects(weights)),
       weightData: await new Blob(shards as BlobPart[]).arrayBuffer(),
     };
-    if (!(await tf.setBackend("webgl").catch(() => false))) await tf.setBackend("cpu");
+    // A graphics card has to be taught each model for seconds, in which it draws no window.
+    await tf.setBackend("wasm");
     const model = await tf.loadGraphModel({ load: async () => artifacts });
     loaded = { model, recipe: { ...usual, ...jsonOf("runner.json") } };
     return tf.getBackend();

@@ -80,7 +80,7 @@ export const details = [
   topic(
     "think_twice",
     "think twice 9, blurred 6, blur 5, sensitive 5, may contain abusive 9, explicit 5",
-    "Velmura covers texts that may be abusive until you choose to see them, and asks before you send one. It does the same for explicit pictures where a safety model is published. All of it is judged on this device and reported to nobody. The switches are under Settings → Security.",
+    "Velmura covers texts that may be abusive until you choose to see them, and asks before you send one. It does the same for photos and videos that look explicit. It errs at times, in both directions. All of it is judged on this device and reported to nobody. The switches are under Settings → Security.",
   ),
   topic(
     "hide_switcher",
