@@ -116,3 +116,17 @@ test("backups of an account that is deleted without its words go, and those of t
   await late.clock.skip(minutes(1));
   expect([late.app.identity, kept()]).toEqual([undefined, 1]);
 });
+
+test("a busy relay leaves no backups behind of an account that was deleted here", async () => {
+  const [phone] = await phones(1, { registered: true });
+  await phone.app.backups.places.addBackupPlace("cloud", { region: "eu" });
+  await phone.app.backups.run.backupNow();
+  const linked = await linkedTo(phone);
+  await phone.clock.jump(hours(73));
+  await phone.app.secureStore.deletedEverywhere.save(true);
+  phone.relay.test.answer("/api/login/challenge", 503, {}, { times: 1 });
+  expect(await linked.app.accounts.deleteAccountEverywhere()).toBeUndefined();
+  await phone.clock.skip(minutes(5));
+  const kept = phone.relay.cloud.store.all("SELECT name FROM backups");
+  expect([phone.app.identity, kept]).toEqual([undefined, []]);
+});

@@ -74,22 +74,24 @@ export async function endVanishedAccount(app: AppState, { proofs }: RelayAccount
   try {
     const deletedHere = await secureStore.deletedEverywhere.read();
     if (!deletedHere && !(await relayAccount.provesDeletion(proofs))) return relayAccount.noteUnknown();
-    // An account that was made from the same words since has its backups in the same place.
-    const mayWipe = await accountPin.pinStatus(identity).then(
+    // An account that was made from the same words since has its backups in the same place. Nothing when the relay doesn't say.
+    const isMadeAnew = await accountPin.pinStatus(identity).then(
+      (status) => status && true,
       () => false,
-      () => true,
     );
+    if (deletedHere && isMadeAnew === undefined) return connection.connectLater();
     log("lifecycle", "account_gone", { why: "me" });
     // The user did that here, and the program ended before the backups were gone. Only the words reach them, which go next.
     if (deletedHere) {
-      while (mayWipe && !(await backups.cloud.wipeCloudBackups())) {
+      while (!isMadeAnew && !(await backups.cloud.wipeCloudBackups())) {
         if (!start.bootstrapped) return connection.connectLater();
         const { leavesBackupsThere } = await import("#features/backup/screens/left-in-cloud.ts");
         if (await leavesBackupsThere(new Place(app))) break;
       }
     } else {
       // The device that has deleted it may not have the words. The chats here don't stay for a cloud that doesn't answer.
-      if (mayWipe) await clock.within(cloudPatience, () => backups.cloud.wipeCloudBackups()).catch(() => {});
+      if (isMadeAnew === false)
+        await clock.within(cloudPatience, () => backups.cloud.wipeCloudBackups()).catch(() => {});
       // The application that opens after the wipe reads it, and explains the fresh start.
       await program.globalStore.write("fresh_start_notice", "1");
     }
