@@ -1,9 +1,9 @@
-import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
-import type { Timer } from "#platform/clock.ts";
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
 import { RowScope, useHeldRow } from "#ui/lists/held-row.tsx";
 import { useInReach } from "#ui/reach.tsx";
 import styles from "./full-pages.module.css";
+import { WheelMovement } from "./wheel-movement.ts";
 
 interface FullPagesProps<Item> {
   items: readonly Item[];
@@ -16,21 +16,6 @@ interface FullPagesProps<Item> {
   children: (item: Item, inFront: boolean) => ReactNode;
 }
 
-/** One of a wheel or a touchpad. */
-interface Movement {
-  /** How long it is so far. */
-  far: number;
-  /** Its strongest event, and the weakest since then. */
-  peak: number;
-  low: number;
-  /** Else the browser scrolls by it. */
-  turns: boolean;
-}
-
-/** One movement that is as long turns one page. */
-const farEnough = 40;
-/** So many milliseconds without one end it. */
-const pause = 150;
 const steps: Readonly<Record<string, number>> = { ArrowDown: 1, PageDown: 1, ArrowUp: -1, PageUp: -1 };
 
 /** Pages below each other that fill what they lie in. One turns them by a finger, the wheel, or Up and Down. */
@@ -39,8 +24,7 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
   const pages = useRef<HTMLDivElement>(null);
   /** Where the last key leads, while the page is still on its way: the next key goes on from there. */
   const aim = useRef<number>(undefined);
-  const wheeled = useRef<Movement>(undefined);
-  const ending = useRef<Timer>(undefined);
+  const [movement] = useState(() => new WheelMovement(clock));
   const inReach = useInReach();
   const [held, hold] = useHeldRow();
 
@@ -83,40 +67,14 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
   /** One notch is less than half a page, and the browser would lead back to where it began. */
   const wheel = useEffectEvent((event: WheelEvent) => {
     const { cancelable, ctrlKey, deltaX, deltaY } = event;
-    const [step, strength] = [Math.sign(deltaY), Math.abs(deltaY)];
-    const { current: last } = wheeled;
-    // Not by the time of the events: they wait while the next page is drawn.
-    ending.current?.stop();
-    ending.current = clock.after(pause, () => {
-      wheeled.current = undefined;
-    });
-    // A touchpad goes on for a second once the finger has left it, and the next movement may begin in that.
-    const gathersWay = last && last.low < last.peak / 4 && strength > last.low * 2 + 4;
-    const ongoing = gathersWay || (last && deltaY * last.far < 0) ? undefined : last;
-    const isUpright = strength > Math.abs(deltaX);
-    const {
-      far: before,
-      low,
-      peak,
-      turns,
-    } = ongoing ?? {
-      far: 0,
-      low: strength,
-      peak: 0,
-      turns: cancelable && isUpright && !ctrlKey && !unread(at, step),
-    };
-    const far = before + deltaY;
-    wheeled.current = {
-      far,
-      low: strength > peak ? strength : Math.min(low, strength),
-      peak: Math.max(peak, strength),
-      turns,
-    };
+    const step = Math.sign(deltaY);
+    const isUpright = Math.abs(deltaY) > Math.abs(deltaX);
+    const mayTurn = () => cancelable && isUpright && !ctrlKey && !unread(at, step);
+    const { turns, now } = movement.add(deltaY, mayTurn);
     if (!turns) return;
     event.preventDefault();
     const from = aim.current ?? at;
-    const isFar = Math.abs(before) < farEnough && Math.abs(far) >= farEnough;
-    if (isFar && !unread(from, step)) turnTo(from + step);
+    if (now && !unread(from, step)) turnTo(from + step);
   });
   useEffect(() => {
     const over = new AbortController();
