@@ -23,7 +23,7 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
   const { clock } = useAppState();
   const pages = useRef<HTMLDivElement>(null);
   /** Where the last key leads, while the page is still on its way: the next key goes on from there. */
-  const aim = useRef<number>(undefined);
+  const aim = useRef<{ page: number; from: number }>(undefined);
   const [movement] = useState(() => new WheelMovement(clock));
   const inReach = useInReach();
   const [held, hold] = useHeldRow();
@@ -40,9 +40,10 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     return () => observer.disconnect();
   }, []);
 
-  function follow(): void {
+  /** Where the pages stand now, also while `at` is still on its way here. */
+  function inFront(): number {
     const { clientHeight = 0, scrollTop = 0 } = pages.current ?? {};
-    if (clientHeight > 0) onTurn(Math.min(items.length - 1, Math.round(scrollTop / clientHeight)));
+    return clientHeight > 0 ? Math.min(items.length - 1, Math.round(scrollTop / clientHeight)) : at;
   }
 
   /** A long page is read to its end first. Gives it while there is more in this direction. */
@@ -53,10 +54,10 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
   }
 
   function turnTo(page: number): void {
-    const { children } = pages.current ?? {};
+    const { children, scrollTop = 0 } = pages.current ?? {};
     const next = children?.item(page);
     if (!(next instanceof HTMLElement)) return;
-    aim.current = page;
+    aim.current = { page, from: scrollTop };
     next.scrollIntoView({ behavior: "smooth" });
     // Else the next key would press what the user has left behind.
     if (!pages.current?.contains(document.activeElement)) return;
@@ -69,11 +70,11 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     const { cancelable, ctrlKey, deltaX, deltaY } = event;
     const step = Math.sign(deltaY);
     const isUpright = Math.abs(deltaY) > Math.abs(deltaX);
-    const mayTurn = () => cancelable && isUpright && !ctrlKey && !unread(at, step);
+    const mayTurn = () => cancelable && isUpright && !ctrlKey && !unread(inFront(), step);
     const { turns, now } = movement.add(deltaY, mayTurn);
     if (!turns) return;
     event.preventDefault();
-    const from = aim.current ?? at;
+    const from = aim.current?.page ?? inFront();
     if (now && !unread(from, step)) turnTo(from + step);
   });
   useEffect(() => {
@@ -90,7 +91,7 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     if ((target as Element).closest?.("input, textarea, [role=slider], [role=menu]")) return;
     event.preventDefault();
     // One that is held turns the pages as they come.
-    const from = (repeat ? undefined : aim.current) ?? at;
+    const from = (repeat ? undefined : aim.current?.page) ?? inFront();
     const long = unread(from, step);
     if (long) long.scrollBy({ top: step * long.clientHeight * 0.8, behavior: "smooth" });
     else turnTo(from + step);
@@ -109,9 +110,10 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
       className={styles.pages}
       data-scrolls
       data-testid={testId}
-      onScroll={follow}
-      onScrollEnd={() => {
-        aim.current = undefined;
+      onScroll={() => onTurn(inFront())}
+      onScrollEnd={({ currentTarget }) => {
+        // The end of the last turn may come when the next has only begun.
+        if (currentTarget.scrollTop !== aim.current?.from) aim.current = undefined;
       }}
     >
       {items.map((item, index) => (
