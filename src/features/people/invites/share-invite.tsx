@@ -21,7 +21,8 @@ export async function shareInvite(here: Place): Promise<void> {
   const link = linkOf(here.app, invite);
   if (!can.share) {
     await desk.copy(link);
-    return showVelmuraSnack(here, "Link copied", { kind: "success" });
+    const next = "Link copied. Send it to a friend: their chat appears here as soon as they write.";
+    return showVelmuraSnack(here, next, { kind: "success" });
   }
   const picture = await pictureOf(inviteUri(invite)).catch((error) => {
     logError(here.app.log, "invite_picture", error);
