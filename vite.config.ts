@@ -106,6 +106,7 @@ const relayPages: InlineConfig = {
         "relay/orgs/portal/portal.html",
         "relay/pages/get.html",
         "relay/pages/invite.html",
+        "relay/pages/support.html",
         "relay/zidure/ads/page/business.html",
       ],
       checks: { bundlerTimings: false },

@@ -9,6 +9,7 @@ import { orNone } from "#core/or-none.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { relayFolder } from "#platform/node/files/data-home.ts";
 import { printBoard } from "./board/print-board.ts";
+import { replyToTicket } from "./board/replies.ts";
 import type { CallServerOptions } from "./call-server/call-server.ts";
 import type { NumberRule } from "./discovery/number-check.ts";
 import { shippedFolder } from "./downloads/published-files.ts";
@@ -43,6 +44,8 @@ const usage = `npm run relay -- [options]
 These end when they are done, and the relay may be running:
 
   --board        print the board's tickets, reviews and reports
+  --reply TICKET --note TEXT
+                 reply to a ticket, by the name that --board gives it. It is read at /support.html on your relay
   --zidure       print what was reported on the public side, who asks for a verified mark, and what is advertised
   --remove-post HANDLE/POST
                  remove a post from the public side
@@ -82,6 +85,7 @@ const { values } = parseArgs({
     verify: { type: "string" },
     name: { type: "string", default: "local" },
     board: { type: "boolean", default: false },
+    reply: { type: "string" },
     "no-zidure": { type: "boolean", default: false },
     zidure: { type: "boolean", default: false },
     ...Object.fromEntries(Object.keys(zidureCommands).map((name) => [name, { type: "string" } as const])),
@@ -102,6 +106,8 @@ const command = Object.entries(zidureCommands).find(([name]) => name in values);
 try {
   if (values.help) console.log(usage);
   else if (values.board) for (const line of printBoard(resolve(values.data))) console.log(line);
+  else if (values.reply !== undefined)
+    console.log(replyToTicket(resolve(values.data), values.reply, values.note));
   else if (values.orgs || values["pause-org"] || values["resume-org"])
     for (const line of await decideOnOrgs()) console.log(line);
   else if (values.zidure || command) for (const line of await decide()) console.log(line);

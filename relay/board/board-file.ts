@@ -53,6 +53,20 @@ CREATE UNIQUE INDEX ${table}_by_try ON ${table} (try) WHERE try IS NOT NULL;
 `,
 );
 
+/** A reply goes with its ticket, also when that is deleted by hand. */
+const replies = `
+CREATE TABLE replies (
+  ticket TEXT NOT NULL,
+  at INTEGER NOT NULL,
+  text TEXT NOT NULL,
+  PRIMARY KEY (ticket, at)
+) STRICT, WITHOUT ROWID;
+
+CREATE TRIGGER replies_of_deleted AFTER DELETE ON tickets BEGIN
+  DELETE FROM replies WHERE ticket = OLD.code;
+END;
+`;
+
 export type BoardFile = Sqlite.Database;
 
 /**
@@ -60,7 +74,7 @@ export type BoardFile = Sqlite.Database;
  * this one can be read meanwhile. Writes are rare, so each is on disk when it returns.
  */
 export function openBoardFile(folder: string): BoardFile {
-  return openDatabase(boardFileIn(folder), [tables, tries.join("")]);
+  return openDatabase(boardFileIn(folder), [tables, tries.join(""), replies]);
 }
 
 /** Row by row, since a report may have many megabytes. */

@@ -5,12 +5,23 @@ import { promisify } from "node:util";
 import { expect, test } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { boardAt } from "#test/board.ts";
+import { emptyPage } from "#test/browser.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
+import type { Relay } from "../relay.ts";
 import type { Limits } from "../server/limits.ts";
 import type { Fields } from "../server/requests/calls.ts";
 import { boardFileIn } from "./board-file.ts";
+
+const run = promisify(execFile);
+const relayCommand = (relay: Relay, ...options: string[]) =>
+  run(process.execPath, [
+    join(programFolder, "dist/node/relay.js"),
+    ...options,
+    "--data",
+    relay.board.folder,
+  ]);
 
 const ticket = { title: "Lost", body: "All of it", category: "issue", app_build: "1" };
 
@@ -167,12 +178,46 @@ test("a ticket takes one log of up to 1 MB, and --board prints it beside a runni
   expect(await attach('"'.repeat(900_000))).toBe(200);
   expect(await attach("another")).toBe(409);
 
-  const command = [join(programFolder, "dist/node/relay.js"), "--board", "--data", relay.board.folder];
-  const { stdout } = await promisify(execFile)(process.execPath, command);
-  expect(stdout).toContain(`Ticket ${code}`);
+  const { stdout } = await relayCommand(relay, "--board");
   expect(stdout).toContain(
     `  | \\u001b[2J\\u202e\n  | \n  | a\n  | Ticket B\n  log:\n  | ${'"'.repeat(900_000)}\n`,
   );
+});
+
+test("a reply stands on the support page for whoever has the ticket's code, which is in no address and no command", async () => {
+  const { getPass, post, relay } = await board();
+  const { code } = await post("post", { ...ticket, pass: await getPass() });
+  await post("post", { ...ticket, title: "Another", pass: await getPass() });
+  const page = await emptyPage();
+  const addresses: string[] = [];
+  page.on("request", (request) => addresses.push(request.url()));
+  await page.goto(`${relay.url}/support.html`);
+  const look = async (typed: string) => {
+    await page.getByLabel("The code of your ticket").fill(typed);
+    await page.keyboard.press("Enter");
+  };
+  await look("ABCD-EFGH-JKMN");
+  await page.getByText("No ticket has this code.").waitFor();
+  await look(code);
+  await page.getByText("Nobody has replied yet.").waitFor();
+
+  const { stdout } = await relayCommand(relay, "--board");
+  const name = /Ticket (\S+)(?=.*\n {2}\| Lost)/.exec(stdout)?.[1] ?? "";
+  await relayCommand(relay, "--reply", name, "--note", "<b>Found</b>\nBehind you");
+  await look(` ${code.toLowerCase().replaceAll("-", "")}`);
+  await page.getByText("<b>Found</b>\nBehind you").waitFor();
+  expect(await page.getByRole("heading", { name: "Lost" }).count()).toBe(1);
+  expect(boardAt(relay)).toContain("| Behind you");
+  expect([stdout, ...addresses].join()).not.toContain(code);
+});
+
+test("whoever tries many codes of tickets is held back, and others aren't", async () => {
+  const { getPass, post } = await board({ boardPostsPerMinute: 5 });
+  const { code } = await post("post", { ...ticket, pass: await getPass() });
+  const look = async (code: string, address: string) => (await post("ticket", { code }, address)).status;
+  for (let tries = 0; tries < 5; tries++) expect(await look(`ABCD-EFGH-JKM${tries}`, "10.6.6.6")).toBe(404);
+  expect(await look(code, "10.6.6.6")).toBe(429);
+  expect(await look(code, "10.0.0.2")).toBe(200);
 });
 
 test("nothing in the board's file links a written review to an account, a pass or an address", async () => {

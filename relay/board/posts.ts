@@ -9,6 +9,7 @@ import { day } from "../server/times.ts";
 import type { Allowance } from "./allowance.ts";
 import type { BoardFile } from "./board-file.ts";
 import type { Passes } from "./passes.ts";
+import { repliesTo } from "./replies.ts";
 
 /** None of them is easily taken for another. Twelve make 59 bits. */
 const codeLetters = "23456789ABCDEFGHJKMNPQRSTVWXYZ";
@@ -24,6 +25,7 @@ export class Posts {
 
   readonly calls: Calls = {
     "POST /api/board/post": (call) => this.#fileTicket(call),
+    "POST /api/board/ticket": ({ body }) => this.#showTicket(body.text("code")),
     "POST /api/board/log": (call) => this.#attachLog(call),
     "POST /api/board/review": (call) => this.#review(call),
   };
@@ -50,6 +52,17 @@ export class Posts {
     const insert = this.file.prepare("INSERT INTO tickets VALUES (?, ?, ?, ?, ?, ?, NULL, ?)");
     this.passes.spendOn(body, () => insert.run(code, clock.now(), category, title, text, build, attempt));
     return { code };
+  }
+
+  /** Whoever has the code may read it. */
+  #showTicket(code: string): Fields {
+    const ticket = this.file
+      .prepare<string, { at: number; title: string; body: string }>(
+        "SELECT at, title, body FROM tickets WHERE code = ?",
+      )
+      .get(code);
+    if (!ticket) throw new Refusal(404, "not_found");
+    return { ...ticket, replies: repliesTo(this.file, code) };
   }
 
   #attachLog({ address, body }: Call): Fields {

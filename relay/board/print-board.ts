@@ -3,6 +3,7 @@ import { asText, readJsonObject } from "#core/json.ts";
 import { harmless, quoted } from "../server/printed.ts";
 import { iso } from "../server/times.ts";
 import { type BoardFile, boardFileIn, openBoardFile } from "./board-file.ts";
+import { type Reply, repliesTo, ticketName } from "./replies.ts";
 import type { ReportEntry } from "./report.ts";
 
 type Row<Texts extends string, Numbers extends string> = Record<Texts, string> & Record<Numbers, number>;
@@ -15,7 +16,7 @@ export function* printBoard(folder: string): Generator<string> {
   if (!existsSync(boardFileIn(folder))) return yield `There is no board in ${folder}.`;
   const file = openBoardFile(folder);
   try {
-    yield* section(file, "tickets", ticketLines);
+    yield* section(file, "tickets", (ticket: Ticket) => ticketLines(ticket, repliesTo(file, ticket.code)));
     yield* section(file, "reviews", reviewLines);
     yield* section(file, "reports", reportLines);
   } finally {
@@ -37,12 +38,13 @@ function* section<Kept>(file: BoardFile, table: string, linesOf: (row: Kept) => 
   yield "";
 }
 
-function ticketLines({ at, body, build, category, code, log, title }: Ticket): string[] {
+function ticketLines({ at, body, build, category, code, log, title }: Ticket, replies: Reply[]): string[] {
   const attached = log === null ? [] : ["  log:", ...quoted(log)];
   return [
-    `Ticket ${code} · ${iso(at)} · ${category} · ${build}`,
+    `Ticket ${ticketName(code)} · ${iso(at)} · ${category} · ${build}`,
     ...quoted(`${title}\n\n${body}`),
     ...attached,
+    ...replies.flatMap(({ at, text }) => [`  your reply · ${iso(at)}:`, ...quoted(text)]),
   ];
 }
 

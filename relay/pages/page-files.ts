@@ -36,6 +36,7 @@ export class PageFiles {
     "GET /portal": () => this.#file("portal.html"),
     "GET /business.html": () => this.#file("business.html"),
     "GET /i": () => this.#file("invite.html"),
+    "GET /support.html": () => this.#file("support.html"),
     "GET /get": () => this.#file("get.html"),
     "GET /download.html": () => this.#file("get.html"),
     "GET /pages/{file}": (call) => this.#file(call.part(0)),

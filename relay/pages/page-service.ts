@@ -12,22 +12,22 @@ export class PageError extends Error {
   }
 }
 
-/** Asks the relay for a page that a phone has let in. The page is known by its token. */
+/** Asks the relay for a page. One that a phone has let in is known by its token. */
 export class PageService {
   token = "";
 
   constructor(
     private readonly path: string,
-    /** The header that has the token. Pages of other origins can't send it. */
-    private readonly header: string,
     /** What people read of a refusal, by its code. */
     private readonly reasons: Readonly<Record<string, string>>,
+    /** The header that has the token. Pages of other origins can't send it. */
+    private readonly header?: string,
   ) {}
 
   async ask<Answer>(method: "GET" | "POST" | "DELETE", path: string, body?: object): Promise<Answer> {
     const reply = await fetch(`${this.path}${path}`, {
       method,
-      headers: { "content-type": "application/json", [this.header]: this.token },
+      headers: { "content-type": "application/json", ...(this.header && { [this.header]: this.token }) },
       ...(body && { body: JSON.stringify(body) }),
     }).catch(() => undefined);
     const answer = await reply?.json().catch(() => undefined);

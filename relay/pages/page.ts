@@ -14,6 +14,11 @@ export function made(tag: string, facts: Facts, ...inside: (Node | string)[]): H
   return element;
 }
 
+/** In the reader's own way. */
+export function timeOf(time: number): string {
+  return new Date(time).toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
+}
+
 /** Tells what went wrong, or that all is well again. */
 export function tell(notice = ""): void {
   const place = byId("notice");

@@ -3,11 +3,12 @@ import { PageService } from "../../pages/page-service.ts";
 /** Asks the relay for this page. The token is in memory alone, so whoever reloads the page signs in anew. */
 export class Service extends PageService {
   constructor() {
-    super("/api/portal", "x-velmura-portal", {
+    const reasons = {
       org_suspended: "This organisation is paused.",
       not_member: "That person is not in the organisation any more.",
       too_many_codes: "Too many codes wait to be used.",
-    });
+    };
+    super("/api/portal", reasons, "x-velmura-portal");
   }
 
   async signIn(pub: string): Promise<void> {

@@ -94,6 +94,11 @@ export class BoardApi {
     return orNone(() => new URL(this.origin).host) ?? this.origin;
   }
 
+  /** Where people read what was replied to their tickets. */
+  get supportPage(): string {
+    return `${this.origin}/support.html`;
+  }
+
   /** Never fails: a board that doesn't answer is taken to have the default. */
   async meta(): Promise<BoardMeta> {
     const reply = await this.#ask("/api/board/meta").catch(() => undefined);

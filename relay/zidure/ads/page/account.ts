@@ -37,7 +37,7 @@ export interface Visit {
 const place = "velmura-business";
 const notOpen = "Zidure Ads is not open yet.";
 
-const service = new PageService("/api/business", "x-velmura-business", {
+const reasons = {
   biz_closed: notOpen,
   echoes_closed: notOpen,
   signed_out: "This browser was signed out.",
@@ -47,7 +47,8 @@ const service = new PageService("/api/business", "x-velmura-business", {
   no_post: "That post is no longer there.",
   no_booking: "That booking isn’t running any more.",
   too_many: "You have as many open bookings as there can be.",
-});
+};
+const service = new PageService("/api/business", reasons, "x-velmura-business");
 
 /** Kept in this tab. A cookie would also go to whatever else runs on this host. */
 function visit(): Visit | undefined {

@@ -1,4 +1,4 @@
-import { attempt, byId, made, onSubmit, tell } from "../../../pages/page.ts";
+import { attempt, byId, made, onSubmit, tell, timeOf } from "../../../pages/page.ts";
 import { PageError } from "../../../pages/page-service.ts";
 import { type Account, type Booking, book, end, look, signOut, type Visit } from "./account.ts";
 
@@ -139,10 +139,6 @@ function rowOf(booking: Booking, { topics }: Account): HTMLElement {
     if (confirm("End this Broadcast for good?")) void attempt([button], async () => show(await end(booking)));
   };
   return made("li", {}, text, button);
-}
-
-function timeOf(time: number): string {
-  return new Date(time).toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
 }
 
 function asTyped(time: number): string {

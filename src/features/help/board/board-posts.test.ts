@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { ticketName } from "#relay/board/replies.ts";
 import { boardAt } from "#test/board.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -30,8 +31,8 @@ test("one gate serves three tickets; the fourth needs another, and reads how lon
   expect(phone.log.filter((line) => line.includes("pass_ok"))).toHaveLength(3);
 
   await expect.poll(() => boardAt(phone.relay).match(/Velmura diagnostics export/g)).toHaveLength(5);
-  const code = /Ticket (\S+) · .* · security · Velmura 1/.exec(boardAt(phone.relay))?.[1];
-  expect(phone.log.join()).not.toContain(code ?? "");
+  expect(boardAt(phone.relay)).toMatch(/Ticket .* · security · Velmura 1/);
+  expect(phone.log.join()).not.toContain(phone.app.help.posts.ticketCode ?? "");
 });
 
 test("each failure has its sentence, and sending again files the ticket once", async () => {
@@ -75,7 +76,7 @@ test("after an answer is lost, trying again files nothing twice and brings the f
   expect(await file(phone, seconds(20))).toMatch(/^Could not reach/);
   const { code } = await posts.fileTicket(ticket, false);
   expect(boardAt(relay)).toMatch(/== 1 tickets ==/);
-  expect(boardAt(relay)).toContain(`Ticket ${code} `);
+  expect(boardAt(relay)).toContain(`Ticket ${ticketName(code ?? "")} `);
   // Once its code is there, the same words are another ticket.
   expect((await posts.fileTicket(ticket, false)).code).not.toBe(code);
 

@@ -44,7 +44,13 @@ test("a ticket's code can't be lost to Escape, and stars are given by keys", {
   await reopen();
   expect(await page.getByTestId("ticket-code").textContent()).toBe(code);
   await expect.poll(() => boardAt(relay), patiently).toContain(previewed);
-  expect(boardAt(relay)).toMatch(new RegExp(`Ticket ${code} .*\\| Lost.*\\| All of it`, "s"));
+  expect(boardAt(relay)).toMatch(/Ticket .*\| Lost.*\| All of it/s);
+  const opened = page.context().waitForEvent("page");
+  await page.getByRole("button", { name: "Read replies at" }).click();
+  const supportPage = await opened;
+  await supportPage.getByLabel("The code of your ticket").fill(code ?? "");
+  await supportPage.keyboard.press("Enter");
+  await supportPage.getByText("Nobody has replied yet.").waitFor();
   await press("Done");
 
   await settingsRow(page, "Reviews & feedback").click();

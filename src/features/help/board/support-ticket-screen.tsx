@@ -1,5 +1,4 @@
 import { useEffect, useState } from "react";
-import { websiteOf } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import { type BoardMeta, defaultBoardMeta } from "#net/api/board-api.ts";
 import { mostInPost } from "#records/board.ts";
@@ -85,6 +84,7 @@ export function SupportTicketScreen({ close }: PageProps) {
           />
           <AttachSwitch value={attach} onChanged={busy ? undefined : (attach) => write({ attach })} />
           <SendRow label="Send to support" error={error} send={send} />
+          <SupportPageLink />
         </>
       )}
     </BoardPage>
@@ -135,9 +135,20 @@ function LogPreview({ log }: { log: string }) {
   );
 }
 
+function SupportPageLink() {
+  const { board, program } = usePlace().app;
+  const page = board.supportPage;
+  const open = useAction(() => program.platform.desk.open(page));
+  return (
+    <button type="button" className={styles.page} onClick={open.run}>
+      <Text slots={[page]}>{"Read replies at {0}"}</Text>
+    </button>
+  );
+}
+
 function Submitted({ code, close }: { code: string } & PageProps) {
   const here = usePlace();
-  const { build, platform } = here.app.program;
+  const { platform } = here.app.program;
   const copy = useAction(async () => {
     await platform.desk.copy(code);
     showVelmuraSnack(here, "Ticket code copied", { kind: "success" });
@@ -153,10 +164,10 @@ function Submitted({ code, close }: { code: string } & PageProps) {
           {code}
         </Text>
         <Text as="p" className={styles.note}>
-          {websiteOf(build)
-            ? "Save this code — it is the ONLY key to your ticket; nobody can look it up for you. Replies appear on the support page under this code."
-            : "Save this code — it is the ONLY key to your ticket; nobody can look it up for you."}
+          Save this code — it is the ONLY key to your ticket; nobody can look it up for you. Replies appear on
+          the support page under this code.
         </Text>
+        <SupportPageLink />
         <VelmuraButtonBar fullWidth>
           <VelmuraButton label="Copy code" icon="contentCopy" onPressed={copy.run} />
         </VelmuraButtonBar>

@@ -205,7 +205,7 @@ export const details = [
   topic(
     "support_ticket",
     "support 5, ticket 7, contact support 9, talk to a person 9, customer service 8, contact you 8, reach you 7, a human 7, real person 8, email you 8, complaint 6, helpdesk 7",
-    "File a ticket under Settings → About Velmura → Contact support. It goes to your relay’s support board, where whoever runs the relay reads it, without your name. Nobody can reply to it in this build.",
+    "File a ticket under Settings → About Velmura → Contact support. It goes to your relay’s support board, where whoever runs the relay reads it, without your name. Save the code that you get: the replies stand under it on the support page, which the same screen links to.",
   ),
   topic(
     "reviews",
