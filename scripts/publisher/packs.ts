@@ -51,6 +51,7 @@ export async function publishLanguage(to: PublishedFolder, file: string): Promis
   const texts = await readFile(file, "utf8");
   const { code, name, english } = LangPack.parse(texts, "");
   const pack = signedPack(to, { kind: "lang" }, new Map([["strings.json", utf8(texts)]]));
+  await layOutShipped(to, languages);
   return shelve(to, languages, pack, { code, name, english });
 }
 
@@ -72,7 +73,7 @@ export async function publishPack(to: PublishedFolder, folder: string): Promise<
   if (manifest.kind !== "safety") readPack(payloadOf(pack));
   if (shelf) {
     const entry = shelf.entryOf(manifest);
-    if (shelf.folder === reactions.folder) await layOutShipped(to);
+    if (shelf.folder === reactions.folder) await layOutShipped(to, reactions);
     return shelve(to, shelf, pack, entry);
   }
   const file = fileOf(String(manifest.id), pack);
@@ -84,13 +85,13 @@ export async function publishPack(to: PublishedFolder, folder: string): Promise<
  * A first index begins with the packs that come with the build. The relay would show them no more beside one without them, and
  * another web server never has them.
  */
-async function layOutShipped(to: PublishedFolder): Promise<void> {
-  const index = `${reactions.folder}/index.json`;
+async function layOutShipped(to: PublishedFolder, shelf: Shelf): Promise<void> {
+  const index = `${shelf.folder}/index.json`;
   if (!to.shipped || existsSync(join(to.folder, index))) return;
-  for (const { entry, pack } of await packsIn(to.shipped, reactions)) {
+  for (const { entry, pack } of await packsIn(to.shipped, shelf)) {
     if (!isSignedBy(to.key, pack))
       throw new Error(`"${entry.name}" has another key's signature. First run: npm run publish -- shipped`);
-    await to.put(`${reactions.folder}/${entry.file}`, pack);
+    await to.put(`${shelf.folder}/${entry.file}`, pack);
   }
   await to.put(index, await readFile(join(to.shipped, index)));
 }
@@ -102,7 +103,7 @@ function isSignedBy({ pub }: KeyPair, pack: Uint8Array): boolean {
 /** Replaces the signatures of all packs there by those of the folder's key. Gives the names of their files. */
 export async function signShipped(to: PublishedFolder): Promise<string[]> {
   const files: string[] = [];
-  for (const shelf of [reactions, safety])
+  for (const shelf of [reactions, safety, languages])
     for (const { entry, pack } of await packsIn(to.folder, shelf)) {
       const file = await shelve(to, shelf, signed(to, payloadOf(pack)), entry);
       if (file !== entry.file) await rm(join(to.folder, shelf.folder, String(entry.file)));
@@ -114,9 +115,9 @@ export async function signShipped(to: PublishedFolder): Promise<string[]> {
 /** The packs that are published on that shelf, with what its index says of them. */
 async function packsIn(published: string, shelf: Shelf): Promise<{ entry: Fields; pack: Uint8Array }[]> {
   const folder = join(published, shelf.folder);
-  const { packs } = await readJsonFile(join(folder, "index.json"));
+  const index = await readJsonFile(join(folder, "index.json"));
   return Promise.all(
-    asObjects(packs).map(async (entry) => ({
+    asObjects(index[shelf.list]).map(async (entry) => ({
       entry,
       pack: await readFile(join(folder, String(entry.file))),
     })),

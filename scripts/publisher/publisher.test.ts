@@ -17,6 +17,7 @@ import { publisher } from "#test/languages.ts";
 import { builtWith, runPublish } from "#test/publisher.ts";
 import { reactionPack } from "#test/reaction-pack.ts";
 import { openWindow } from "#test/window.ts";
+import { readKey } from "./key.ts";
 import { publishPack, signShipped } from "./packs.ts";
 import { PublishedFolder } from "./published-folder.ts";
 import { publishVideos } from "./videos.ts";
@@ -40,7 +41,11 @@ test("a language goes from a fresh key and the script through the relay to the s
   const command = ["language", join(desk, "texts.json"), "--to", relay.published.folder];
   await expect(runPublish(programFolder, keyFile, ...command)).rejects.toThrow("but the build trusts");
   expect(existsSync(relay.published.folder)).toBe(false);
-  await runPublish(await builtWith({ ...build, publisherKey }), keyFile, ...command);
+  const program = await builtWith({ ...build, publisherKey });
+  await expect(runPublish(program, keyFile, ...command)).rejects.toThrow("npm run publish -- shipped");
+  const key = await readKey(keyFile, publisherKey);
+  await signShipped(new PublishedFolder(join(program, "dist/node/published"), key));
+  await runPublish(program, keyFile, ...command);
 
   await page.reload();
   const picker = page.getByRole("region", { name: "LanguagePickers" });
