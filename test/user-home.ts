@@ -1,5 +1,6 @@
 import { chmod, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
+import { pathToFileURL } from "node:url";
 
 /**
  * The user's folders and programs, as a phone or a window of a test has them: in "home" of its data folder. There is no
@@ -23,6 +24,15 @@ export class UserHome {
   /** The dialog stays open until it is ended. */
   hesitates(): Promise<void> {
     return this.#install(["zenity", "osascript"], "exec /bin/sleep 100");
+  }
+
+  /** From now on these are on the clipboard, as from a file manager. */
+  async copies(...paths: string[]): Promise<void> {
+    const links = paths.map((path) => `${pathToFileURL(path).href}\r\n`).join("");
+    for (const [program, answer] of Object.entries({ "wl-paste": links, osascript: JSON.stringify(paths) })) {
+      await this.#install([program], `exec /bin/cat "$0.answer"`);
+      await writeFile(join(this.home, "bin", `${program}.answer`), answer);
+    }
   }
 
   installOpener(): Promise<void> {

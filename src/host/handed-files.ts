@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
-import type { HostHandedFiles } from "#platform/bridge/surface.ts";
+import type { HostHandedFiles, LentFiles } from "#platform/bridge/surface.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { personal } from "./byte-ranges.ts";
 import { newSecret } from "./door.ts";
@@ -25,10 +25,15 @@ export class HandedFiles implements HostHandedFiles {
     if (this.#waiting.length > 0) tell();
   }
 
-  async take() {
-    const files: { name: string; size: number; address: string }[] = [];
+  take(): Promise<LentFiles> {
+    return this.lend(this.#waiting.splice(0));
+  }
+
+  /** Gives the window an address for each of these files of the user's. */
+  async lend(paths: readonly string[]): Promise<LentFiles> {
+    const files: LentFiles["files"] = [];
     let folders = 0;
-    for (const path of this.#waiting.splice(0)) {
+    for (const path of paths) {
       const facts = await stat(path).catch(() => undefined);
       if (facts?.isDirectory()) folders++;
       // Anything else, such as a pipe, may never end.

@@ -5,7 +5,7 @@ import type { Build } from "#build";
 import { Serial } from "#core/serial.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { BridgeEnd } from "#platform/bridge/bridge-end.ts";
-import type { Hold } from "#platform/bridge/surface.ts";
+import type { Hold, HostClipboard } from "#platform/bridge/surface.ts";
 import { type Admission, calledBack, pack, takenOver, unpack } from "#platform/bridge/wire.ts";
 import { logError } from "#platform/log-error.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
@@ -157,6 +157,9 @@ export class Lease {
     }
     bridge.offer("deepLinks", this.openedLinks);
     bridge.offer("handedFiles", this.handedFiles);
+    bridge.offer("clipboard", {
+      files: async () => this.handedFiles.lend(await platform.clipboard.files()),
+    } satisfies HostClipboard);
     bridge.offer("hostNotices", this.options.notices);
     bridge.offer("browser", { openTab, openUpi });
     bridge.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });

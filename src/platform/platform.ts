@@ -687,8 +687,8 @@ export interface Desk {
   /** As a PNG, in answer to a tap. */
   copyPicture(picture: Picture): Promise<void>;
   paste(): Promise<string>;
-  /** The picture on the clipboard, if there is one. A page gets other files only when the user pastes them. */
-  clipboardFile(): Promise<ChosenFile | undefined>;
+  /** The files that the user has copied in any program, or else the picture. */
+  clipboardFiles(): Promise<WaitingFiles>;
   /** Opens the system's sharing sheet; false when the user closed it. A file stays behind where only texts are taken. */
   share(what: {
     title?: string;
@@ -1132,9 +1132,15 @@ export interface DeepLinks {
 export interface HandedFiles {
   /** Told when some wait: at once, and with any that come later. A new call replaces the earlier listener. */
   follow(tell: () => void): Promise<void>;
-  take(): Promise<{ files: WaitingFile[]; folders: number }>;
+  take(): Promise<WaitingFiles>;
 }
 
+export interface WaitingFiles {
+  readonly files: readonly WaitingFile[];
+  readonly folders: number;
+}
+
+/** Opening it makes a copy for the window, so look at its size first. */
 interface WaitingFile extends Pick<ChosenFile, "name" | "size"> {
   open(): Promise<ChosenFile>;
 }

@@ -87,11 +87,19 @@ export interface Hold {
   /** Gives it to the host until this task is done. The socket stays, and says when the window is called back. */
   rest(task: Task): void;
 }
-/** Those that the host showed while no page was there. */
 /** What a window is told of files that it may read from the host. */
-export interface HostHandedFiles extends Pick<HandedFiles, "follow"> {
-  take(): Promise<{ files: { name: string; size: number; address: string }[]; folders: number }>;
+export interface LentFiles {
+  files: { name: string; size: number; address: string }[];
+  folders: number;
 }
+export interface HostHandedFiles extends Pick<HandedFiles, "follow"> {
+  take(): Promise<LentFiles>;
+}
+/** A page gets copied files only when the user pastes them with the keys. */
+export interface HostClipboard {
+  files(): Promise<LentFiles>;
+}
+/** Those that the host showed while no page was there. */
 export type HostNotices = Pick<Notices, "cancel" | "cancelAll" | "isShown" | "follow">;
 type Every<T> = { readonly [K in keyof T]-?: Gives };
 
@@ -213,6 +221,7 @@ export const surface = {
   installer: { install: "data", dropped: "data", hasRoom: "data" } satisfies Every<Installer>,
   deepLinks: { follow: "kept" } satisfies Every<DeepLinks>,
   handedFiles: { follow: "kept", take: "data" } satisfies Every<HostHandedFiles>,
+  clipboard: { files: "data" } satisfies Every<HostClipboard>,
   hostNotices: {
     cancel: "data",
     cancelAll: "data",

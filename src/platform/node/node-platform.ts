@@ -32,6 +32,7 @@ import {
 } from "../platform.ts";
 import type { Rtc } from "../rtc.ts";
 import { type LoginItem, nodeBackground } from "./background.ts";
+import { Clipboard } from "./desktop/clipboard.ts";
 import { ComputerSounds } from "./desktop/computer-sounds.ts";
 import { NodeContacts } from "./desktop/contacts.ts";
 import { Desktop } from "./desktop/desktop.ts";
@@ -126,6 +127,7 @@ export class NodePlatform implements Platform {
   readonly backupFolders: NodeBackupFolders;
   readonly streams: MediaStreams;
   readonly callServers: CarriedCallServers;
+  readonly clipboard: Clipboard;
   readonly computerSounds: ComputerSounds;
   readonly fingerReader: LinuxFingerReader;
   readonly geoClue: GeoClue;
@@ -138,7 +140,7 @@ export class NodePlatform implements Platform {
     copy: noWindow,
     copyPicture: noWindow,
     paste: noWindow,
-    clipboardFile: noWindow,
+    clipboardFiles: noWindow,
     share: noWindow,
     handOver: noWindow,
     chooseFiles: noWindow,
@@ -217,6 +219,7 @@ export class NodePlatform implements Platform {
     this.doNotDisturb = new NodeDoNotDisturb(machine);
     this.exports = new NodeExports(files, desktop);
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
+    this.clipboard = new Clipboard(machine);
     this.computerSounds = new ComputerSounds(machine);
     this.modems = new Modems(machine);
     this.geoClue = new GeoClue(machine);

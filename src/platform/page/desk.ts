@@ -1,13 +1,14 @@
-import type { Browser } from "../bridge/surface.ts";
+import type { Browser, HostClipboard } from "../bridge/surface.ts";
 import { chosenFile } from "../chosen-file.ts";
 import { type Desk, type HandedAddress, type HandedFile, PlatformError } from "../platform.ts";
 import { chooseFiles } from "./file-chooser.ts";
+import { waitingAt } from "./handed-files.ts";
 import { pagePictures } from "./pictures.ts";
 
 /** Of all downloads that begin within a second, the browser drops those after the tenth without a word. */
 const mostAtOnce = 10;
 
-export function pageDesk(browser: Browser): Desk {
+export function pageDesk(browser: Browser, clipboard: HostClipboard): Desk {
   return {
     copy: (text) => navigator.clipboard.writeText(text),
     async copyPicture(picture) {
@@ -17,10 +18,15 @@ export function pageDesk(browser: Browser): Desk {
       await Promise.all([blob, navigator.clipboard.write([new ClipboardItem({ "image/png": blob })])]);
     },
     paste: () => navigator.clipboard.readText(),
-    async clipboardFile() {
+    async clipboardFiles() {
+      // They go first: beside a file, some systems have a picture of its icon.
+      const copied = waitingAt(await clipboard.files());
+      if (copied.files.length > 0 || copied.folders > 0) return copied;
       const type = "image/png";
       const item = (await navigator.clipboard.read()).find(({ types }) => types.includes(type));
-      return item && chosenFile(new File([await item.getType(type)], "pasted.png", { type }));
+      if (!item) return copied;
+      const picture = chosenFile(new File([await item.getType(type)], "pasted.png", { type }));
+      return { files: [{ ...picture, open: async () => picture }], folders: 0 };
     },
     async share({ file, picture, ...words }) {
       if (!("share" in navigator)) throw new PlatformError("not-available", "this browser can't share");

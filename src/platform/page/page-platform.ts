@@ -93,7 +93,7 @@ export function pagePlatform(
     doNotDisturb: bridge.remote("doNotDisturb"),
     contacts: bridge.remote("contacts"),
     background: bridge.remote("background"),
-    desk: pageDesk(bridge.remote("browser")),
+    desk: pageDesk(bridge.remote("browser"), bridge.remote("clipboard")),
     pictures: pagePictures,
     codeReader: () => new PageCodeReader(),
     facePhotos: pageFacePhotos,

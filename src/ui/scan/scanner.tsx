@@ -80,7 +80,8 @@ function ScannerPage({
   const takeFile = useAction(async (file: Blob) => give(await camera.readPicture(file)));
   const paste = useAction(async () => {
     const text = await desk.paste().catch(() => "");
-    const picture = text.trim() ? undefined : await desk.clipboardFile().catch(() => undefined);
+    const copied = text.trim() ? undefined : await desk.clipboardFiles().catch(() => undefined);
+    const picture = await copied?.files[0]?.open();
     if (picture) give(await camera.readPicture(picture.content));
     else if (text.trim()) give(text);
     else showVelmuraSnack(here, "Nothing to paste.");

@@ -7,6 +7,7 @@ import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { bmp, png } from "#test/pictures.ts";
 import { clipOfSize, sample, samplePath } from "#test/samples.ts";
+import { UserHome } from "#test/user-home.ts";
 import { gone } from "#test/window.ts";
 import { snackLasts } from "#ui/over/notices/snacks.ts";
 
@@ -73,10 +74,10 @@ async function user() {
 }
 
 test(
-  "in a window, photos are picked and pasted, a file is dropped, and a note is recorded",
+  "in a window, photos are picked, a photo and files are pasted, a file is dropped, and a note is recorded",
   slow,
   async () => {
-    const { arrived, caption, drag, file, folder, page, pick, sendWith, tmpIsEmpty } = await user();
+    const { arrived, caption, drag, file, folder, page, pick, sendWith, tmpIsEmpty, velmura } = await user();
     const field = page.getByRole("textbox", { name: "Message" });
 
     await pick(
@@ -111,15 +112,31 @@ test(
     await page.getByTestId("caption-preview").waitFor();
     await page.keyboard.press("Escape");
     await gone(caption);
-    await field.click({ button: "right" });
-    await page.getByRole("menuitem", { name: "Paste photo or file" }).click();
+    const pasteFromMenu = async () => {
+      await field.click({ button: "right" });
+      await page.getByRole("menuitem", { name: "Paste photo or file" }).click();
+    };
+    await pasteFromMenu();
     await sendWith("Pasted");
     expect(await arrived(1)).toMatchObject([
       { mediaKind: "image", contentType: "image/png", text: "Pasted" },
     ]);
 
+    // A picture of its icon is still beside the file.
+    const home = new UserHome(velmura);
+    await home.copies(await file("It's 50% off.txt", "Today"));
+    await pasteFromMenu();
+    await sendWith("");
+    expect(await arrived(1)).toMatchObject([{ mediaName: "It's 50% off.txt", bytes: Buffer.from("Today") }]);
+
     await mkdir(join(folder, "All"));
     const dropped = [await file("Report.pdf", "%PDF"), join(folder, "All")];
+    await home.copies(...dropped, samplePath("blink.gif"));
+    await pasteFromMenu();
+    await page.getByText("Folders cannot be sent — drop the files inside them").waitFor();
+    await sendWith("");
+    expect((await arrived(2)).map(({ mediaName }) => mediaName)).toEqual(["Report.pdf", "blink.gif"]);
+
     await drag("dragEnter", dropped);
     await drag("dragOver", dropped);
     expect(await page.getByTestId("drop-veil").textContent()).toBe("Drop to send to :Bea");

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { Review, videoFile } from "#features/media/camera/review.ts";
 import { chosenFile } from "#platform/chosen-file.ts";
-import type { ChosenFile, Desk, Pictures } from "#platform/platform.ts";
+import type { ChosenFile, Desk, Pictures, WaitingFiles } from "#platform/platform.ts";
 import type { Message } from "#records/message.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { armLock } from "#test/media.ts";
@@ -32,9 +32,10 @@ async function user() {
   vi.stubGlobal("document", {});
   onTestFinished(() => void vi.unstubAllGlobals());
   let chosen: ChosenFile[] = [];
+  const copied: WaitingFiles["files"][number][] = [];
   const desk = {
     chooseFiles: async () => chosen,
-    clipboardFile: async () => undefined,
+    clipboardFiles: async () => ({ files: copied, folders: 0 }),
   } as Partial<Desk> as Desk;
   const pictures = {
     scaled: async () => ({ bytes: png(2, 2), width: 2, height: 2 }),
@@ -54,7 +55,7 @@ async function user() {
     return asked();
   }
   return {
-    ...{ a, app, asked, b, gates, visit },
+    ...{ a, app, asked, b, copied, gates, visit },
     oneShot: visit.draft.oneShot,
     question: visit.conversation.messages[0] as Message,
     choose(...files: ChosenFile[]) {
@@ -209,7 +210,7 @@ test("what is too large is refused by its size, without being read", async () =>
 });
 
 test("a pasted BMP becomes a PNG, and a paste that brings nothing usable says so", async () => {
-  const { answer, gates, sent, told } = await user();
+  const { answer, copied, gates, sent, told } = await user();
   const paste = (one: ChosenFile) => pasteMedia(gates, { files: [one], folders: 0 });
   await answer(paste(file("Scan.BMP", bmp(2, 2))), plain());
   await answer(paste(file("clip", bmp(2, 2), "image/bmp")), plain());
@@ -223,6 +224,10 @@ test("a pasted BMP becomes a PNG, and a paste that brings nothing usable says so
   expect(told()).toBe("Could not paste that");
   await pasteMedia(gates);
   expect(told()).toBe("Nothing to paste — copy a photo or a file first");
+  const open = () => Promise.reject(new Error("it was copied to the window all the same"));
+  copied.push({ name: "film.mkv", size: 2_000_000_000, open });
+  await pasteMedia(gates);
+  expect(told()).toBe("Files up to 1 GB can be sent — this one is 2000.0 MB.");
 });
 
 test.each([

@@ -81,9 +81,7 @@ export class Gates {
   async largeItem(file: ChosenFile | StoredFile, isVideo: boolean, sent?: Sent): Promise<boolean> {
     if (!this.isLarge(file)) return false;
     const { app, conversation, draft, list } = this.visit;
-    const refusal = this.#refusalOf(file.size);
-    if (refusal) {
-      this.#refuse(refusal);
+    if (this.refuses(file)) {
       app.outgoing.giveBackSendPerms(sent?.perms);
     } else if (sent || (await this.#goesAnyway(file))) {
       const type = isVideo ? videoTypeOf(file) : contentTypeForExt(extOf(file.name));
@@ -99,6 +97,13 @@ export class Gates {
       });
     }
     return true;
+  }
+
+  /** Whether it is too large to be sent in any way. If so, the user is told. */
+  refuses(file: Pick<ChosenFile, "size">): boolean {
+    const refusal = this.isLarge(file) ? this.#refusalOf(file.size) : undefined;
+    if (refusal) this.#refuse(refusal);
+    return refusal !== undefined;
   }
 
   #refusalOf(size: number): Words | undefined {

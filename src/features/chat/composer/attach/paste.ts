@@ -10,14 +10,16 @@ import { attachPickedVideo } from "./captured.ts";
 import { sendDropped, sendItem } from "./device-files.ts";
 import type { Gates } from "./gates.ts";
 
-/** Sends what a paste brought. Without one it asks the clipboard, which then gives pictures only. */
+/** Sends what a paste brought, or else what the clipboard has. */
 export async function pasteMedia(gates: Gates, pasted?: Transferred): Promise<void> {
   const { visit } = gates;
   const { platform } = visit.app.program;
   if (isFocus(visit.conversation.contact)) return;
-  if (pasted && (pasted.files.length > 1 || pasted.folders > 0)) return sendDropped(gates, pasted);
   await orTell(visit, "paste_media", "Could not paste that", async () => {
-    const file = pasted ? pasted.files[0] : await platform.desk.clipboardFile();
+    const brought = pasted ?? (await fromClipboard(gates));
+    if (!brought) return;
+    if (brought.files.length > 1 || brought.folders > 0) return sendDropped(gates, brought);
+    const [file] = brought.files;
     if (!file) return visit.snack("Nothing to paste — copy a photo or a file first", briefly);
     const { name, type } = file;
     if (isVideoFile(file)) return attachPickedVideo(gates, file);
@@ -30,6 +32,14 @@ export async function pasteMedia(gates: Gates, pasted?: Transferred): Promise<vo
     const caption = await gates.captionSheet({ count: 1, preview: item.picture, hasFiles });
     if (caption !== undefined) await sendItem(visit, item, { caption });
   });
+}
+
+/** Nothing when the user was told that it is too large. */
+async function fromClipboard(gates: Gates): Promise<Transferred | undefined> {
+  const { files, folders } = await gates.visit.app.program.platform.desk.clipboardFiles();
+  const fitting = files.filter((file) => !gates.refuses(file));
+  if (fitting.length === 0 && files.length > 0) return undefined;
+  return { files: await Promise.all(fitting.map((file) => file.open())), folders };
 }
 
 async function asPng(platform: Platform, name: string, bytes: Uint8Array): Promise<FileItem | undefined> {

@@ -1,0 +1,34 @@
+import { on } from "node:events";
+import { promisify } from "node:util";
+
+/** In units of four bytes. What is longer, such as a list of thousands of files, is offered in pieces, and isn't read. */
+const longest = 1 << 20;
+
+/** What the programs of this X display have copied, in one of the types in which it is offered. Nothing where it isn't. */
+export async function xClipboard(
+  display: string,
+  type: string,
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  const { createClient } = await import("x11");
+  const { client, screen } = await promisify(createClient)({ display, shm: false });
+  // Whatever goes wrong between two questions is noticed by the next.
+  client.on("error", () => {});
+  try {
+    const atom = (name: string) => promisify(client.InternAtom).call(client, false, name);
+    const [clipboard, wanted] = [await atom("CLIPBOARD"), await atom(type)];
+    // It is never shown, but only a window can be given anything.
+    const window = client.AllocID();
+    client.CreateWindow(window, screen[0].root, 0, 0, 1, 1);
+    client.ConvertSelection(window, clipboard, wanted, wanted, 0);
+    for await (const [event] of on(client, "event", { signal })) {
+      if (event.name !== "SelectionNotify") continue;
+      if (!event.property) return undefined;
+      const given = await promisify(client.GetProperty).call(client, true, window, wanted, 0, 0, longest);
+      return given.type === wanted ? given.data.toString() : undefined;
+    }
+    return undefined;
+  } finally {
+    client.terminate();
+  }
+}
