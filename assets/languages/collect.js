@@ -89,7 +89,10 @@ function take(form, shown) {
   let slot = Math.max(-1, ...Array.from(form.matchAll(/\{(\d+)\}/g), ([, number]) => Number(number)));
   const text = form.replaceAll("\0", () => `{${++slot}}`);
   const letters = text.replace(/\{\d+\}/g, "");
-  const isSentence = /^[^a-z]*[A-Z][^./]*[a-z]/.test(letters) || /[\p{L}’'”.,)] [\p{L}“(:]/u.test(letters) || /^\{0\} [a-z]{3,}( \{1\})?$/.test(text);
+  const isSentence =
+    /^[^a-z]*[A-Z][^./]*[a-z]/.test(letters) ||
+    /[\p{L}’'”.,)] [\p{L}“(:]/u.test(letters) ||
+    /^\{0\} [a-z]{3,}( \{1\})?$/.test(text);
   const isWord = shown && /^[^a-z]*([a-z’]+|[A-Z ]+)[^a-z]*$/.test(letters);
   if ((isSentence || isWord) && /[A-Za-z]{2}/.test(letters) && !code.test(text)) texts.add(text);
 }

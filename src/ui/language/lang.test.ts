@@ -38,9 +38,10 @@ test.each([
   expect(speaking(german).tx(text)).toBe(shown);
 });
 
-test("what people wrote stays as it is in a slot", () => {
+test("what people wrote stays as it is in a slot, and our own words are looked up there", () => {
   const lang = speaking(german);
   expect(lang.tx("Call {0}?", "Online")).toBe("Online anrufen?");
+  expect(lang.tx("Call {0}?", ["Online"])).toBe("Da anrufen?");
   expect(lang.tx("{0} of {1} sent", "$& {1}", 2)).toBe("2/$& {1} verschickt ({2})");
   expect(new Lang().tx("Call {0}?", "$'")).toBe("Call $'?");
 });

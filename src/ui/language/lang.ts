@@ -3,11 +3,14 @@ import { fillSlots, type LangPack } from "./lang-pack.ts";
 
 const mostRemembered = 6000;
 
-/** A text that is handed on to be shown. What people wrote follows it, for its slots: `["Leave ::{0}?", name]`. */
-export type Words = string | readonly [text: string, ...slots: (string | number)[]];
+/** What people wrote, as it is, or a small text of our own, which is looked up: `["computer"]`. */
+export type Slot = string | number | readonly [text: string];
+
+/** A text that is handed on to be shown, with what goes into its slots: `["Leave ::{0}?", name]`. */
+export type Words = string | readonly [text: string, ...slots: Slot[]];
 
 /** `lang.tx(...partsOf(title))` */
-export function partsOf(words: Words): readonly [text: string, ...slots: (string | number)[]] {
+export function partsOf(words: Words): readonly [text: string, ...slots: Slot[]] {
   return typeof words === "string" ? [words] : words;
 }
 
@@ -38,9 +41,13 @@ export class Lang extends ChangeNotifier {
    * The text in the language in use. What people wrote goes into its slots, where it stays as it is:
    * `tx("Call {0}?", name)`.
    */
-  tx(text: string, ...slots: (string | number)[]): string {
+  tx(text: string, ...slots: Slot[]): string {
     const translated = this.#lookUp(text);
-    return slots.length > 0 ? fillSlots(translated, (slot) => slots[slot]) : translated;
+    if (slots.length === 0) return translated;
+    return fillSlots(translated, (slot) => {
+      const value = slots[slot];
+      return typeof value === "object" ? this.tx(...value) : value;
+    });
   }
 
   /** The same for a text that was handed on. */

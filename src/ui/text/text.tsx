@@ -1,5 +1,5 @@
 import type { CSSProperties, HTMLAttributes, ReactElement } from "react";
-import { partsOf, type Words } from "../language/lang.ts";
+import { partsOf, type Slot, type Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import styles from "./text.module.css";
 
@@ -12,7 +12,7 @@ export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children">
   /** For what people wrote and named: it is shown as it is. */
   verbatim?: boolean;
   /** What people wrote, for the slots of the text: `<Text slots={[name]}>{"Call {0}?"}</Text>`. */
-  slots?: readonly (string | number)[];
+  slots?: readonly Slot[];
   as?: "span" | "p" | "div" | "h1" | "h2" | "h3" | "strong" | "em" | "label" | "li" | "dt" | "dd" | "time";
   /** Cuts what is longer with an ellipsis. */
   maxLines?: number;

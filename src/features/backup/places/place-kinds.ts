@@ -17,7 +17,7 @@ const syncedFolder: Omit<PlaceKind, "icon"> = {
     title: label ?? "Synced folder",
     intro: [
       "Backups go into {0}, and its own app carries them to the cloud: {1}",
-      label ?? "this folder",
+      label ?? ["this folder"],
       path,
     ],
   }),

@@ -12,7 +12,7 @@ interface Facts {
   detail: SecurityNotice["detail"];
 }
 
-const device = ({ detail }: Facts) => quotedName(asText(detail.label)) ?? "A device";
+const device = ({ detail }: Facts) => quotedName(asText(detail.label)) ?? (["A device"] as const);
 
 /** Why a move to new words was stopped. */
 function stopped({ detail, when }: Facts): string {
@@ -36,7 +36,7 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
   Object.entries({
     device_added: [
       "A device was added to your account",
-      (facts) => ["{0} joined {1}. If it was not you, tap Not me.", device(facts), facts.when],
+      (facts) => ["{0} joined {1}. If it was not you, tap Not me.", device(facts), [facts.when]],
     ],
     device_replaced: ["A device was replaced on your account"],
     device_removed: ["A device was removed from your account"],
@@ -50,15 +50,15 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
       "A new device asks to join your account",
       (facts) => [
         "{0} asked {1}. It joins only if you approve it, or by itself {2} if nobody answers. If it is not you, tap Deny.",
-        ...[device(facts), facts.when, facts.whenOf("until")],
+        ...([device(facts), [facts.when], [facts.whenOf("until")]] as const),
       ],
     ],
     device_request_denied: [
       "A new device was turned away",
       ({ detail, when }) => [
         "{0} was denied {1} and is blocked for 30 days.",
-        quotedName(asText(detail.label)) ?? "The device",
-        when,
+        quotedName(asText(detail.label)) ?? ["The device"],
+        [when],
       ],
     ],
     device_approval_on: ["New devices now need your approval"],

@@ -30,7 +30,7 @@ function TopicFilter({ change, initial }: TopicFilterProps) {
   const [codes, setCodes] = useState(initial);
   return (
     <div className={styles.filter}>
-      <Text as="p" slots={[word]} data-testid="v4-filter-help">
+      <Text as="p" slots={[[word]]} data-testid="v4-filter-help">
         {"Turn a topic off to leave it out of what Search finds and suggests. They stay on this {0}."}
       </Text>
       <V4TopicGrid

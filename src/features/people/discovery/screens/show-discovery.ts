@@ -83,11 +83,11 @@ export const discoveryRows: SettingsRow[] = [
       if (!links.isOn) return "Off — Message and Call rows for your :Handles on their contact cards";
       if (links.hasBook)
         return count === 1
-          ? ["On · 1 :Handle linked — the links stay on this {0}", word]
-          : ["On · {0} :Handles linked — the links stay on this {1}", count, word];
+          ? ["On · 1 :Handle linked — the links stay on this {0}", [word]]
+          : ["On · {0} :Handles linked — the links stay on this {1}", count, [word]];
       return count === 1
-        ? ["On · 1 :Handle linked — the links stay on this {0}, in {1}", word, links.file]
-        : ["On · {0} :Handles linked — the links stay on this {1}, in {2}", count, word, links.file];
+        ? ["On · 1 :Handle linked — the links stay on this {0}, in {1}", [word], links.file]
+        : ["On · {0} :Handles linked — the links stay on this {1}, in {2}", count, [word], links.file];
     },
     note: ({ discovery: { book, links } }) => (links.isOn && book.isOutdated ? outdatedBook : undefined),
     isOn: ({ discovery }) => discovery.links.isOn,

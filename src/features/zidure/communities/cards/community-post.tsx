@@ -199,7 +199,7 @@ function Body(props: V4CommunityPostProps & { full: boolean }): ReactNode {
     );
   if (post.text === undefined)
     return (
-      <Text as="p" className={styles.sealed} slots={[device.word]}>
+      <Text as="p" className={styles.sealed} slots={[[device.word]]}>
         {"Sealed under a key this {0} does not have yet."}
       </Text>
     );

@@ -51,7 +51,7 @@ export function ConsentStep({ onAgreed }: { onAgreed: () => void }) {
           <Icon name={icon} size={22} />
           <div>
             <Text as="h2">{title}</Text>
-            <Text as="p" slots={[word]}>
+            <Text as="p" slots={[[word]]}>
               {text}
             </Text>
           </div>

@@ -85,7 +85,7 @@ function ReportSheet({ echo, post, sealed, onSent, close }: ReportSheetProps & P
           title="Show the moderators this post"
           subtitle={[
             "This community's posts are sealed. Your {0} can show the moderators this one; its seal proves the words are the post's own.",
-            app.program.platform.device.word,
+            [app.program.platform.device.word],
           ]}
           value={reveals}
           onChanged={setReveals}

@@ -155,7 +155,7 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
             onChange={(topics) => busy || change({ topics })}
             testId="v4-edit-topic"
           />
-          <Text as="p" className={styles.note} slots={[word]}>
+          <Text as="p" className={styles.note} slots={[[word]]}>
             {"Your topics stay on this {0} and in your backup."}
           </Text>
         </>

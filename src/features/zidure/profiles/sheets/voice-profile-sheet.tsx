@@ -167,7 +167,7 @@ function Buttons({ voice, mine, met }: ButtonsProps) {
       body: [
         "You leave {0}'s followers and this {1} stops fetching it. Nobody is told. Follow again any time.",
         name,
-        here.app.program.platform.device.word,
+        [here.app.program.platform.device.word],
       ],
       confirmLabel: "Unfollow",
     });
