@@ -2,13 +2,15 @@ import { asText, readTime } from "#core/json.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import { quotedName } from "#records/shown-name.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { whenSentence } from "#ui/language/time-labels.ts";
+import { plainWhen, whenSentence } from "#ui/language/time-labels.ts";
 
 interface Facts {
   /** When it happened. */
   when: string;
   /** The time that this field of its detail names. */
   whenOf(field: string): string;
+  /** The same without "at", for a span that begins or ends then. */
+  dateOf(field: string): string;
   detail: SecurityNotice["detail"];
 }
 
@@ -118,13 +120,13 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
     ],
     rotation_contested: [
       "Two requests to move your account competed",
-      ({ when, whenOf }) =>
-        `Both were stopped ${when}, and moving is locked ${whenOf("until")}. If one was not you, tap Not me on any device you do not know.`,
+      ({ dateOf, when }) =>
+        `Both were stopped ${when}, and moving is locked until ${dateOf("until")}. If one was not you, tap Not me on any device you do not know.`,
     ],
     rotation_voided: ["A move to new recovery words was stopped", stopped],
     rotation_done: [
       "Your account moved to new recovery words",
-      ({ when }) => `The old 12 words open nothing from ${when}.`,
+      ({ dateOf }) => `The old 12 words open nothing from ${dateOf("at")}.`,
     ],
   } satisfies Record<string, [title: string, line?: (facts: Facts) => Words]>),
 );
@@ -136,5 +138,9 @@ export function securityNoticeTitle({ kind }: SecurityNotice): string {
 export function securityNoticeLine({ kind, at, detail }: SecurityNotice): Words {
   const when = whenSentence(at);
   const whenOf = (field: string) => whenSentence(readTime(detail[field]));
-  return wording.get(kind)?.[1]?.({ detail, when, whenOf }) ?? when;
+  const dateOf = (field: string) => {
+    const time = field === "at" ? at : readTime(detail[field]);
+    return time === undefined ? "later" : plainWhen(time);
+  };
+  return wording.get(kind)?.[1]?.({ dateOf, detail, when, whenOf }) ?? when;
 }
