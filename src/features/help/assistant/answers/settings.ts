@@ -15,7 +15,7 @@ export const settings = [
   topic(
     "language",
     "language 6, translate 5, translation 5, hindi 6, kannada 6",
-    "Choose a language under Settings → Experience → Appearance. Languages come as signed packs, and the list has only English until one is published for your relay. I answer in English only.",
+    "Choose a language under Settings → Experience → Appearance. There are English, German, Spanish, French, Portuguese, Hindi and Kannada, and whoever runs your relay can publish more. They come as signed packs. I answer in English only.",
   ),
   topic(
     "platforms",
