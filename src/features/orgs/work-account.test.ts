@@ -103,6 +103,9 @@ test("only the portal gets in, and only an admin's device signs", async () => {
     error: "That page is not the Velmura organisation portal. Do not approve it.",
   });
   expect(await admin.portalLookup("OOOOO-OOOOO")).toMatchObject({ error: /not on a portal page/ });
+  // A page that is in although the answer gets lost isn't called left out.
+  ada.relay.test.withholdReply(`/api/org/${ada.app.orgs.membership?.id}/portal`, 502);
+  await portalOf(ada);
   await page.call("POST /api/portal/removals", { member: ada.app.orgs.myMark64 ?? "" });
   await ada.app.orgs.directory.refresh();
   const [act] = ada.app.orgs.directory.acts;

@@ -127,10 +127,17 @@ export class OrgAdmin extends Family {
       const sealed = orgSeal.sealToPage(membership.dirKey, pub, membership.id, code);
       await orgs.service.ask(orgRequests.portal(by, { ...sealed, code, origin }));
     } catch (error) {
-      return whyNot(this.app, error, { noCode: "no_portal" });
+      const problem = whyNot(this.app, error, { noCode: "no_portal" });
+      if (problem !== noAnswer || !(await this.#isLetIn(code))) return problem;
     }
     log("org", "org_portal_in");
     return undefined;
+  }
+
+  /** Only the answer to that may have been lost. A page that is in doesn't wait any more. */
+  async #isLetIn(code: string): Promise<boolean> {
+    const page = await this.portalLookup(code);
+    return "error" in page && page.error === refusalSentence(this.app, "no_portal");
   }
 
   async #offboard(by: OrgSigner, { body: { member } }: OrgAct): Promise<void> {

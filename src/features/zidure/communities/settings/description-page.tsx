@@ -25,7 +25,7 @@ export function DescriptionPage({ community }: { community: string }) {
       saving={save.busy}
       onSave={save.run}
     >
-      <div className={styles.page}>
+      <div className={styles.page} inert={save.busy}>
         <Labelled label="Description">
           <TextField
             name="Description"

@@ -56,7 +56,7 @@ export function RulesPage({ community }: { community: string }) {
       saving={save.busy}
       onSave={save.run}
     >
-      <div className={styles.page}>
+      <div className={styles.page} inert={save.busy}>
         {rows.map(({ body, id, name }, index) => (
           <section key={id} className={styles.rule}>
             <header>

@@ -34,7 +34,7 @@ export function TypePage({ community }: { community: string }) {
   if (!info) return <ToolPage title="Community Type">{null}</ToolPage>;
   return (
     <ToolPage title="Community Type" dirty={hidden !== isHidden} saving={save.busy} onSave={save.run}>
-      <div className={styles.page}>
+      <div className={styles.page} inert={save.busy}>
         <TypeChoice
           hidden={hidden}
           onChange={setChosen}

@@ -9,7 +9,10 @@ export function useOwnInfo(community: string): CommunityInfo | undefined {
   return useApp(({ zidure }) => zidure.communities.memberships.mine.get(community)?.info);
 }
 
-/** Leaves the page once the change is saved. `save` gives what went wrong, if anything did, or false when it is not to be. */
+/**
+ * Leaves the page once the change is saved. `save` gives what went wrong, if anything did, or false when it is not to be. While
+ * it is busy, the page holds still: what was typed then would be lost with it.
+ */
 export function useSaving(save: () => Promise<string | undefined | false>) {
   const here = usePlace();
   return useAction(async () => {

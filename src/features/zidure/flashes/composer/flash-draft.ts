@@ -116,7 +116,12 @@ export class FlashDraft extends ChangeNotifier {
 
   async #upload(home: string, ground: Ground | undefined): Promise<Uploaded | { err: undefined }> {
     const { uploads } = this.here.app.zidure;
-    await this.#reading.catch(() => {});
+    await this.#reading.catch(async (error) => {
+      if (!(error instanceof PlatformError && error.code === "full")) return;
+      // There may be room for its copy by now.
+      this.#reading = this.#read();
+      await this.#reading;
+    });
     if (this.media?.video)
       return this.#path
         ? uploads.uploadPublicVideo(home, this.#path, (status) => this.#say(status))

@@ -109,6 +109,7 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
             limit={(_, typed) => typed.replace(/[^A-Za-z0-9_]/g, "")}
             maxLength={24}
             plain
+            disabled={busy}
             testId="voice-handle"
           />
           <Text as="p" className={styles.note}>
@@ -123,6 +124,7 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
           onChange={(name) => change({ name })}
           maxLength={48}
           capitalization="words"
+          disabled={busy}
           testId="voice-name"
         />
       </Labelled>
@@ -134,6 +136,7 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
           maxLines={2}
           maxLength={140}
           capitalization="sentences"
+          disabled={busy}
           testId="voice-bio"
         />
       </Labelled>
