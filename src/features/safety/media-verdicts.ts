@@ -37,6 +37,11 @@ export class MediaVerdicts extends Family {
     this.startMediaGuard();
   }
 
+  /** The window may have been opened without a network, and stays open for days. */
+  override joined(): void {
+    this.startMediaGuard();
+  }
+
   override storeClosed(): void {
     this.#closings++;
     this.#verdicts.clear();

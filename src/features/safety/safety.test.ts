@@ -1,8 +1,9 @@
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import type { Message } from "#records/message.ts";
+import { minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";
 import { noise, receiveMedia, uploaded } from "#test/media.ts";
@@ -137,6 +138,18 @@ test("a model that fails its tests here isn't fetched at every unlocking", async
   expect([await downloads(), await downloads()]).toEqual([1, 1]);
   await publishSafetyModel(a.relay, { version: 2 });
   await downloads();
+  expect(a.program.mediaGuard.state).toBe("ready");
+});
+
+test("a window that was opened without a network has a model as soon as there is one", async () => {
+  const { a } = await guarded();
+  await rm(join(a.folder, "support/safety"), { recursive: true });
+  await a.kill();
+  a.wire.cut();
+  await a.start();
+  expect(a.program.mediaGuard.pack).toBeUndefined();
+  a.wire.mend();
+  await a.clock.skip(minutes(5));
   expect(a.program.mediaGuard.state).toBe("ready");
 });
 
