@@ -136,6 +136,8 @@ test("a model that fails its tests here isn't fetched at every unlocking", async
     return a.log.filter((line) => line.includes("downloaded")).length;
   };
   expect([await downloads(), await downloads()]).toEqual([1, 1]);
+  // Left there, files that were damaged on the disk would be tried again for ever.
+  expect((await filesOf(a)).filter((name) => name.endsWith("model.json"))).toEqual([]);
   await publishSafetyModel(a.relay, { version: 2 });
   await downloads();
   expect(a.program.mediaGuard.state).toBe("ready");
