@@ -2,6 +2,7 @@ import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Message } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
@@ -166,6 +167,25 @@ test("a photo isn't held up for good by a newer model that never loads", async (
   await a.clock.jump(120_000);
   expect(await sent).toBeDefined();
   expect(a.program.mediaGuard.pack?.version).toBe(1);
+});
+
+test("neither a photo that is sent nor one in sight is held up by all those that have just come", async () => {
+  const { a, b, runner } = await guarded();
+  await a.app.settings.set("safetySenderNudge", false);
+  let goOn = (_score: number) => {};
+  const first = new Promise<number>((resolve) => {
+    goOn = resolve;
+  });
+  const judge = vi.spyOn(runner, "scoreImageBytes").mockReturnValueOnce(first);
+  for (const width of [1, 2, 3]) await sendPicture(a, b, { bytes: png(width, 10) });
+  void b.app.safety.verdicts.ensureMediaVerdict(chatOf(b, a).messages.at(-2) as Message);
+  await b.clock.settle();
+  const sent = b.app.media.sending.sendImage(chatOf(b, a), png(9, 10), "image/png", "photo.png");
+  await b.clock.settle();
+  goOn(0);
+  await sent;
+  const widths = judge.mock.calls.map(([picture]) => readPictureHeader(picture)?.width);
+  expect(widths.slice(0, 3)).toEqual([1, 2, 9]);
 });
 
 test("a photo isn't held up by an update host that doesn't answer", async () => {
