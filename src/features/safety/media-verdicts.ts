@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { asInteger, readJsonObject } from "#core/json.ts";
 import { Lane } from "#core/lane.ts";
+import { OncePer } from "#core/once-per.ts";
 import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hkdf } from "#crypto/primitives/primitives.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -31,6 +32,8 @@ export class MediaVerdicts extends Family {
   readonly #inFlight = new Map<string, { check: Promise<void>; hurry: AbortController }>();
   /** Hundreds may come at once. They mustn't lie in memory together, nor hold up what the user sends or looks at. */
   readonly #scans = new Lane(1, "lastCome");
+  /** On a line that keeps breaking, a model would be begun anew with each connection. */
+  readonly #searches = new OncePer(this.app.clock, 3_600_000);
   readonly #skipsLogged = new Set<string>();
   readonly #revealed = new Set<string>();
   /** Counts the locks, so that a check knows when one came between. */
@@ -42,7 +45,7 @@ export class MediaVerdicts extends Family {
 
   /** The window may have been opened without a network, and stays open for days. */
   override joined(): void {
-    this.startMediaGuard();
+    if (this.#searches.take("")) this.startMediaGuard();
   }
 
   override storeClosed(): void {
