@@ -1,5 +1,7 @@
 import { Family } from "#core/family.ts";
 import { asInteger, readJsonObject } from "#core/json.ts";
+import { Lane } from "#core/lane.ts";
+import { OncePer } from "#core/once-per.ts";
 import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hkdf } from "#crypto/primitives/primitives.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -27,7 +29,11 @@ const largestScanned = 300 << 20;
 export class MediaVerdicts extends Family {
   /** These two by the path of what was judged. */
   readonly #verdicts = new Map<string, Verdict>();
-  readonly #inFlight = new Map<string, Promise<void>>();
+  readonly #inFlight = new Map<string, { check: Promise<void>; hurry: AbortController }>();
+  /** Hundreds may come at once. They mustn't lie in memory together, nor hold up what the user sends or looks at. */
+  readonly #scans = new Lane(1, "lastCome");
+  /** On a line that keeps breaking, a model would be begun anew with each connection. */
+  readonly #searches = new OncePer(this.app.clock, 3_600_000);
   readonly #skipsLogged = new Set<string>();
   readonly #revealed = new Set<string>();
   /** Counts the locks, so that a check knows when one came between. */
@@ -35,6 +41,11 @@ export class MediaVerdicts extends Family {
 
   override storeOpened(): void {
     this.startMediaGuard();
+  }
+
+  /** The window may have been opened without a network, and stays open for days. */
+  override joined(): void {
+    if (this.#searches.take("")) this.startMediaGuard();
   }
 
   override storeClosed(): void {
@@ -88,21 +99,28 @@ export class MediaVerdicts extends Family {
     if (!this.app.settings.safetyMediaBlur) return this.#skipped(message, "blur_off");
     const place = this.#placeOf(message);
     if (!place) return this.#skipped(message, "no_file");
-    const check =
-      this.#inFlight.get(place) ?? this.#check(message, place).finally(() => this.#inFlight.delete(place));
-    this.#inFlight.set(place, check);
-    await check;
+    const known = this.#inFlight.get(place);
+    // The first to ask was its download, and now somebody is looking at it.
+    known?.hurry.abort();
+    await (known?.check ?? this.#begin(message, place));
   }
 
-  async #check(message: Message, path: string): Promise<void> {
+  #begin(message: Message, place: string): Promise<void> {
+    const hurry = new AbortController();
+    const check = this.#check(message, place, hurry.signal).finally(() => this.#inFlight.delete(place));
+    this.#inFlight.set(place, { check, hurry });
+    return check;
+  }
+
+  async #check(message: Message, path: string, hurry: AbortSignal): Promise<void> {
     const { mediaGuard } = this.app.program;
     await mediaGuard.ensure({ network: false });
     // The model may be replaced while it judges, and the lock may close and open.
     for (let pack = mediaGuard.pack; pack; pack = mediaGuard.pack) {
-      const { blur, version } = pack;
+      const { version } = pack;
       if (!this.app.storeBoot.isOpen || this.#verdicts.get(path)?.version === version) return;
       const closings = this.#closings;
-      const score = await this.#judge(message, path, version, blur).catch((error) => {
+      const score = await this.#judge(message, path, pack, hurry).catch((error) => {
         this.app.log("safety", "media_check_failed", { err: errorText(error) });
         return undefined;
       });
@@ -115,14 +133,19 @@ export class MediaVerdicts extends Family {
     this.#skipped(message, "model_not_ready");
   }
 
-  async #judge(message: Message, path: string, version: number, blur: number): Promise<number | undefined> {
+  async #judge(
+    message: Message,
+    path: string,
+    { blur, version }: { blur: number; version: number },
+    hurry: AbortSignal,
+  ): Promise<number | undefined> {
     const { clock, log } = this.app;
     const closings = this.#closings;
     const key = toBase64(hkdf(utf8(message.mediaKey ?? ""), "velmura/media-verdict/v1"));
     const stored = await this.#storedScore(path, key, version);
     if (stored !== undefined) return stored;
     const began = clock.now();
-    const score = await this.#scoreMessageMedia(message, path, blur);
+    const score = await this.#scans.run(() => this.#scoreMessageMedia(message, path, blur), hurry);
     // The lock takes a video's frames away, and its poster alone must not clear it for good.
     if (closings !== this.#closings) return undefined;
     log("safety", "media_checked", {

@@ -1,8 +1,10 @@
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
+import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Message } from "#records/message.ts";
+import { minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";
 import { noise, receiveMedia, uploaded } from "#test/media.ts";
@@ -135,8 +137,22 @@ test("a model that fails its tests here isn't fetched at every unlocking", async
     return a.log.filter((line) => line.includes("downloaded")).length;
   };
   expect([await downloads(), await downloads()]).toEqual([1, 1]);
+  // Left there, files that were damaged on the disk would be tried again for ever.
+  expect((await filesOf(a)).filter((name) => name.endsWith("model.json"))).toEqual([]);
   await publishSafetyModel(a.relay, { version: 2 });
   await downloads();
+  expect(a.program.mediaGuard.state).toBe("ready");
+});
+
+test("a window that was opened without a network has a model as soon as there is one", async () => {
+  const { a } = await guarded();
+  await rm(join(a.folder, "support/safety"), { recursive: true });
+  await a.kill();
+  a.wire.cut();
+  await a.start();
+  expect(a.program.mediaGuard.pack).toBeUndefined();
+  a.wire.mend();
+  await a.clock.skip(minutes(5));
   expect(a.program.mediaGuard.state).toBe("ready");
 });
 
@@ -151,6 +167,25 @@ test("a photo isn't held up for good by a newer model that never loads", async (
   await a.clock.jump(120_000);
   expect(await sent).toBeDefined();
   expect(a.program.mediaGuard.pack?.version).toBe(1);
+});
+
+test("neither a photo that is sent nor one in sight is held up by all those that have just come", async () => {
+  const { a, b, runner } = await guarded();
+  await a.app.settings.set("safetySenderNudge", false);
+  let goOn = (_score: number) => {};
+  const first = new Promise<number>((resolve) => {
+    goOn = resolve;
+  });
+  const judge = vi.spyOn(runner, "scoreImageBytes").mockReturnValueOnce(first);
+  for (const width of [1, 2, 3]) await sendPicture(a, b, { bytes: png(width, 10) });
+  void b.app.safety.verdicts.ensureMediaVerdict(chatOf(b, a).messages.at(-2) as Message);
+  await b.clock.settle();
+  const sent = b.app.media.sending.sendImage(chatOf(b, a), png(9, 10), "image/png", "photo.png");
+  await b.clock.settle();
+  goOn(0);
+  await sent;
+  const widths = judge.mock.calls.map(([picture]) => readPictureHeader(picture)?.width);
+  expect(widths.slice(0, 3)).toEqual([1, 2, 9]);
 });
 
 test("a photo isn't held up by an update host that doesn't answer", async () => {

@@ -27,6 +27,11 @@ export class SendCheck extends Family {
     return () => void this.#askers.delete(onMediaNudge);
   }
 
+  /** For a photo whose caption is being written. A model that rests takes a second to load. */
+  async judgeAhead(photo: Uint8Array | undefined): Promise<void> {
+    if (this.app.settings.safetySenderNudge) await this.app.program.mediaGuard.scoreBytes(photo);
+  }
+
   /** Whether they may go, all or none. A group's refusal is told to the attendant, or left for `takeSendNotice`. */
   async mediaMayGo(
     conversation: Conversation,

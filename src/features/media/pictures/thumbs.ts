@@ -1,10 +1,10 @@
 import { Family } from "#core/family.ts";
+import { Lane } from "#core/lane.ts";
 import { Serial } from "#core/serial.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Picture } from "#records/media/picture.ts";
 import { type PictureHeader, readPictureHeader } from "#records/media/picture-header.ts";
 import type { Message } from "#records/message.ts";
-import { Lane } from "../receiving/lane.ts";
 
 /** A GIF or a WebP may move, and scaling would leave its first frame only. So up to this size it stays as it is. */
 const mostMovingPixels = 2_000_000;

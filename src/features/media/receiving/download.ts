@@ -1,10 +1,10 @@
 import type { AppState } from "#core/hall.ts";
+import type { Lane } from "#core/lane.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { type BlobOrder, fetchBlob, isPassing } from "./fetch-blob.ts";
-import type { Lane } from "./lane.ts";
 
 const tries = 3;
 

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { Lane } from "#core/lane.ts";
 import { Rounds } from "#core/serial.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
@@ -6,7 +7,6 @@ import { isOver, type Message } from "#records/message.ts";
 import type { PageEnd } from "#storage/history/messages/media-rows.ts";
 import type { Retriable } from "../transfers.ts";
 import { Download, type Outcome } from "./download.ts";
-import { Lane } from "./lane.ts";
 
 /**
  * Why the file of a message isn't here, or that it is. "held" waits for a free link, and "offered" for the user to accept

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
+import { Lane } from "#core/lane.ts";
 import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
@@ -10,7 +11,6 @@ import { logError } from "#platform/log-error.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Json, Message } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
-import { Lane } from "../receiving/lane.ts";
 import type { Retriable } from "../transfers.ts";
 import { wholeMb } from "./limits.ts";
 import { labelOf } from "./own-items.ts";

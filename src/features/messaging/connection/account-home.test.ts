@@ -92,8 +92,8 @@ test("an account that was deleted on another device leaves this one, which says 
 test("backups of an account that is deleted without its words go, and those of the next one from these words stay", async () => {
   const [phone] = await phones(1, { registered: true });
   const words = phone.app.onboarding.recoveryPhrase.join(" ");
-  const late = await phone.another();
-  await late.stop();
+  const late = [await phone.another(), await linkedTo(phone)];
+  for (const device of late) await device.stop();
   const kept = () => phone.relay.cloud.store.all("SELECT name FROM backups").length;
   const backUp = async () => {
     const { places, run } = phone.app.backups;
@@ -112,18 +112,19 @@ test("backups of an account that is deleted without its words go, and those of t
   phone.app.onboarding.completeOnboarding();
   await phone.clock.settle();
   expect(await backUp()).toBe(1);
-  await late.start();
-  await late.clock.skip(minutes(1));
-  expect([late.app.identity, kept()]).toEqual([undefined, 1]);
+  for (const device of late) {
+    await device.start();
+    await device.clock.skip(minutes(1));
+    expect([device.app.identity, kept()]).toEqual([undefined, 1]);
+  }
 });
 
-test("a busy relay leaves no backups behind of an account that was deleted here", async () => {
+test("a busy relay leaves no backups behind of a deleted account", async () => {
   const [phone] = await phones(1, { registered: true });
   await phone.app.backups.places.addBackupPlace("cloud", { region: "eu" });
   await phone.app.backups.run.backupNow();
   const linked = await linkedTo(phone);
   await phone.clock.jump(hours(73));
-  await phone.app.secureStore.deletedEverywhere.save(true);
   phone.relay.test.answer("/api/login/challenge", 503, {}, { times: 1 });
   expect(await linked.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   await phone.clock.skip(minutes(5));

@@ -65,7 +65,7 @@ const ending = new WeakSet<AppState>();
  * relay that only says so has lost the account or lies, and nobody else may have the chats.
  */
 export async function endVanishedAccount(app: AppState, { proofs }: RelayAccountGone): Promise<void> {
-  const { accountPin, accounts, backups, clock, identity, log, program, quiet, secureStore, storeBoot } = app;
+  const { accounts, backups, clock, identity, log, program, quiet, secureStore, storeBoot } = app;
   const { connection, relayAccount, start } = app;
   if (ending.has(app) || quiet.decoyActive || !identity) return;
   // Whoever deletes it everywhere still has something to do with its keys, and may not get to know that it is gone.
@@ -74,24 +74,20 @@ export async function endVanishedAccount(app: AppState, { proofs }: RelayAccount
   try {
     const deletedHere = await secureStore.deletedEverywhere.read();
     if (!deletedHere && !(await relayAccount.provesDeletion(proofs))) return relayAccount.noteUnknown();
-    // An account that was made from the same words since has its backups in the same place. Nothing when the relay doesn't say.
-    const isMadeAnew = await accountPin.pinStatus(identity).then(
-      (status) => status && true,
-      () => false,
-    );
-    if (deletedHere && isMadeAnew === undefined) return connection.connectLater();
+    // Only the words reach the backups, and an account that was made from them since has its own in the same place.
+    const mayWipe = identity.isHolder && (await hasNoAccount(app, identity));
+    if (mayWipe === undefined) return connection.connectLater();
     log("lifecycle", "account_gone", { why: "me" });
     // The user did that here, and the program ended before the backups were gone. Only the words reach them, which go next.
     if (deletedHere) {
-      while (!isMadeAnew && !(await backups.cloud.wipeCloudBackups())) {
+      while (mayWipe && !(await backups.cloud.wipeCloudBackups())) {
         if (!start.bootstrapped) return connection.connectLater();
         const { leavesBackupsThere } = await import("#features/backup/screens/left-in-cloud.ts");
         if (await leavesBackupsThere(new Place(app))) break;
       }
     } else {
       // The device that has deleted it may not have the words. The chats here don't stay for a cloud that doesn't answer.
-      if (isMadeAnew === false)
-        await clock.within(cloudPatience, () => backups.cloud.wipeCloudBackups()).catch(() => {});
+      if (mayWipe) await clock.within(cloudPatience, () => backups.cloud.wipeCloudBackups()).catch(() => {});
       // The application that opens after the wipe reads it, and explains the fresh start.
       await program.globalStore.write("fresh_start_notice", "1");
     }
@@ -100,4 +96,12 @@ export async function endVanishedAccount(app: AppState, { proofs }: RelayAccount
   } finally {
     ending.delete(app);
   }
+}
+
+/** Nothing when the relay doesn't say. */
+function hasNoAccount({ accountPin }: AppState, identity: VelmuraIdentity): Promise<boolean | undefined> {
+  return accountPin.pinStatus(identity).then(
+    (status) => status && false,
+    () => true,
+  );
 }

@@ -154,11 +154,13 @@ export class MediaGuard {
       const passed = await this.#turns.run(() => this.#switchTo(runner, pack, path));
       if (!passed)
         return this.#refuse("The safety model failed its self-test on this device, so it is not used");
-      await this.#store.prune(path).catch(() => {});
       return true;
     } catch (error) {
       platform.log("safety", "load_failed", { err: errorText(error) });
       return this.#refuse("The safety model could not be loaded");
+    } finally {
+      // Also what doesn't work: its files may have been damaged here, and are unpacked anew then.
+      await this.#store.prune(this.#model?.path).catch(() => {});
     }
   }
 

@@ -59,7 +59,7 @@ export class SafetyStore {
   }
 
   /** Deletes the folders of all other packs. One that resists is left for the next time. */
-  async prune(keep: string): Promise<void> {
+  async prune(keep = ""): Promise<void> {
     for (const { kind, name } of await this.#files.list(this.#folder)) {
       const folder = `${this.#folder}/${name}`;
       if (kind === "folder" && !keep.startsWith(`${folder}/`))

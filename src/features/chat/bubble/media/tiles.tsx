@@ -124,13 +124,14 @@ export function Tile({
       {progress !== undefined && (
         <Text verbatim className={styles.progress}>{`${Math.floor(progress * 100)}%`}</Text>
       )}
-      {more > 0 && !isCovered && <More count={more} />}
+      {more > 0 && <More count={more} small={isCovered} />}
     </div>
   );
 }
 
-export function More({ count }: { count: number }) {
-  return <Text verbatim className={styles.more}>{`+${count}`}</Text>;
+/** How many items have no tile: over the last one, or small in its corner where something else covers it. */
+export function More({ count, small = false }: { count: number; small?: boolean }) {
+  return <Text verbatim className={small ? styles.moreSmall : styles.more}>{`+${count}`}</Text>;
 }
 
 export function Sticker({ conversation, message }: Item) {

@@ -13,6 +13,10 @@ import type { Gates } from "./gates.ts";
 
 /** No photo is larger, and so nothing larger is read into memory to find out whether it is one. */
 const largestPhoto = 200_000_000;
+/** So many are kept once they are scaled, which takes less than a megabyte each. Others are scaled for their check, and to be sent. */
+const mostKept = 30;
+
+type PhotoItem = Extract<MediaBatchItem, { isVideo: false }>;
 
 interface Photo {
   readonly file: ChosenFile;
@@ -46,8 +50,11 @@ async function sendPhotos(gates: Gates, photos: readonly Photo[]): Promise<void>
   const [first] = photos;
   if (!first) return;
   const preview = photos.length === 1 ? await pictureIn(visit, first.file) : undefined;
-  const chosen = photos.map((photo) => batchItemOf(visit, photo, preview));
+  const chosen = photos.map((photo, at) => batchItemOf(visit, photo, at < mostKept, preview));
+  const writing = new AbortController();
+  void getReady(visit, chosen.slice(0, mostKept), writing.signal);
   const caption = await gates.captionSheet({ count: photos.length, media: true, preview });
+  writing.abort();
   if (caption === undefined) return;
   const items = chosen.filter(({ size }) => !gates.tooLargeLen(size));
   if (items.length > 0) await sendTogether(visit, items, caption);
@@ -69,30 +76,43 @@ export function sendTogether(
   });
 }
 
-/**
- * It is read and scaled when its turn has come; a known one at once, while the user writes its caption, so that it is a message
- * soon after Send. A GIF stays as it is, or it would no longer move.
- */
-function batchItemOf(visit: Visit, { file, isGif }: Photo, known: Picture | undefined): MediaBatchItem {
+/** While the user writes the caption. What isn't a message soon after Send would be lost with a reload. */
+async function getReady({ app }: Visit, items: readonly PhotoItem[], writing: AbortSignal): Promise<void> {
+  for (const { readBytes } of items) {
+    if (writing.aborted) return;
+    // Its failure is told once it is sent.
+    await app.safety.sendCheck.judgeAhead(await readBytes().catch(() => undefined));
+  }
+}
+
+/** It is read and scaled when its turn has come. A GIF stays as it is, or it would no longer move. */
+function batchItemOf(
+  visit: Visit,
+  { file, isGif }: Photo,
+  isKept: boolean,
+  known: Picture | undefined,
+): PhotoItem {
   const read = async () => known ?? (await pictureIn(visit, file));
   const { app } = visit;
   const { name, size } = file;
   if (isGif) return { isVideo: false, name, size, contentType: "image/gif", readBytes: read };
   const how = { ...app.media.limits.photoPickerLimits, type: "image/jpeg" } as const;
-  const scaled = async () => {
+  const scale = async () => {
     const picture = await read();
     return picture && (await app.program.platform.pictures.scaled(picture, how)).bytes;
   };
-  const early = known && scaled();
-  // Its failure is told once it is sent.
-  early?.catch(() => {});
+  let scaled: ReturnType<typeof scale> | undefined;
   return {
     isVideo: false,
     name: jpegName(name),
     // Known only once it is scaled, and checked then.
     size: 0,
     contentType: how.type,
-    readBytes: () => early ?? scaled(),
+    readBytes() {
+      if (!isKept) return scale();
+      scaled ??= scale();
+      return scaled;
+    },
   };
 }
 

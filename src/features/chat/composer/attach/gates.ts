@@ -47,6 +47,8 @@ export class Gates {
     const { oneShot } = visit.draft;
     // The same was pasted twice before the first could be shown.
     if (!this.goesOn() || here.app.pages.isOpen(CaptionSheet)) return undefined;
+    // What was pasted or captured goes as it is shown here.
+    void visit.app.safety.sendCheck.judgeAhead(asked.preview);
     const answer = await showVelmuraModal(here, CaptionSheet, {
       ...asked,
       viewOnce: viewOnce || oneShot.armed.viewOnce,
