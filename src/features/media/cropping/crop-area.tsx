@@ -3,7 +3,7 @@ import type { Rectangle } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { type Pinch, PinchArea } from "#ui/gestures/pinch-area.tsx";
-import { centred, type Placement, pinched, rectOf, scaleOf } from "./crop-geometry.ts";
+import { centred, type Placement, pinched, rectOf, resized, scaleOf } from "./crop-geometry.ts";
 import styles from "./croppers.module.css";
 
 interface Crop {
@@ -18,7 +18,7 @@ interface Crop {
   pinch(step: Pinch): void;
 }
 
-/** The state of a `CropArea`. The picture is centred anew whenever the frame changes its size. */
+/** The state of a `CropArea`. What the user has moved into the frame stays there when the window changes its size. */
 export function useCrop(bytes: Uint8Array): Crop {
   const [picture, setPicture] = useState(() => admitPicture(bytes, "chosen"));
   const [image, decoded] = useState<Size>();
@@ -28,9 +28,9 @@ export function useCrop(bytes: Uint8Array): Crop {
     if (!image || !frame.current) return;
     const observer = new ResizeObserver(([entry]) => {
       const { width = 0, height = 0 } = entry?.contentRect ?? {};
+      const size = { width, height };
       // A page that is covered has no size, and comes back as it was.
-      if (width > 0 && height > 0)
-        place((last) => (last?.frame.width === width ? last : centred(image, { width, height })));
+      if (width > 0 && height > 0) place((last) => (last ? resized(last, size) : centred(image, size)));
     });
     observer.observe(frame.current);
     return () => observer.disconnect();

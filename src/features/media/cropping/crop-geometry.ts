@@ -31,6 +31,13 @@ export function pinched(before: Placement, { factor, around, by }: Pinch): Place
   return clampOffset({ ...before, zoom, offset: { x, y } });
 }
 
+/** The same part of the picture in a larger or smaller frame. */
+export function resized(before: Placement, frame: Size): Placement {
+  const by = frame.width / before.frame.width;
+  const { x, y } = before.offset;
+  return clampOffset({ ...before, frame, offset: { x: x * by, y: y * by } });
+}
+
 /** What lies inside the frame, in the picture's own pixels. */
 export function rectOf(placement: Placement): Rectangle {
   const { frame, image, offset } = placement;

@@ -19,6 +19,7 @@ test("what is saved is what the user moved into the frame, and a damaged picture
   await page.mouse.down();
   await page.mouse.move(2000, 2000);
   await page.mouse.up();
+  await page.setViewportSize({ width: 700, height: 600 });
   await press("Save");
   await page.getByText("0 0 192 58").waitFor();
 

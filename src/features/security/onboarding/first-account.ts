@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 
 /** How long to wait for the new account before telling the user that it is taking long. */
 const patience = 25_000;
@@ -17,7 +18,9 @@ export async function createFirstAccount(app: AppState): Promise<string | undefi
   } catch (error) {
     if (app.ended.aborted) return undefined;
     logError(log, "quick_start_fail", error);
-    if (!(error instanceof PlatformError) || error.code !== "timeout") return (error as Error).message;
+    const code = error instanceof PlatformError ? error.code : undefined;
+    if (code === "full") return diskIsFull;
+    if (code !== "timeout") return (error as Error).message;
     return app.identity
       ? "Your keys are ready, but the relay has not answered yet. Check your connection and try again."
       : "Key generation did not finish. This is usually secure storage refusing to open on this device.";

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import { isGone } from "#records/conversation.ts";
+import { shownName } from "#records/shown-name.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
@@ -59,7 +60,7 @@ export function GroupMessageInfoScreen({
               {infoTime(message.sentAt ?? message.ts, lang)}
             </Text>
           </p>
-          <Text as="p" verbatim className={styles.group}>{`${name} · ${besides}`}</Text>
+          <Text as="p" verbatim className={styles.group}>{`${shownName(name)} · ${besides}`}</Text>
         </SurfaceCard>
         <div data-testid="info-status-row">
           <StackedFilterRow
