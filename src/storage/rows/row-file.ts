@@ -42,12 +42,15 @@ export class RowFile {
     return concatBytes(...parts, utf8("]"));
   }
 
-  /** One object by id, with `true` in the place of large values. */
+  /**
+   * A list of ids, each followed by its value, or by `true` in the place of a large one. As an object with thousands of ids, it would take
+   * a page more than twice as long to read.
+   */
   #allOf(table: RowTable): Uint8Array {
-    const pair = `json_quote(id) || ':' || ${table.large ? "'true'" : "value"}`;
-    const object = `CAST('{' || coalesce(group_concat(${pair}), '') || '}' AS BLOB)`;
+    const pair = `json_quote(id) || ',' || ${table.large ? "'true'" : "value"}`;
+    const list = `CAST('[' || coalesce(group_concat(${pair}), '') || ']' AS BLOB)`;
     const [[json] = []] = this.#open.lists(
-      `SELECT ${object} FROM ${placeOf(table)} WHERE name = ?`,
+      `SELECT ${list} FROM ${placeOf(table)} WHERE name = ?`,
       table.name,
     );
     return json as Uint8Array;

@@ -227,8 +227,10 @@ export class RowStore extends RowCatalogue {
   }
 
   async #read(): Promise<void> {
-    const found: object[] = JSON.parse(fromUtf8(await this.#file.readAll([...this.tables.keys()])));
-    for (const [index, rows] of [...this.tables.values()].entries())
-      for (const [id, json] of Object.entries(found[index] ?? {})) rows.restore(id, json);
+    const found: unknown[][] = JSON.parse(fromUtf8(await this.#file.readAll([...this.tables.keys()])));
+    for (const [index, rows] of [...this.tables.values()].entries()) {
+      const list = found[index] ?? [];
+      for (let at = 0; at < list.length; at += 2) rows.restore(list[at] as string, list[at + 1]);
+    }
   }
 }

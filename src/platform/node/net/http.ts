@@ -21,6 +21,8 @@ import { type NodeNet, NodeSocket, networkClosed } from "./net.ts";
 
 /** Uploads are written in pieces of this size. Progress is reported for each, and on a slow line a larger one would look like none. */
 const pieceSize = 65_536;
+/** Of a file, at once. To ask for each piece would take longer than to send it. */
+const readSize = 1 << 20;
 /** A WebSocket is paused while its reader has so many messages to handle. A window reads more slowly than they come. */
 const mostUnread = 8;
 
@@ -365,8 +367,8 @@ async function bodyOf({ body, file }: HttpRequest, files: NodeFiles) {
     const pieces = async function* () {
       const opened = await files.open(file.path, "read");
       try {
-        for (let at = 0; at < size; at += pieceSize)
-          yield await opened.read(from + at, Math.min(pieceSize, size - at));
+        for (let at = 0; at < size; at += readSize)
+          yield* piecesOf(await opened.read(from + at, Math.min(readSize, size - at)));
       } finally {
         await opened.close();
       }
@@ -374,10 +376,11 @@ async function bodyOf({ body, file }: HttpRequest, files: NodeFiles) {
     return { size, pieces: pieces() };
   }
   if (!body) return undefined;
-  const pieces = function* () {
-    for (let at = 0; at < body.length; at += pieceSize) yield body.subarray(at, at + pieceSize);
-  };
-  return { size: body.length, pieces: pieces() };
+  return { size: body.length, pieces: piecesOf(body) };
+}
+
+function* piecesOf(bytes: Uint8Array): Generator<Uint8Array> {
+  for (let at = 0; at < bytes.length; at += pieceSize) yield bytes.subarray(at, at + pieceSize);
 }
 
 /** The next piece goes out when the connection has taken the last one. */
