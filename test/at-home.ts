@@ -41,6 +41,7 @@ export async function atHome(
   await comes(home.page, () => window.velmura?.app.storeBoot.dataReady);
   // A card above the chats would say that they are denied.
   await home.page.evaluate(allowNotices);
+  await home.page.evaluate(trustPostQuantum);
   await inWindow(home.page, async ({ accountPin, notices, onboarding }) => {
     await notices.health.refreshDeliveryHealth();
     accountPin.deferPinSetup();
@@ -49,6 +50,23 @@ export async function atHome(
   });
   await launched(home.page);
   return home;
+}
+
+/**
+ * Until it is loaded anew, the page takes it as proven that its post-quantum keys are made well, which is a seventh of all that
+ * a window's start computes. Those that a newcomer opens by clicks have no such trust, as in `first-message.test.ts`.
+ */
+function trustPostQuantum(): void {
+  const proven = {
+    onmessage: (_: { data: unknown }) => {},
+    postMessage: () =>
+      queueMicrotask(() => proven.onmessage({ data: { value: { ok: true, code: "kat_ok" } } })),
+    terminate() {},
+  };
+  window.Worker = new Proxy(Worker, {
+    construct: (Real, [address, how]) =>
+      String(address).includes("/pq-worker") ? proven : new Real(address, how),
+  });
 }
 
 /** Somebody whom the window's user has added under this name, and who has added them. */

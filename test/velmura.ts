@@ -54,8 +54,9 @@ export class Velmura {
     entry: Entry = "host",
   ): Promise<Velmura> {
     const folder = await mkdtemp(join(tmpdir(), "velmura-window-"));
-    // A port outside the system's own range, so that no other test takes it while this host is being restarted.
-    const port = 10_000 + randomInt(20_000);
+    // A port outside the system's own range, so that no other test takes it while this host is being restarted. Browsers
+    // refuse 10080.
+    const port = 11_000 + randomInt(19_000);
     await mkdir(join(folder, "support"));
     await writeRunning(folder, { usualPort: port, port });
     const velmura = new Velmura(folder, relay, browser, build, entry);

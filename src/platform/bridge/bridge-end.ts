@@ -167,7 +167,7 @@ export class BridgeEnd {
     // A callback has answered with an object of this side's. It is handed back, and the other side can no longer call
     // it.
     else if (frame[0] === "yours") waiting.resolve(this.#forget(frame[2]));
-    else waiting.reject(new PlatformError(frame[2].code, frame[2].message, frame[2].status));
+    else waiting.reject(asThrown(frame[2]));
   }
 
   #stub(target: Target, kind: Kind, facts: Record<string, unknown>, loan?: Loan): object {
@@ -284,6 +284,16 @@ function isObject(value: unknown): value is object {
 
 function gone(): PlatformError {
   return new PlatformError("gone", "the other side is gone");
+}
+
+/**
+ * It has no stack: that would name this file, whoever had asked. To find its places in the sources for the log takes the host a
+ * fifth of a second.
+ */
+function asThrown({ code, message, status }: Failure): PlatformError {
+  const error = new PlatformError(code, message, status);
+  delete error.stack;
+  return error;
 }
 
 function failureOf(error: unknown): Failure {

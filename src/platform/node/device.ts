@@ -12,7 +12,8 @@ export function thisComputer(): Device {
   return {
     name: names[process.platform] ?? "Browser",
     word: "computer",
-    language: Intl.DateTimeFormat().resolvedOptions().locale,
+    // Of all that knows it, this is made quickest: formats of dates would hold up the start.
+    language: new Intl.PluralRules().resolvedOptions().locale,
   };
 }
 
