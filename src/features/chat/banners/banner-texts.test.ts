@@ -11,7 +11,7 @@ const groupOf = (members: string[], ended = false) =>
 
 test("a group names each archive of its members once", async () => {
   const [{ app }] = await phones(1);
-  for (const [member, organisation] of Object.entries({ a: "Zinc Ltd", b: "Acme", c: "Zinc Ltd" }))
+  for (const [member, organisation] of Object.entries({ a: "Zinc Ltd", b: "\u202eAcme", c: "Zinc Ltd" }))
     app.chatSettings.learnArchive(member, organisation);
   expect(archivedBy(app, groupOf(["a", "b", "c", "d"]))).toBe("Acme, Zinc Ltd");
   expect(archivedBy(app, groupOf(["d"]))).toBeUndefined();

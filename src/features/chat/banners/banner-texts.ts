@@ -1,12 +1,13 @@
 import type { AppState } from "#core/hall.ts";
 import type { ReachVerdict } from "#net/health/reach-probe.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { shownName } from "#records/shown-name.ts";
 
 /** The organisations that keep what is written here. */
 export function archivedBy({ chatSettings }: AppState, { contact, group }: Conversation): string | undefined {
-  if (!group) return chatSettings.archivedBy(contact.accountId);
-  const labels = new Set(group.members.flatMap((member) => chatSettings.archivedBy(member) ?? []));
-  return [...labels].sort().join(", ") || undefined;
+  const people = group?.members ?? [contact.accountId];
+  const labels = new Set(people.flatMap((person) => chatSettings.archivedBy(person) ?? []));
+  return [...labels].map(shownName).sort().join(", ") || undefined;
 }
 
 export function connectionText(verdict: ReachVerdict | undefined): string {

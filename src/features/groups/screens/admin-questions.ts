@@ -10,7 +10,8 @@ import { showOutcome } from "./group-questions.ts";
 import { cropGroupAvatar } from "./show-group-cropper.ts";
 
 export async function showGroupDescription(here: Place, conversation: Conversation): Promise<void> {
-  const text = await velmuraPrompt(here, {
+  const { admin } = here.app.groups;
+  await velmuraPrompt(here, {
     icon: "notes",
     title: "Group description",
     hint: "What is this group about?",
@@ -19,8 +20,10 @@ export async function showGroupDescription(here: Place, conversation: Conversati
     maxLength: 300,
     allowEmpty: true,
     capitalization: "sentences",
+    // Saved from within, so that the text is still there when it can't be.
+    validate: async (text) =>
+      (await admin.groupSetDescription(conversation, text)) ? undefined : admin.lastGroupError,
   });
-  if (text !== undefined) await showOutcome(here, (admin) => admin.groupSetDescription(conversation, text));
 }
 
 export async function pickGroupAvatar(here: Place, conversation: Conversation): Promise<void> {

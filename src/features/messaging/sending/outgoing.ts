@@ -157,10 +157,11 @@ export class Outgoing extends Family {
     if (complete) this.app.aside("send_fail", complete(message).finally(release));
   }
 
-  /** Whether this is a group in which the user can't write any more. If so, a notice says why. */
+  /** Whether this is a group in which the user can't write any more. If so, a notice says why: once for all that was sent together. */
   refusesIn(conversation: Conversation): boolean {
     const refusal = conversation.group && this.app.groups.sending.refusalFor(conversation.group);
-    if (refusal) this.insertSystemNotice(conversation, refusal);
+    if (refusal && conversation.messages.at(-1)?.text !== refusal)
+      this.insertSystemNotice(conversation, refusal);
     return refusal !== undefined;
   }
 

@@ -36,7 +36,7 @@ function handsOn(page: Page) {
 }
 
 test("messages are reacted to, edited, and deleted in three ways", async () => {
-  const { friend, page } = await inChat();
+  const { friend, page, velmura } = await inChat();
   const { choose, press, row, swipe } = handsOn(page);
   const theirs = () => friend.chat.messages.map(({ text, reaction = "" }) => text + reaction).join();
   const ours = () =>
@@ -66,6 +66,10 @@ test("messages are reacted to, edited, and deleted in three ways", async () => {
   await press("Edit");
   expect(await edited.inputValue()).toBe("two, moron");
   await edited.fill("two");
+  velmura.disk.fill();
+  await press("Save");
+  await page.getByText("The disk is full.").waitFor();
+  velmura.disk.free();
   await press("Save");
   await both().toEqual(["one,two,three,four", "one,two,three,four👍"]);
 
