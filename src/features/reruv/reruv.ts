@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { type Conversation, isFocus, newConversation } from "#records/conversation.ts";
 import { byUser, type Message } from "#records/message.ts";
 import { compareMessages } from "#records/message-clock.ts";
@@ -32,16 +33,19 @@ export class Reruv extends Family {
 
   /** Nothing for a reserved name. Fails when the history doesn't take it. */
   async createFocus(name: string): Promise<Conversation | undefined> {
-    const { clock, conversations, log, messageStore, outgoing } = this.app;
+    const { clock, conversations, log, messageStore, outgoing, storeBoot } = this.app;
     const nickname = name.trim() || "Reruv";
     if (isReservedName(nickname)) return undefined;
     const id = `f:${outgoing.newWireId()}`;
     const contact = { id, nickname, handle: "Reruv · only on this device", online: false };
     const notebook = newConversation(contact, clock.now(), []);
     conversations.list(notebook);
+    storeBoot.lastWriteError = "";
     try {
-      if (!(await messageStore.upsertContact(contact, { sortTs: notebook.sortTs })))
-        throw new Error("the history didn't take the notebook");
+      if (!(await messageStore.upsertContact(contact, { sortTs: notebook.sortTs }))) {
+        const isFull = storeBoot.lastWriteError.includes("disk is full");
+        throw new PlatformError(isFull ? "full" : "not-available", "the history didn't take the notebook");
+      }
     } catch (error) {
       conversations.unlist(notebook);
       throw error;

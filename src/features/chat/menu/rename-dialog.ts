@@ -15,7 +15,7 @@ export async function showRenameDialog(here: Place, conversation: Conversation):
   const name = await velmuraPrompt(here, {
     ...(isFocus(contact) ? ofNotebook : ofPerson),
     ...(!contacts.isOfficial(contact.accountId) && { validate }),
-    initial: contact.nickname,
+    initial: isFocus(contact) ? contact.nickname : contacts.plainName(contact),
     capitalization: "words",
   });
   if (!name) return;

@@ -7,8 +7,12 @@ import { formatTime, plainClock } from "#ui/language/time-labels.ts";
 import type { DataPick } from "./data-index.ts";
 
 /** "Mara · 9:41 AM · 2.3 MB" */
-export function subtitleOf({ clock }: AppState, { convo, message }: DataPick, lang: Lang): string {
-  const parts = [convo.contact.nickname, formatTime(message.ts, clock.now(), lang), sizeOf(message)];
+export function subtitleOf({ clock, contacts }: AppState, { convo, message }: DataPick, lang: Lang): string {
+  const parts = [
+    contacts.plainName(convo.contact),
+    formatTime(message.ts, clock.now(), lang),
+    sizeOf(message),
+  ];
   return parts.filter(Boolean).join(" · ");
 }
 

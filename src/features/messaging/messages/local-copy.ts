@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { newMediaKey } from "#crypto/media/media.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { logError } from "#platform/log-error.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { type Message, newMessage } from "#records/message.ts";
 import { kindOf } from "../kinds/message-kinds.ts";
 
@@ -46,6 +47,8 @@ async function copyFile(app: AppState, message: Message): Promise<Partial<Messag
     return { contentType, mediaName, mediaSize, mediaKey: copyKey, mediaPath: sealed };
   } catch (error) {
     logError(log, "focus_copy_fail", error);
+    // The user can make room, so they are told.
+    if (error instanceof PlatformError && error.code === "full") throw error;
     return undefined;
   } finally {
     await storage.disposeTmp(plain);

@@ -291,7 +291,7 @@ export class PeerKeys extends Family {
   async #tellIn(conversation: Conversation, peer: string, kind: KeyNotice): Promise<void> {
     const telling = this.app.outgoing.storeSystemNotice(
       conversation,
-      keyNotices[kind](conversation.contact.nickname),
+      keyNotices[kind](this.app.contacts.plainName(conversation.contact)),
     );
     this.app.changed();
     await telling;

@@ -125,6 +125,14 @@ export class Contacts extends Family {
     return name && `:${name}`;
   }
 
+  /**
+   * The same for the middle of a sentence: without the sign of a :Handle. The nickname alone is only the beginning of an account id for
+   * somebody whom the user hasn't named.
+   */
+  plainName(contact: Contact): string {
+    return this.contactDisplay(contact).replace(/^:+/, "");
+  }
+
   /** A group that was made for a call has no name of its own, and is called by its members. */
   callOnlyTitle(group: Group): string | undefined {
     if ((group.flags & callOnly) === 0) return undefined;

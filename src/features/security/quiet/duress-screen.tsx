@@ -62,7 +62,9 @@ function candidatesOf({ contacts, conversations }: AppState): Contact[] {
   return conversations.all
     .map(({ contact }) => contact)
     .filter((contact) => !isGroup(contact) && !contacts.isOfficial(contact.accountId))
-    .sort((one, other) => one.nickname.toLowerCase().localeCompare(other.nickname.toLowerCase()));
+    .map((contact) => ({ contact, name: contacts.plainName(contact).toLowerCase() }))
+    .sort((one, other) => one.name.localeCompare(other.name))
+    .map(({ contact }) => contact);
 }
 
 function Heading({ text }: { text: string }) {
@@ -75,6 +77,7 @@ function Heading({ text }: { text: string }) {
 
 function VisibleCard({ people }: { people: readonly Contact[] }) {
   const here = usePlace();
+  const { contacts, quiet } = here.app;
   const visible = useApp(({ quiet }) => quiet.decoyVisible);
   return (
     <SurfaceCard inset={16}>
@@ -84,13 +87,13 @@ function VisibleCard({ people }: { people: readonly Contact[] }) {
       />
       <div className={styles.people}>
         {people.length === 0 && <Text as="p">No conversations yet.</Text>}
-        {people.map(({ id, nickname }) => (
+        {people.map((contact) => (
           <VelmuraSwitchTile
-            key={id}
-            title={["{0}", nickname]}
+            key={contact.id}
+            title={["{0}", contacts.plainName(contact)]}
             contentPadding={0}
-            value={visible.includes(id)}
-            onChanged={(on) => attempt(here, () => here.app.quiet.setDuressVisible(id, on), { isUnlogged })}
+            value={visible.includes(contact.id)}
+            onChanged={(on) => attempt(here, () => quiet.setDuressVisible(contact.id, on), { isUnlogged })}
           />
         ))}
       </div>
@@ -101,7 +104,11 @@ function VisibleCard({ people }: { people: readonly Contact[] }) {
 function ContactCard({ people }: { people: readonly Contact[] }) {
   const here = usePlace();
   const told = useApp(({ quiet }) => quiet.decoyContact);
-  const choices = people.map(({ id, nickname }) => ({ value: id, label: nickname, verbatim: true }));
+  const choices = people.map((contact) => ({
+    value: contact.id,
+    label: here.app.contacts.plainName(contact),
+    verbatim: true,
+  }));
   return (
     <SurfaceCard inset={16}>
       <ExpandableText

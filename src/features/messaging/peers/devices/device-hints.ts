@@ -149,12 +149,15 @@ export class DeviceHints {
   }
 
   #notice(peer: string, address: string): void {
-    const { conversations, outgoing, program } = this.app;
+    const { contacts, conversations, outgoing, program } = this.app;
     const conversation = conversations.byAccount(peer);
     if (!conversation || this.#noticed.has(address)) return;
     this.#noticed.add(address);
     const text = "A device {0} removed from their account tried to write to you. Nothing it sent was shown.";
-    outgoing.insertSystemNotice(conversation, program.lang.tx(text, conversation.contact.nickname));
+    outgoing.insertSystemNotice(
+      conversation,
+      program.lang.tx(text, contacts.plainName(conversation.contact)),
+    );
     this.app.changed(conversation);
   }
 }

@@ -243,6 +243,7 @@ test("an envelope has to come again while the relay doesn't say whose device wro
 
 test("what a removed device writes is read by nobody, and friends write to it no more", async () => {
   const { a, b, atA, atB } = await friends();
+  await b.app.handles.setHandle("Lighthouse");
   const tablet = await b.another();
   await b.app.outgoing.sendMessage(atB, "from both of us");
   await a.clock.skip(minutes(1));
@@ -270,6 +271,6 @@ test("what a removed device writes is read by nobody, and friends write to it no
     "from both of us",
     "hello",
     "it was stolen",
-    expect.stringMatching(/^A device .+ removed from their account tried to write to you/),
+    expect.stringContaining("A device Lighthouse removed from their account"),
   ]);
 });

@@ -69,8 +69,8 @@ export class CommunityStaff extends Family {
   }
 
   /** Nothing when the list can't be had. */
-  async staffList(id: string, kind: StaffList): Promise<Answer[]> {
-    let list: Answer[] = [];
+  async staffList(id: string, kind: StaffList): Promise<Answer[] | undefined> {
+    let list: Answer[] | undefined;
     await this.app.zidure.communities.requests.as("staff", id, async (keys) => {
       list = await this.fetchList(id, keys, kind);
       return undefined;

@@ -90,7 +90,8 @@ export function CommunityTools({ community }: { community: string }) {
     value: reports = 0,
   } = useFetched(async () => {
     tellOutcome(here, await reading.refreshStanding(community));
-    return reportedPosts(await staff.staffList(community, "reports")).length;
+    const reports = await staff.staffList(community, "reports");
+    return reports && reportedPosts(reports).length;
   });
   const { conducts, isMember, requests } = useApp(({ zidure: { communities } }) => {
     const mine = communities.memberships.mine.get(community);

@@ -44,7 +44,8 @@ type Deed = "appoint" | "demote" | "block" | "unblock" | "remove" | "unban";
 export function People({ community, banned }: PeopleProps) {
   const here = usePlace();
   const lang = useLang();
-  const { busy, reload, value: people } = useFetched(() => peopleOf(here, community, banned));
+  const { busy, reload, value } = useFetched(() => peopleOf(here, community, banned));
+  const people = value ?? (busy ? undefined : []);
   const acts = useActs();
   const { marks } = here.app.zidure.communities;
   const role = useApp(({ zidure }) => zidure.communities.memberships.mine.get(community)?.role);
@@ -130,12 +131,13 @@ function PersonMenu({ entries, busy, onDeed, tabIndex }: PersonMenuProps) {
   );
 }
 
-async function peopleOf({ app }: Place, community: string, banned: boolean): Promise<Person[]> {
+async function peopleOf({ app }: Place, community: string, banned: boolean): Promise<Person[] | undefined> {
   const { staff } = app.zidure.communities;
   const [people, blocks] = await Promise.all([
     staff.staffList(community, banned ? "banned" : "members"),
     banned ? [] : staff.staffList(community, "blocked"),
   ]);
+  if (!people || !blocks) return undefined;
   const blocked = new Map(blocks.map(({ member, until }) => [member, asInteger(until) ?? 0]));
   return people.flatMap((item) => {
     const member = asText(item.member);

@@ -1,3 +1,4 @@
+import { withoutBidi } from "#records/without-bidi.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -24,11 +25,11 @@ export function Reports({ community }: { community: string }) {
   const here = usePlace();
   const { staff } = here.app.zidure.communities;
   const acts = useActs();
-  const {
-    busy,
-    reload,
-    value: posts,
-  } = useFetched(async () => reportedPosts(await staff.staffList(community, "reports")));
+  const { busy, reload, value } = useFetched(async () => {
+    const reports = await staff.staffList(community, "reports");
+    return reports && reportedPosts(reports);
+  });
+  const posts = value ?? (busy ? undefined : []);
 
   /** One at a time, since each of them changes the list. */
   const act: Act = (name, work, success) => {
@@ -84,7 +85,8 @@ function Reported({ community, reported, act, underWay, tabIndex }: ReportedProp
       author !== undefined && memberships.mine.has(community) && !marks.isMine(community, author) && author,
   );
   const reasons = new Set(reports.map(({ reason }) => lang.tx(reportReasons.get(reason) ?? reason)));
-  const said = reports.map(({ note, revealed }) => [note, revealed].filter(Boolean).join(" — "));
+  // A reporter mustn't turn round what the author wrote.
+  const said = reports.map(({ note, revealed }) => [withoutBidi(note), revealed].filter(Boolean).join(" — "));
 
   async function takeDown(): Promise<void> {
     const confirmed = await velmuraConfirm(here, {

@@ -9,8 +9,11 @@ interface Fetched<Value> {
   reload(): Promise<void>;
 }
 
-/** What a page fetches when it opens, and whenever it wants it anew. An older answer never replaces a newer one. */
-export function useFetched<Value>(fetch: () => Promise<Value>): Fetched<Value> {
+/**
+ * What a page fetches when it opens, and whenever it wants it anew. An older answer never replaces a newer one, and when there is none,
+ * what was fetched before stays.
+ */
+export function useFetched<Value>(fetch: () => Promise<Value | undefined>): Fetched<Value> {
   const here = usePlace();
   const turn = useRef(0);
   const [value, setValue] = useState<Value>();
@@ -21,7 +24,7 @@ export function useFetched<Value>(fetch: () => Promise<Value>): Fetched<Value> {
     setBusy(true);
     await attempt(here, async () => {
       const fetched = await fetch();
-      if (own === turn.current) setValue(() => fetched);
+      if (own === turn.current && fetched !== undefined) setValue(() => fetched);
     });
     if (own === turn.current) setBusy(false);
   }
