@@ -25,9 +25,11 @@ test("in a window, a pack is got from the empty tray, and a reaction is found, s
   await gone(page.getByTestId("tray-wave"));
   await page.getByTestId("tray-slow_clap").focus();
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Back", exact: true }).last().press("Enter");
-  await page.locator("[data-testid=tray-slow_clap]:focus").waitFor();
-  await page.keyboard.press("Enter");
+  for (const key of ["Enter", "Escape"]) {
+    await page.getByRole("button", { name: "Back", exact: true }).last().press(key);
+    await page.locator("[data-testid=tray-slow_clap]:focus").waitFor();
+    await page.keyboard.press("Enter");
+  }
   await page.getByTestId("tray-send").focus();
   await page.keyboard.press("Enter");
   const bubble = page.getByRole("img", { name: "Reaction: slow clap" });

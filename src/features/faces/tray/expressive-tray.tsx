@@ -12,6 +12,7 @@ import { Reach } from "#ui/reach.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { type Paint, Painting } from "#ui/theme/painting.tsx";
+import { useWayBack } from "#ui/use-way-back.ts";
 import { MmComposite } from "../expressions/mm-composite.tsx";
 import { characterIdentity, type MmIdentity } from "../expressions/mm-identity.ts";
 import type { MmCharacter, MmKind, MmPack } from "../packs/mm-pack.ts";
@@ -34,6 +35,7 @@ export function ExpressiveTray({ close }: PageProps<TrayAnswer>) {
   const [kind, setKind] = useState<MmKind>("loop");
   const [chosen, setChosen] = useState(packs[0]?.characters[0]?.id ?? "");
   const [open, setOpen] = useState<MmHit>();
+  useWayBack(open !== undefined, () => setOpen(undefined));
   const identityOf = ({ pack, template }: MmHit) =>
     faces.get(faceKey(pack, chosen)) ?? faces.get(faceKey(pack, template.character));
 

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { Message } from "#records/message.ts";
+import { shownName } from "#records/shown-name.ts";
 import { withoutBidi } from "#records/without-bidi.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Lang } from "#ui/language/lang.ts";
@@ -9,7 +10,7 @@ import type { DataPick } from "./data-index.ts";
 /** "Mara · 9:41 AM · 2.3 MB" */
 export function subtitleOf({ clock, contacts }: AppState, { convo, message }: DataPick, lang: Lang): string {
   const parts = [
-    contacts.plainName(convo.contact),
+    shownName(contacts.plainName(convo.contact)),
     formatTime(message.ts, clock.now(), lang),
     sizeOf(message),
   ];

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { openExternalLink } from "#features/chat/bubble/text/open-link.ts";
 import { Links } from "#net/links/links.ts";
+import { shownName } from "#records/shown-name.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
@@ -29,7 +30,7 @@ export function LinkRow({ convo, message, tabIndex }: ItemViewProps) {
     mayFetch: settings.linkPreviews && !quiet.decoyActive,
     sender: lang.tx(
       mine ? "Sent to {0} · {1}" : "From {0} · {1}",
-      contacts.contactDisplay(convo.contact),
+      shownName(contacts.contactDisplay(convo.contact)),
       formatTime(ts, clock.now(), lang),
     ),
   }));

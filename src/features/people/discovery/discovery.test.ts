@@ -114,6 +114,8 @@ test("a change that seemed to fail, since its answer got lost, makes nobody find
   await makeFindable(a.app, ann);
   await changeInVain();
   expect([findable.discoveryOwnNumbers, await found()]).toEqual([[ann], ["Ann"]]);
+  a.relay.test.withholdReply("DELETE /api/discovery/beacon", 502);
+  expect([await findable.disableDiscovery(), findable.discoveryOwnNumbers]).toEqual([undefined, []]);
 });
 
 test("a lookup goes as far as the day's budget, signs no number twice, and leaves room for the own", async () => {

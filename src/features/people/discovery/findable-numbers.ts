@@ -97,10 +97,7 @@ export class FindableNumbers extends Family {
 
   /** Another device, or an earlier installation, may have published one. Nothing when the relay doesn't say. */
   hasBeacon(): Promise<boolean | undefined> {
-    return this.app.relay.beacons(Number.MAX_SAFE_INTEGER).then(
-      ({ mine }) => mine,
-      () => undefined,
-    );
+    return this.#askForBeacon().catch(() => undefined);
   }
 
   /** Gives what went wrong. What the relay has confirmed until then holds, and is stored. */
@@ -119,7 +116,9 @@ export class FindableNumbers extends Family {
     return this.#turns.run(async () => {
       if (!this.app.relayAccountId) return "Not connected — try again in a moment.";
       try {
-        if (!(await this.app.relay.deleteBeacon())) return unconfirmed;
+        const isConfirmed = await this.app.relay.deleteBeacon().catch(() => false);
+        // Where only the answer was lost, the user would read for good that people can find them.
+        if (!isConfirmed && (await this.#askForBeacon())) return unconfirmed;
         for (const slot of [0, 1]) await this.#note(slot);
         await this.#tellOthers();
         this.app.log("discovery", "beacon_off");
@@ -161,6 +160,10 @@ export class FindableNumbers extends Family {
       await this.markDiscoveryAsked();
       this.app.changed();
     });
+  }
+
+  async #askForBeacon(): Promise<boolean> {
+    return (await this.app.relay.beacons(Number.MAX_SAFE_INTEGER)).mine;
   }
 
   async #tellOthers(): Promise<void> {
