@@ -89,6 +89,16 @@ test("a relay that has published nothing has the packs of its build, and this bu
     expect(readPack(verifiedPayload(pack, fromBase64(build.publisherKey))).id).toBe(id);
   }
 
+  const { langs } = (await (await fetch(`${packs}/lang/index.json`)).json()) as Record<
+    string,
+    { file: string }[]
+  >;
+  expect(langs?.length).toBeGreaterThan(0);
+  for (const { file } of langs ?? []) {
+    const pack = new Uint8Array(await (await fetch(`${packs}/lang/${file}`)).arrayBuffer());
+    verifiedPayload(pack, fromBase64(build.publisherKey));
+  }
+
   // What the owner publishes comes first.
   await mkdir(join(published.folder, "downloads/packs"), { recursive: true });
   await writeFile(join(published.folder, "downloads/packs/index.json"), "own");

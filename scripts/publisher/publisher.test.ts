@@ -19,7 +19,7 @@ import { reactionPack } from "#test/reaction-pack.ts";
 import { openWindow } from "#test/window.ts";
 import { readKey } from "./key.ts";
 import { publishPack, signShipped } from "./packs.ts";
-import { PublishedFolder } from "./published-folder.ts";
+import { PublishedFolder, readJsonFile } from "./published-folder.ts";
 import { publishVideos } from "./videos.ts";
 
 async function folderWith(files: Record<string, string | object>): Promise<string> {
@@ -107,7 +107,7 @@ test("an owner's first pack stands beside those of the build, once these have th
     verifiedPayload(pack, publisher.pub);
   }
   // The files with the old signatures are gone.
-  expect(await readdir(join(checkout.folder, "downloads/packs"))).toHaveLength(4);
+  expect(await readdir(join(checkout.folder, "downloads/packs"))).toHaveLength(5);
   const { packs } = await checkout.read("/downloads/packs/safety/index.json");
   const [{ file }] = packs as [{ file: string }];
   verifiedPayload(await readFile(join(checkout.folder, "downloads/packs/safety", file)), publisher.pub);
@@ -131,4 +131,16 @@ test("the index of the videos is signed under its label, and vouches for each fi
     ...{ poster_bytes: 6, poster_sha256: sha256Hex(utf8("poster")) },
   });
   expect(await readFile(join(to.folder, "assets/media/beta/learn/a-v1.mp4"), "utf8")).toBe("film");
+});
+
+test("no translation has lost or invented what goes into its text", async () => {
+  const languages = join(programFolder, "assets/languages");
+  const slotsOf = (text: string) => [...new Set(text.match(/\{\d+\}/g))].sort().join();
+  for (const file of (await readdir(languages)).filter((name) => name.endsWith(".json"))) {
+    const { strings } = await readJsonFile(join(languages, file));
+    const wrong = Object.entries(strings as Record<string, string>).filter(
+      ([text, translation]) => translation && slotsOf(text) !== slotsOf(translation),
+    );
+    expect(wrong, file).toEqual([]);
+  }
 });
