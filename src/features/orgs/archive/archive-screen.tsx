@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { ForeignChat } from "#platform/archives.ts";
+import { shownName } from "#records/shown-name.ts";
 import { attempt } from "#ui/attempt.ts";
 import { CardNote } from "#ui/elements/cards.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -48,7 +49,7 @@ export function OrgArchiveScreen({ person }: { person: OrgPerson }) {
       <CardNote
         text={[
           `Read only: what {0}’s work backups held, from your organisation’s own storage. Nothing here goes into your chats or stays on this ${word}.`,
-          name,
+          shownName(name),
         ]}
       />
       {found?.error !== undefined && <CardNote text={found.error} testId="org-archive-error" />}

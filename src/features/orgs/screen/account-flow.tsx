@@ -1,6 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { maySignOut } from "#features/security/words/nudge/words-first.ts";
+import { shownName } from "#records/shown-name.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -59,13 +60,14 @@ async function askToJoin(here: Place): Promise<PendingFor | undefined> {
   });
   if (!found || here.gone) return undefined;
   const { code, info } = found;
+  const name = shownName(info.name);
   const { word } = here.app.program.platform.device;
   const sure = await velmuraConfirm(here, {
     icon: "apartment",
-    title: ["Join {0}?", info.name],
+    title: ["Join {0}?", name],
     body: [
       `This makes a work account on this ${word} for {0}, separate from your own. {0} sets its rules and can remove the work account. You set it up next, like any account.`,
-      info.name,
+      name,
     ],
     confirmLabel: "Join",
   });

@@ -1,4 +1,5 @@
 import { orgPortalsOf } from "#build";
+import { shownName } from "#records/shown-name.ts";
 import type { Lang, Words } from "#ui/language/lang.ts";
 import { velmuraConfirm, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
@@ -51,7 +52,7 @@ export async function signInToPortal(here: Place): Promise<void> {
     title: "Let this page in?",
     body: [
       `A page at {0} will see {1}’s people and codes for 12 hours, and can ask this ${word} to remove someone. Approve only the code on your own screen, now.`,
-      ...[ask.origin.replace(/^https?:\/\//, ""), orgs.membership?.name ?? ""],
+      ...[ask.origin.replace(/^https?:\/\//, ""), shownName(orgs.membership?.name)],
     ],
     confirmLabel: "Let it in",
   });

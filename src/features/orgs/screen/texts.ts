@@ -1,6 +1,7 @@
 import { backupCloudName } from "#build";
 import type { AppState } from "#core/hall.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
+import { shownName } from "#records/shown-name.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { type OrgPerson, personName } from "../records/person.ts";
 import {
@@ -22,7 +23,7 @@ export function personLabel(person: OrgPerson | undefined, lang: Lang): string {
 
 /** The same inside a sentence. */
 export function personInText(person: OrgPerson | undefined, lang: Lang): string {
-  return (person && personName(person)) ?? lang.tx("a member");
+  return shownName(person && personName(person)) || lang.tx("a member");
 }
 
 /** All that an organisation's rules say, in one line. `device` is what the user's computer is called. */
