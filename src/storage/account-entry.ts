@@ -1,4 +1,5 @@
 import { JsonObject } from "#core/json-object.ts";
+import { shownName } from "#records/shown-name.ts";
 
 /** An account that this computer remembers. */
 export interface AccountEntry {
@@ -17,7 +18,8 @@ export interface AccountEntry {
 export function accountLabel({ handle, accountId, orgName }: AccountEntry): string {
   const named = accountId && accountId.length >= 6 ? `Account ${accountId.slice(0, 6)}` : "Account";
   const own = handle ? `:${handle}` : named;
-  return orgName === undefined ? own : `${orgName} · ${own}`;
+  const org = shownName(orgName);
+  return org ? `${org} · ${own}` : own;
 }
 
 export function encodeAccounts(entries: readonly AccountEntry[]): string {

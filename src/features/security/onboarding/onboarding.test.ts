@@ -37,21 +37,31 @@ test("whoever taps twice and loses the relay's answer has one account, with some
   expect((await a.another()).app.relayAccountId).toBe(app.relayAccountId);
 });
 
-test("whoever closed the window while they came back has their name, their people and what is written to them", async () => {
-  const [a, b] = await phones(2, { registered: true });
-  await a.app.contacts.addContact("", "", b.app.relayAccountId ?? "");
-  await b.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
-  const tablet = await a.beside();
-  await tablet.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
-  await tablet.restart();
-  await tablet.clock.skip(seconds(5));
-  await tablet.app.onboarding.quickStart();
-  await tablet.clock.skip(minutes(1));
-  expect(tablet.app.handles.myHandle).toBe(a.app.handles.myHandle);
-  expect(tablet.app.conversations.byAccount(b.app.relayAccountId ?? "")).toBeDefined();
-  await say(b, a, "welcome back");
-  expect((await storedAt(tablet, b)).map(({ text }) => text)).toEqual(["welcome back"]);
-});
+test.each(["after", "before"])(
+  "whoever closed the window %s their PIN has their name, their people and what is written to them",
+  async (when) => {
+    const [a, b] = await phones(2, { registered: true });
+    await a.app.contacts.addContact("", "", b.app.relayAccountId ?? "");
+    await b.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
+    await a.app.accountPin.setVelmuraPin("314159");
+    const tablet = await a.beside();
+    const typesPin = async () => ({ pin: "314159" });
+    tablet.app.accountPin.pinAsker = when === "before" ? () => new Promise(() => {}) : typesPin;
+    void tablet.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
+    await tablet.clock.settle();
+    await tablet.kill();
+    await tablet.start();
+    tablet.app.accountPin.pinAsker = typesPin;
+    await tablet.clock.skip(seconds(5));
+    await tablet.app.onboarding.quickStart();
+    await tablet.clock.skip(minutes(1));
+    expect(tablet.app.handles.myHandle).toBe(a.app.handles.myHandle);
+    expect(tablet.app.backups.offer.restoreOfferDue).toBe(true);
+    expect(tablet.app.conversations.byAccount(b.app.relayAccountId ?? "")).toBeDefined();
+    await say(b, a, "welcome back");
+    expect((await storedAt(tablet, b)).map(({ text }) => text)).toEqual(["welcome back"]);
+  },
+);
 
 test("whose invite is from another relay is told so, above the tour or where a backup is asked for", async () => {
   const [phone] = await phones(1);

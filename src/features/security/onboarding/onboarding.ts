@@ -112,8 +112,9 @@ export class Onboarding extends Family {
     const end = clock.steady() + atLeast;
     if (!this.eulaAccepted) this.acceptEula();
     await this.generateIdentity();
-    // Whoever closed the window while they came back with their words has those, and a name that another device knows.
+    // Whoever closed the window while they came back with their words has those, and a name that another device or the cloud knows.
     if (!backups.offer.restoreOfferDue) await this.#begin();
+    else if (!handles.myHandle) void backups.snapshot.restoreProfileSnapshot();
     log("lifecycle", "quick_start", { handle: !!handles.myHandle });
     const left = end - clock.steady();
     if (left > 0) await clock.sleep(left);

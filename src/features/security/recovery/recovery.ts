@@ -36,7 +36,7 @@ export class Recovery extends Door {
   async noteRecoveryCodeMade(): Promise<void> {
     const { clock, log, secureStore } = this.app;
     this.#codeMadeAt = clock.now();
-    await secureStore.recoveryCodeAt.save(this.#codeMadeAt);
+    await secureStore.recoveryCodeAt.keep(this.#codeMadeAt);
     log("security", "recovery_code_made");
     this.app.changed();
   }
