@@ -12,13 +12,17 @@ const rooms =
   /^(app|features(?!\/help\/assistant\/)|records|ui)\/|^net\/(health\/net-meter|pack-shelf|api\/account-calls)\.ts$|^build\.ts$/;
 const notShown = /\.(test|kit)\.tsx?$|\.d\.ts$/;
 
-/** Calls, and the attributes and fields, in which a single small word is one for people too. */
+/** In these calls, attributes and fields, a single small word is for people too. */
 const showing = /^(tx|plural)$/;
-const shownIn = /^(title|subtitle|label|hint|text|words|note|message|placeholder|aria-label|data-tip)$/;
-const hiddenIn =
-  /^(className|data-(?!tip).*|testId|icon|id|type|role|style|variant|kind|as|d|mime|event|category|log|logError|aside|shortId|querySelector(All)?|closest|matches|getItem|startsWith|endsWith|includes|split|join|createElement|Error|TypeError|RangeError|RegExp)$/;
-const code =
-  /^(GET|POST|PUT|DELETE|HTTP|Mozilla|Bearer|velmura|[a-z]\w+ failed) |^(a|button|input), |^(\(\w+-|https?:|<|\{0\}\/|\w+\()|^(\{0\})?[A-Z][a-z]+([A-Z][a-z]*)+$|\{0\}[A-Z]|^M\{|^\n|^V4|^\[data|^[a-z-]+\(|\.json$/;
+const shownIn = /^(title|subtitle|label|hint|text|message)$/;
+/** What these are given is for the program or its log. */
+const notShowing = /^(includes|(Type|Range)?Error|RegExp)$/;
+/** What else reads like a text and is none. */
+const code = [
+  /^V4|^(\{0\})?[A-Z][a-z]+([A-Z][a-z]*)+$|\{0\}[A-Z]/, // names, such as "SettingsPage"
+  /^(a|button|input), |^\[data|^\(\w+-|^[\w-]+\(/, // styles and what they select
+  /^M\{|^<|^https?:|^\{0\}\/|^\n/, // drawings, markup, addresses, programs
+];
 
 /** @type {Set<string>} */
 const texts = new Set();
@@ -46,19 +50,18 @@ for (const file of readdirSync(here).filter((name) => name.endsWith(".json"))) {
  */
 function collect(node, shown) {
   if (Array.isArray(node)) for (const one of node) collect(one, shown);
-  if (!node?.type || (/^(Import|TS)/.test(node.type) && !/^TS(As|NonNull|Satisfies|Param)/.test(node.type)))
-    return;
+  const isType = /^(Import|TS(?!As|NonNull|Satisfies|Param))/.test(node?.type);
+  if (!node?.type || isType) return;
   for (const text of formsOf(node) ?? []) take(text, shown);
+
   const called = node.callee?.property?.name ?? node.callee?.name;
   const name = called ?? node.key?.name ?? node.name?.name;
   const isShown =
     name === undefined ? shown || node.type === "JSXElement" : (called ? showing : shownIn).test(name);
   for (const [part, child] of Object.entries(node)) {
-    const isCode = hiddenIn.test(name) && (part === "arguments" || part === "value");
-    if (typeof child !== "object" || (isCode && !Array.isArray(child) && !/Function/.test(child?.type)))
-      continue;
-    const inside =
-      isCode && Array.isArray(child) ? child.filter((/** @type {any} */ one) => !formsOf(one)) : child;
+    if (typeof child !== "object") continue;
+    const isCode = part === "arguments" && notShowing.test(called);
+    const inside = isCode ? child.filter((/** @type {any} */ one) => !formsOf(one)) : child;
     collect(inside, isShown && part !== "test" && part !== "callee");
   }
 }
@@ -94,5 +97,6 @@ function take(form, shown) {
     /[\p{L}’'”.,)] [\p{L}“(:]/u.test(letters) ||
     /^\{0\} [a-z]{3,}( \{1\})?$/.test(text);
   const isWord = shown && /^[^a-z]*([a-z’]+|[A-Z ]+)[^a-z]*$/.test(letters);
-  if ((isSentence || isWord) && /[A-Za-z]{2}/.test(letters) && !code.test(text)) texts.add(text);
+  if ((isSentence || isWord) && /[A-Za-z]{2}/.test(letters) && !code.some((kind) => kind.test(text)))
+    texts.add(text);
 }

@@ -586,7 +586,7 @@ export interface Notice {
 export type NoticeSound = { readonly asset: string } | { readonly file: string } | { readonly own: string };
 
 /** A button on a notice. It withdraws the notice. */
-export interface NoticeAction {
+interface NoticeAction {
   id: string;
   title: string;
   /** It brings the window to the front, as a tap does. Other buttons leave it where it is. */

@@ -65,7 +65,7 @@ function Body({ doc }: { doc: LegalDoc }) {
       <GradientText as="h2">{read.title ?? "Velmura"}</GradientText>
       {read.blocks.map(({ t, x = "" }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a document never changes
-        <Text key={index} as={t === "h2" ? "h3" : "p"} data-block={t}>
+        <Text key={index} verbatim as={t === "h2" ? "h3" : "p"} data-block={t}>
           {x}
         </Text>
       ))}

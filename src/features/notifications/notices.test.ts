@@ -9,6 +9,7 @@ import { tapInWindow } from "#test/notices.ts";
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { Lang } from "#ui/language/lang.ts";
+import { LangPack } from "#ui/language/lang-pack.ts";
 import { bodyOf, type ChatNotice, withLine } from "./chat-notice.ts";
 
 /** A window that isn't in front, and whose pictures take as long as the test likes. */
@@ -76,6 +77,16 @@ test("a chat has one notice, which follows what is written, edited, taken back a
   await b.app.conversations.clearChat(atB);
   await b.clock.settle();
   expect(bodies()).toEqual([]);
+});
+
+test("a notice speaks the user's language, with its buttons", async () => {
+  const { b, say, shown } = await chatting();
+  const texts = { "{0} new": "{0} neu", "Mark read": "Gelesen", Reply: "Antworten" };
+  b.app.program.lang.use(new LangPack("de", "Deutsch", "German", "1", Object.entries(texts)));
+  await say("Hallo");
+  await say("Tee?");
+  const actions = [{ title: "Gelesen" }, { title: "Antworten", input: "Antworten" }];
+  expect([...shown.values()]).toMatchObject([{ body: "Tee?  ·  2 neu\nHallo", actions }]);
 });
 
 test("a notice keeps nothing that has had its time, and shows nothing that may be seen once", async () => {

@@ -1,6 +1,6 @@
 import { Serial } from "#core/serial.ts";
 import { errorText } from "#platform/log-text.ts";
-import type { Notice, NoticeAction, Platform } from "#platform/platform.ts";
+import type { Notice, Platform } from "#platform/platform.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { SoundChoice } from "./sound-choice.ts";
 
@@ -33,11 +33,6 @@ const wakeCards: Record<WakeKind, Pick<Notice, "id" | "title" | "body" | "payloa
     payload: "security",
   },
 };
-
-const messageActions: NoticeAction[] = [
-  { id: "msg_read", title: "Mark read" },
-  { id: "msg_reply", title: "Reply", input: "Reply" },
-];
 
 /** A ringing call's notice. Its payload begins with its id, so whatever is done on it applies to that call alone. */
 const ringIdFor = (cid: string) => `ring:${cid}`;
@@ -94,7 +89,12 @@ export class PushService {
 
   /** `stillWanted` is asked at the last moment. */
   showNewMessage(notice: Omit<Notice, "actions">, stillWanted: () => boolean): Promise<boolean> {
-    return this.showResilient("message", { ...notice, actions: messageActions }, stillWanted);
+    const reply = this.lang.tx("Reply");
+    const actions = [
+      { id: "msg_read", title: this.lang.tx("Mark read") },
+      { id: "msg_reply", title: reply, input: reply },
+    ];
+    return this.showResilient("message", { ...notice, actions }, stillWanted);
   }
 
   showIncomingCall(

@@ -3,7 +3,10 @@ import { PackError } from "#crypto/primitives/signed-pack.ts";
 import { langCodePattern } from "./lang-index.ts";
 
 interface Template {
-  pattern: RegExp;
+  /** What stands around its slots. */
+  fixed: string[];
+  /** Made when it is needed: a pack has a thousand, and most never are. */
+  pattern?: RegExp;
   /** The number of each captured slot, in the order in which they stand. */
   slots: number[];
   translation: string;
@@ -39,7 +42,7 @@ export class LangPack {
       // A template with hardly any letters of its own would match almost any text.
       if (letters.length < 3) continue;
       this.#templates.push({
-        pattern: new RegExp(`^${fixed.map(escaped).join("(.+?)")}$`, "s"),
+        fixed,
         slots: Array.from(source.matchAll(slotPattern), ([, slot]) => Number(slot)),
         translation,
         fixedLength: fixed.join("").length,
@@ -65,8 +68,11 @@ export class LangPack {
 
   /** The translation by the first template that fits. No slot may reach across one of the `bounds`. */
   match(text: string, bounds: readonly string[] = [" · "], depth = 0): string | undefined {
-    for (const { pattern, slots, translation } of this.#templates) {
-      const values = pattern.exec(text)?.slice(1);
+    for (const template of this.#templates) {
+      const { fixed, slots, translation } = template;
+      if (!text.startsWith(fixed[0] as string) || !text.endsWith(fixed.at(-1) as string)) continue;
+      template.pattern ??= new RegExp(`^${fixed.map(escaped).join("(.+?)")}$`, "s");
+      const values = template.pattern.exec(text)?.slice(1);
       if (!values || values.some((value) => bounds.some((bound) => reachesAcross(value, bound)))) continue;
       const filled = new Map<number, string>();
       values.forEach((value, index) => {

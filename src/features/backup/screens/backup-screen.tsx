@@ -1,4 +1,5 @@
 import { backupCloudName } from "#build";
+import type { AppState } from "#core/hall.ts";
 import { showDeviceSync } from "#features/devices/sync/show-sync.ts";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -15,7 +16,6 @@ import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import type { Backups } from "../backups.ts";
 import { orgPlaceId } from "../places/org-backup-rule.ts";
 import { placeTitle } from "../places/place-kinds.ts";
 import { AddPlaceScreen } from "./add-place-screen.tsx";
@@ -35,9 +35,7 @@ export function BackupScreen() {
 function FormerBackups() {
   const here = usePlace();
   const places = useApp(({ backups }) => backups.places.backupPlaces);
-  const last = useApp(
-    ({ backups, clock }) => `Last backup: ${backupWhen(backups.places.lastBackupOkAt, clock.now())}`,
-  );
+  const last = useApp((app) => `Last backup: ${backupWhen(app.backups.places.lastBackupOkAt, app)}`);
   const sync = useAction(() => showDeviceSync(here));
   return (
     <SettingsFrame title="Back-up & Restore">
@@ -148,14 +146,14 @@ function BackupsHere() {
 function StatusCard() {
   const here = usePlace();
   const { word } = here.app.program.platform.device;
-  const { isRunning, lacksMessages, last, next, note, progress, stage } = useApp(({ backups, clock }) => ({
-    isRunning: backups.run.backupRunning,
-    last: `Last backup: ${backupWhen(backups.places.lastBackupOkAt, clock.now())}`,
-    next: nextLine(backups, clock.now()),
-    note: sealedNote(backups.orgRule.note !== undefined, word),
-    progress: backups.run.backupProgress,
-    lacksMessages: backups.archives.lacksMessages,
-    stage: backups.run.backupStage,
+  const { isRunning, lacksMessages, last, next, note, progress, stage } = useApp((app) => ({
+    isRunning: app.backups.run.backupRunning,
+    last: `Last backup: ${backupWhen(app.backups.places.lastBackupOkAt, app)}`,
+    next: nextLine(app),
+    note: sealedNote(app.backups.orgRule.note !== undefined, word),
+    progress: app.backups.run.backupProgress,
+    lacksMessages: app.backups.archives.lacksMessages,
+    stage: app.backups.run.backupStage,
   }));
 
   const backUp = useAction(async () => {
@@ -192,7 +190,7 @@ function StatusCard() {
         "error",
       );
     else if (missed.length === 0) say("Backed up ✓", "success");
-    else say(["Backed up, but not to {0}. The reason is on its row.", missed.join(", ")], "error");
+    else say(["Backed up, but not to {0}. The reason is on its row.", [missed.join(", ")]], "error");
   });
 
   return (
@@ -245,10 +243,11 @@ function sealedNote(isForOrg: boolean, device: string): string {
     : `Chats and media, sealed on this ${device} with your 12 words before they leave it. Only your 12 words can open a backup, wherever it is kept.`;
 }
 
-function nextLine({ orgRule, places, schedule }: Backups, now: number): string {
+function nextLine(app: AppState): string {
+  const { orgRule, places, schedule } = app.backups;
   const next = schedule.nextBackupAt;
   if (orgRule.orgBackupBlocked) return orgRule.orgBackupBlocked;
   if (places.placesOn.length === 0) return orgRule.note ?? "Add a place below to keep a backup.";
   if (next === undefined) return "No schedule: backups run when you tap Back up now.";
-  return `Next: ${backupWhen(next, now)}`;
+  return `Next: ${backupWhen(next, app)}`;
 }

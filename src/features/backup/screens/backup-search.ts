@@ -52,13 +52,15 @@ export function useBackupSearch() {
         if (!destination) return answer({ found: [] });
         const backups = await app.backups.restore.backupsIn(destination);
         const found = backups.map((backup) => ({ backup, destination, key, label }));
-        answer(found.length > 0 ? { found } : { found, note: ["Nothing on {0} for these 12 words.", label] });
+        answer(
+          found.length > 0 ? { found } : { found, note: ["Nothing on {0} for these 12 words.", [label]] },
+        );
       } catch (error) {
         const name = error instanceof Error ? error.name : "unknown";
         const note: Words =
           error instanceof BackupDestError
-            ? ["{0}: {1}", label, error.message]
-            : [`{0} could not be reached (${name}).`, label];
+            ? ["{0}: {1}", [label], [error.message]]
+            : [`{0} could not be reached (${name}).`, [label]];
         answer({ note });
       }
     },

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
+import { Lang } from "#ui/language/lang.ts";
 import { backupWhen, bytesLabel } from "./labels.ts";
 
 const at = (text: string) => new Date(text).getTime();
 const now = at("2026-03-29T12:00");
+const here = { clock: { now: () => now }, program: { lang: new Lang() } };
 
 test.each([
   [undefined, "never"],
@@ -15,7 +17,7 @@ test.each([
   [at("2026-03-30T00:05"), "tomorrow 00:05"],
   [at("2026-03-31T02:00"), "31 Mar 02:00"],
 ])("a backup of %s is told as %s", (time, label) => {
-  expect(backupWhen(time, now)).toBe(label);
+  expect(backupWhen(time, here)).toBe(label);
 });
 
 test.each([

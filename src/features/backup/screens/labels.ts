@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import type { Lang } from "#ui/language/lang.ts";
 import { calendarDays, months, plainClock } from "#ui/language/time-labels.ts";
 
 export const weekdayNames = [
@@ -12,13 +13,21 @@ const nearDays = new Map([
   [-1, "tomorrow"],
 ]);
 
+interface Here {
+  clock: { now(): number };
+  program: { lang: Lang };
+}
+
 /** When a backup was made, or will be: "7 min ago", "tomorrow 02:00", "5 Jan 09:30". */
-export function backupWhen(time: number | undefined, now: number): string {
+export function backupWhen(time: number | undefined, { clock, program }: Here): string {
   if (time === undefined) return "never";
+  const now = clock.now();
   const minutes = Math.floor((now - time) / 60_000);
   if (minutes >= 0 && minutes < 60) return minutes === 0 ? "just now" : `${minutes} min ago`;
   const date = new Date(time);
-  const day = nearDays.get(calendarDays(time, now)) ?? `${date.getDate()} ${months[date.getMonth()]}`;
+  const day =
+    nearDays.get(calendarDays(time, now)) ??
+    `${date.getDate()} ${program.lang.tx(months[date.getMonth()] as string)}`;
   return `${day} ${plainClock(time)}`;
 }
 

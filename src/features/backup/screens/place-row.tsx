@@ -39,7 +39,7 @@ export function PlaceRow({ place }: { place: BackupPlace }) {
             type="button"
             role="switch"
             aria-checked={on}
-            aria-label={lang.tx("Back up to {0}", title)}
+            aria-label={lang.tx("Back up to {0}", [title])}
             className={styles.badge}
             data-testid={`backup-place-on-${id}`}
             onClick={turn.run}
@@ -53,14 +53,13 @@ export function PlaceRow({ place }: { place: BackupPlace }) {
 }
 
 function statusLine(app: AppState, { id, on }: BackupPlace): Words {
-  const { backups, clock } = app;
+  const { backups } = app;
   const status = backups.places.placeStatus.get(id);
   if (!status && !backups.keys.canSeal) return "No backup here";
   if (!status) return on ? "No backup here yet" : "Off";
   const { err = "", lastOk, lastTry, size = 0 } = status;
-  if (backups.places.isFailing(id))
-    return `Last try ${backupWhen(lastTry, clock.now())} did not go through: ${err}`;
+  if (backups.places.isFailing(id)) return `Last try ${backupWhen(lastTry, app)} did not go through: ${err}`;
   if (app.backups.keys.openOnlyHere) return openOnlyHere(app);
-  const last = `Last backup ${backupWhen(lastOk, clock.now())}`;
+  const last = `Last backup ${backupWhen(lastOk, app)}`;
   return size > 0 ? `${last} · ${bytesLabel(size)}` : last;
 }

@@ -56,7 +56,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
   const remove = useAction(async () => {
     const sure = await velmuraConfirm(here, {
       icon: "delete",
-      title: ["Remove {0}?", title],
+      title: ["Remove {0}?", [title]],
       body: "Backups stop going there. The backups already there stay where they are.",
       confirmLabel: "Remove",
       danger: true,
@@ -67,11 +67,11 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
   });
 
   const deleteOne = useAction(async (backup: RemoteBackup) => {
-    const when = backupWhen(backup.created, here.app.clock.now());
+    const when = backupWhen(backup.created, here.app);
     const sure = await velmuraConfirm(here, {
       icon: "delete",
       title: "Delete this backup?",
-      body: [`The backup of ${when} is deleted from {0}. This cannot be undone.`, title],
+      body: [`The backup of ${when} is deleted from {0}. This cannot be undone.`, [title]],
       confirmLabel: "Delete",
       danger: true,
     });
@@ -143,12 +143,11 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
 function BackUpHere({ place }: { place: BackupPlace }) {
   const here = usePlace();
   const status = useApp((app): Words => {
-    const { backups, clock } = app;
+    const { backups } = app;
     const { err = "", lastOk, lastTry } = backups.places.placeStatus.get(place.id) ?? {};
-    const now = clock.now();
-    if (backups.places.isFailing(place.id)) return `Last try ${backupWhen(lastTry, now)}: ${err}`;
+    if (backups.places.isFailing(place.id)) return `Last try ${backupWhen(lastTry, app)}: ${err}`;
     if (lastOk === undefined) return "No backup here yet";
-    return backups.keys.openOnlyHere ? openOnlyHere(app) : `Last backup ${backupWhen(lastOk, now)}`;
+    return backups.keys.openOnlyHere ? openOnlyHere(app) : `Last backup ${backupWhen(lastOk, app)}`;
   });
   const failing = useApp(({ backups: { keys, places } }) => {
     return places.isFailing(place.id) || (keys.openOnlyHere && places.placeStatus.has(place.id));
@@ -168,7 +167,7 @@ function BackUpHere({ place }: { place: BackupPlace }) {
 }
 
 function KeptBackup({ backup, onDelete }: { backup: RemoteBackup; onDelete: (() => void) | undefined }) {
-  const when = useApp(({ clock }) => backupWhen(backup.created, clock.now()));
+  const when = useApp((app) => backupWhen(backup.created, app));
   return (
     <PanelRow
       icon="archive"

@@ -70,7 +70,7 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
     const { backupPlan } = backups.schedule;
     if (backupPlan.freq === "off") await backups.schedule.setBackupPlan({ ...backupPlan, freq: "weekly" });
     if (!here.gone)
-      showVelmuraSnack(here, ["{0} added ✓ · backups go there every week", title], { kind: "success" });
+      showVelmuraSnack(here, ["{0} added ✓ · backups go there every week", [title]], { kind: "success" });
     close(place);
   });
 

@@ -72,19 +72,19 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
   }
 
   const restore = useAction(async ({ backup, destination, label }: Found) => {
-    const when = backupWhen(backup.created, here.app.clock.now());
+    const when = backupWhen(backup.created, here.app);
     const size = backup.size > 0 ? ` (${bytesLabel(backup.size)})` : "";
     const sure = await velmuraConfirm(here, {
       icon: "restore",
       title: "Restore this backup?",
       body: [
         `The backup of ${when} from {0}${size} is brought down and added to this ${word}. Nothing here is deleted. Keep Velmura open until it finishes.`,
-        label,
+        [label],
       ],
       confirmLabel: "Restore",
     });
     if (!sure || here.gone) return;
-    const stage: Words = ["Bringing the backup down from {0}…", label];
+    const stage: Words = ["Bringing the backup down from {0}…", [label]];
     await bringBack(stage, "The backup could not be restored.", () =>
       here.app.backups.restore.restoreFrom(destination, backup, (done, total) => {
         const isDown = total > 0 && done >= total;
@@ -175,8 +175,8 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
             <PanelRow
               key={`${one.key}-${one.backup.name}`}
               icon={placeIcon(one.destination.kind)}
-              title={backupWhen(one.backup.created, here.app.clock.now())}
-              subtitle={["{0}", [one.label, bytesLabel(one.backup.size)].filter(Boolean).join(" · ")]}
+              title={backupWhen(one.backup.created, here.app)}
+              subtitle={[one.label, bytesLabel(one.backup.size)].filter(Boolean).join(" · ")}
               {...whenFree(() => restore.run(one))}
               testId={`restore-found-${one.label}-${one.backup.name}`}
             />
@@ -242,8 +242,8 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
 }
 
 function Done({ added, button, onTap }: { added: number; button: string; onTap: () => void }) {
-  const { backups, clock } = usePlace().app;
-  const { restoredAsOf } = backups.restore;
+  const { app } = usePlace();
+  const { restoredAsOf } = app.backups.restore;
   return (
     <GlassCard inset={20} radius={12} testId="restore-done">
       <div className={styles.done}>
@@ -255,7 +255,7 @@ function Done({ added, button, onTap }: { added: number; button: string; onTap: 
         </Text>
         {restoredAsOf !== undefined && (
           <Text as="p" role="alert" data-testid="restore-gap">
-            {`Only up to ${backupWhen(restoredAsOf, clock.now())}: a part of this backup is missing, damaged or out of reach, and what changed later did not come back. If its files are still on their way to that place, restore it again later.`}
+            {`Only up to ${backupWhen(restoredAsOf, app)}: a part of this backup is missing, damaged or out of reach, and what changed later did not come back. If its files are still on their way to that place, restore it again later.`}
           </Text>
         )}
         <Text as="p" className={styles.muted}>

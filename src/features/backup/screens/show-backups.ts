@@ -21,15 +21,14 @@ export function someBackupFails({ backups }: AppState): boolean {
 }
 
 /** Where backups stand, in one line. */
-export function backupSummary({ backups, clock }: AppState): Words {
-  const { keys, places, schedule } = backups;
-  const now = clock.now();
+export function backupSummary(app: AppState): Words {
+  const { keys, places, schedule } = app.backups;
   if (places.placesOn.length === 0)
     return `Scheduled, encrypted backups to ${backupCloudName}, your own cloud or server, or email; and restore`;
   if (!keys.canSeal) return notBackedUp;
-  const last = `Last backup ${backupWhen(places.lastBackupOkAt, now)}`;
+  const last = `Last backup ${backupWhen(places.lastBackupOkAt, app)}`;
   const failing = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
-  if (failing.length > 0) return [`${last} · did not reach {0}`, failing.join(", ")];
+  if (failing.length > 0) return [`${last} · did not reach {0}`, [failing.join(", ")]];
   const next = schedule.nextBackupAt;
-  return next === undefined ? `${last} · no schedule` : `${last} · next ${backupWhen(next, now)}`;
+  return next === undefined ? `${last} · no schedule` : `${last} · next ${backupWhen(next, app)}`;
 }

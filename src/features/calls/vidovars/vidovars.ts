@@ -445,11 +445,11 @@ export class VidovArs extends Family {
     const { program, settings } = this.app;
     const { lang } = program;
     const lead = settings.scheduleReminderMin;
-    const inWords = lang.tx(reminderLeads.get(lead) ?? `${lead} Minutes`).toLowerCase();
+    const inWords = (reminderLeads.get(lead) ?? `${lead} Minutes`).toLowerCase();
     return {
       id,
       title: name ? lang.tx("VidovAr · {0}", name) : lang.tx("VidovAr"),
-      text: lang.tx("Starts in {0}. Open Velmura to start or join it.", inWords),
+      text: lang.tx("Starts in {0}. Open Velmura to start or join it.", [inWords]),
       lateText: lang.tx("Open Velmura to start or join it."),
       at,
       until: next + runsFor,

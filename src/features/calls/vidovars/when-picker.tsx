@@ -81,7 +81,7 @@ function VidovArDateStepper({ day, earliest, onChanged }: DateStepperProps) {
       <IconButton
         icon={icon}
         size={22}
-        label={lang.tx(word, lang.tx(units[unit]).toLowerCase())}
+        label={lang.tx(word, [units[unit].toLowerCase()])}
         className={styles.step}
         data-testid={`vidovar-${unit}-${key}`}
         onClick={() => onChanged(vidovArStep(day, unit, step, earliest))}

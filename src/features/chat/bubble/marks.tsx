@@ -1,4 +1,4 @@
-import { cutQuote } from "#features/messaging/kinds/message-kinds.ts";
+import { cutQuote, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import { coveredText } from "#features/safety/texts/shown-words.ts";
 import { isFocus } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -17,12 +17,16 @@ const manyHops = 5;
 export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
   const { deleted, filedFromLabel, forwardHops, mine, replyToWire, senderId, viewOnce } = message;
   const replyToText = message.replyToText && cutQuote(message.replyToText);
-  const isCovered = useApp(({ safety }) => {
+  const { isCovered, isLabel } = useApp(({ safety }) => {
     const answered = replyToWire === undefined ? undefined : quotedMessage(conversation, replyToWire);
     // What a quote says is its sender's word, and may name a message that says something else.
     const isTrue = answered && replyQuoteSnippet(answered) === replyToText;
     const known = isTrue ? answered : undefined;
-    return safety.texts.shouldBlurQuote(conversation.contact.accountId, replyToText ?? "", known);
+    return {
+      isCovered: safety.texts.shouldBlurQuote(conversation.contact.accountId, replyToText ?? "", known),
+      // "Photo" is our own word, unless somebody has written it.
+      isLabel: known !== undefined && previewIsLabel(known),
+    };
   });
   const sender = conversation.group && !mine && senderId !== undefined && <Sender account={senderId} />;
   if (deleted) return sender;
@@ -48,7 +52,7 @@ export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
               testId="reply-quote-thumb"
             />
           )}
-          <Text verbatim={!isCovered} maxLines={2} dir="auto">
+          <Text verbatim={!isCovered && !isLabel} maxLines={2} dir="auto">
             {isCovered ? coveredText : replyToText}
           </Text>
         </button>

@@ -6,10 +6,10 @@ import type { DeviceSyncState } from "./device-sync.ts";
 export function syncLine(state: DeviceSyncState): Words {
   const { code, error, label, newHere, newThere, stage } = state;
   if (error === "Stopped.") return error;
-  if (error !== undefined) return ["Stopped: {0}", error];
+  if (error !== undefined) return ["Stopped: {0}", [error]];
   switch (stage) {
     case "waiting":
-      return code ? "Scan this code on your other device" : ["Waiting for {0} to accept…", label];
+      return code ? "Scan this code on your other device" : ["Waiting for {0} to accept…", [label]];
     case "connecting":
       return "Connecting the two devices…";
     case "exchanging":
@@ -23,7 +23,7 @@ export function syncLine(state: DeviceSyncState): Words {
       return "Bringing the new messages in…";
     case "done":
       if (newHere + newThere === 0) return "Done — both devices already had everything.";
-      return ["Done — {0} new messages here, {1} on {2}.", newHere, newThere, label];
+      return ["Done — {0} new messages here, {1} on {2}.", newHere, newThere, [label]];
   }
 }
 

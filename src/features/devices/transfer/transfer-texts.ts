@@ -27,6 +27,6 @@ export function transferLine(shown: Shown): Words {
         ? "Done — your new device has everything."
         : ["Done — {0} messages are on this device now.", imported];
     case "failed":
-      return ["Stopped: {0}", error ?? "something went wrong"];
+      return ["Stopped: {0}", [error ?? "something went wrong"]];
   }
 }

@@ -32,8 +32,8 @@ export async function captureFaceCard(here: Place, tell: Tell): Promise<boolean>
       const card = await cardOf(here, mood, tell);
       if (card && card !== "left" && card !== "unseen") moods.set(mood, card);
       else if (here.gone || mood === "neutral") return false;
-      else if (card === "unseen") tell(["Could not find your face for “{0}” — skipped", labels[mood]]);
-      else tell(["Skipped “{0}” — I am Normal stands in for it", labels[mood]]);
+      else if (card === "unseen") tell(["Could not find your face for “{0}” — skipped", [labels[mood]]]);
+      else tell(["Skipped “{0}” — I am Normal stands in for it", [labels[mood]]]);
     }
     await faces.cards.setMyFaceCard(encodeFaceSet({ style: faces.cards.faceStyle, moods }));
     return true;

@@ -31,7 +31,7 @@ export function SafetyModelStatus() {
 function statusOf({ detail, pack, state }: MediaGuard): Words {
   if (pack) return ["Safety model ready · v{0} · {1} · self-test passed", pack.version, pack.backend];
   if (state === "off") return "Safety model not started (both safety switches are off)";
-  return state === "loading" ? "Safety model loading…" : ["Safety model unavailable · {0}", detail];
+  return state === "loading" ? "Safety model loading…" : ["Safety model unavailable · {0}", [detail]];
 }
 
 async function testPhoto(here: Place): Promise<void> {

@@ -58,6 +58,6 @@ function statusOf(result: PqKatResult | undefined): Words {
   if (!result) return "Checking this device…";
   const { ok, code, detail } = result;
   return ok
-    ? ["Verified on this device: {0}.", detail]
+    ? ["Verified on this device: {0}.", [detail]]
     : ["Not active on this device ({0}: {1}). Chats run on classical encryption until it is.", code, detail];
 }

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import { coveredText } from "#features/safety/texts/shown-words.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -33,7 +34,7 @@ function Answered({ message }: { message: Message }) {
       <span className={styles.texts}>
         <Text className={styles.title}>{tr("replying")}</Text>
         <Text
-          verbatim={!isCovered}
+          verbatim={!isCovered && !previewIsLabel(message)}
           maxLines={1}
           dir="auto"
           className={styles.snippet}

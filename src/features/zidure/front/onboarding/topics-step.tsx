@@ -21,7 +21,7 @@ export function TopicsStep({ codes, onChange, onStart, onSkip }: TopicsStepProps
       title="What do you like?"
       help={[
         "Every topic is on. Turn off the ones you do not want in Communities and Search. They stay on this {0}.",
-        word,
+        [word],
       ]}
       end={
         <>
