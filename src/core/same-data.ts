@@ -1,5 +1,5 @@
 /** Whether both are the same value, or flat objects or lists of the same values. */
-export function sameValues(a: unknown, b: unknown, sameField = Object.is): boolean {
+export function sameValues(a: unknown, b: unknown, sameField = sameValueOrWord): boolean {
   if (Object.is(a, b)) return true;
   if (!isFlat(a) || !isFlat(b)) return false;
   const [left, right] = [Object.entries(a), b as Record<string, unknown>];
@@ -7,6 +7,15 @@ export function sameValues(a: unknown, b: unknown, sameField = Object.is): boole
     left.length === Object.keys(right).length &&
     left.every(([key, value]) => Object.hasOwn(right, key) && sameField(value, right[key]))
   );
+}
+
+/** A word of our own stands as `["computer"]` among what people wrote, and is made anew each time. */
+function sameValueOrWord(a: unknown, b: unknown): boolean {
+  return Object.is(a, b) || (isWord(a) && isWord(b) && a[0] === b[0]);
+}
+
+function isWord(value: unknown): value is [string] {
+  return Array.isArray(value) && value.length === 1 && typeof value[0] === "string";
 }
 
 /** The same all the way down. */
