@@ -16,7 +16,7 @@ const types: Record<string, string> = {
   ".webp": "image/webp",
 };
 
-/** What comes with every build: the reaction packs. Laid out like the folder of a relay's own. */
+/** The packs that come with every build, laid out like the folder of a relay's own. */
 export const shippedFolder = join(programFolder, "dist/node/published");
 
 /**

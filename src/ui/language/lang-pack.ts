@@ -71,7 +71,7 @@ export class LangPack {
     for (const template of this.#templates) {
       const { fixed, slots, translation } = template;
       if (!text.startsWith(fixed[0] as string) || !text.endsWith(fixed.at(-1) as string)) continue;
-      template.pattern ??= new RegExp(`^${fixed.map(escaped).join("(.+?)")}$`, "s");
+      template.pattern ??= new RegExp(`^${fixed.map(escaped).join("(\\{\\d+\\}|.+?)")}$`, "s");
       const values = template.pattern.exec(text)?.slice(1);
       if (!values || values.some((value) => bounds.some((bound) => reachesAcross(value, bound)))) continue;
       const filled = new Map<number, string>();

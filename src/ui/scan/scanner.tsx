@@ -2,6 +2,7 @@ import { type DragEvent, type ReactNode, useEffect, useEffectEvent, useRef, useS
 import type { OpenCamera } from "#platform/platform.ts";
 import { VelmuraAppBar } from "../app-bar.tsx";
 import { useAppState, useSelected } from "../app-scope.tsx";
+import { largestPicture } from "../choose-picture.ts";
 import { IconButton } from "../elements/buttons/icon-button.tsx";
 import { ScanCloseButton } from "../elements/buttons/scan-close-button.tsx";
 import { Icon, type IconName } from "../elements/icons/icon.tsx";
@@ -81,8 +82,9 @@ function ScannerPage({
   const paste = useAction(async () => {
     const text = await desk.paste().catch(() => "");
     const copied = text.trim() ? undefined : await desk.clipboardFiles().catch(() => undefined);
-    const picture = await copied?.files[0]?.open();
-    if (picture) give(await camera.readPicture(picture.content));
+    const [file] = copied?.files ?? [];
+    if (file)
+      give(file.size > largestPicture ? undefined : await camera.readPicture((await file.open()).content));
     else if (text.trim()) give(text);
     else showVelmuraSnack(here, "Nothing to paste.");
   });

@@ -6,8 +6,10 @@ import { shownName } from "#records/shown-name.ts";
 /** The organisations that keep what is written here. */
 export function archivedBy({ chatSettings }: AppState, { contact, group }: Conversation): string | undefined {
   const people = group?.members ?? [contact.accountId];
-  const labels = new Set(people.flatMap((person) => chatSettings.archivedBy(person) ?? []));
-  return [...labels].map(shownName).sort().join(", ") || undefined;
+  const labels = people.flatMap((person) => chatSettings.archivedBy(person) ?? []);
+  // A name of nothing but marks mustn't hide that there is an archive.
+  const names = new Set(labels.map((label) => shownName(label) || "…"));
+  return [...names].sort().join(", ") || undefined;
 }
 
 export function connectionText(verdict: ReachVerdict | undefined): string {

@@ -74,8 +74,8 @@ export async function endVanishedAccount(app: AppState, { proofs }: RelayAccount
   try {
     const deletedHere = await secureStore.deletedEverywhere.read();
     if (!deletedHere && !(await relayAccount.provesDeletion(proofs))) return relayAccount.noteUnknown();
-    // Only the words reach the backups, and an account that was made from them since has its own in the same place.
-    const mayWipe = identity.isHolder && (await hasNoAccount(app, identity));
+    // An account that was made from the words since has its backups in the same place. Without them, only those of former words are reached.
+    const mayWipe = !identity.isHolder || (await hasNoAccount(app, identity));
     if (mayWipe === undefined) return connection.connectLater();
     log("lifecycle", "account_gone", { why: "me" });
     // The user did that here, and the program ended before the backups were gone. Only the words reach them, which go next.

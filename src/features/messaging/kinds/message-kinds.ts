@@ -1,3 +1,4 @@
+import { isAudioNoteMessage } from "#records/media/audio-note.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import { callLog, callSchedule, contact, expression, location, pay, poll } from "./cards.ts";
 import type { MessageKind } from "./kind.ts";
@@ -53,5 +54,7 @@ export function cutQuote(text: string): string {
 /** True when the preview is the application's word, which is translated, and not the author's. */
 export function previewIsLabel(message: Message): boolean {
   if (message.deleted || message.viewOnce || message.system || !isWritten(message)) return true;
-  return message.mediaKind !== "none" && message.text.trim() === "";
+  if (message.mediaKind === "none" || message.text.trim() !== "") return false;
+  // A file is called what its sender has called it.
+  return message.mediaKind !== "file" || !message.mediaName || isAudioNoteMessage(message);
 }

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
+import { shownName } from "#records/shown-name.ts";
 import { signedOut } from "#storage/account-slots.ts";
 import { leaveBody } from "./requests.ts";
 
@@ -133,6 +134,6 @@ export class OrgEnding extends Family {
     const why = wasRemoved
       ? "This work account was removed from {0}."
       : `This ${word} was out of touch with {0} for too long, so the work account was wiped.`;
-    program.app.snacks.showVelmuraSnack([why, name], { duration: 15_000 });
+    program.app.snacks.showVelmuraSnack([why, shownName(name)], { duration: 15_000 });
   }
 }

@@ -130,7 +130,7 @@ export class Contacts extends Family {
    * somebody whom the user hasn't named.
    */
   plainName(contact: Contact): string {
-    return this.contactDisplay(contact).replace(/^:+/, "");
+    return this.contactDisplay(contact).replace(/(^|, ):+/g, "$1");
   }
 
   /** A group that was made for a call has no name of its own, and is called by its members. */

@@ -58,13 +58,15 @@ export async function restoreFromPhrase(
     await app.backups.offer.setRestoreOfferDue(false);
     return refusal;
   }
+  // First, since the window may be closed while the relay is slow.
+  if (!(await app.secureStore.linkedDevice.read())) await app.backups.offer.setRestoreOfferDue(true);
   await connection.connectChannel();
   if (!app.handles.myHandle) void app.backups.snapshot.restoreProfileSnapshot();
   return undefined;
 }
 
 async function takeOn(app: AppState, identity: VelmuraIdentity): Promise<void> {
-  const { backups, handles, onboarding, secureStore, settings, storeBoot } = app;
+  const { handles, onboarding, secureStore, storeBoot } = app;
   const before = await secureStore.mnemonic.read();
   await onboarding.forgetAccount();
   if (before && before !== identity.phrase) {
@@ -72,9 +74,6 @@ async function takeOn(app: AppState, identity: VelmuraIdentity): Promise<void> {
     await handles.forgetHandle();
     await onboarding.markPhraseConfirmed();
   }
-  // The window may be closed at the question for the PIN, and the next start must know that these words aren't new.
-  if (settings.connectedMode && !(await secureStore.linkedDevice.read()))
-    await backups.offer.setRestoreOfferDue(true);
   await secureStore.mnemonic.save(identity.phrase);
   app.identity = identity;
   await storeBoot.initStore();

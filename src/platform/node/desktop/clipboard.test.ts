@@ -52,3 +52,13 @@ test("the files that were copied are known on X, where a text is no file", async
   offered = await atom("text/uri-list");
   expect(await clipboard.files()).toEqual(["/home/a b.txt", "/e"]);
 });
+
+test("a display that lets nobody in has copied nothing", async () => {
+  // Its refusal, without a reason.
+  const refusal = Buffer.of(0, 0, 11, 0, 0, 0, 0, 0);
+  const server = createServer((socket) => socket.end(refusal)).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+  const DISPLAY = `127.0.0.1:${(server.address() as AddressInfo).port - 6000}`;
+  expect(await new Clipboard(new Machine({ DISPLAY })).files()).toEqual([]);
+});

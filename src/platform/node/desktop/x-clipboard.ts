@@ -1,4 +1,7 @@
 import { on } from "node:events";
+import { readFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
 import { promisify } from "node:util";
 
 /** In units of four bytes. What is longer, such as a list of thousands of files, is offered in pieces, and isn't read. */
@@ -11,9 +14,15 @@ export async function xClipboard(
   signal: AbortSignal,
 ): Promise<string | undefined> {
   const { createClient } = await import("x11");
-  const { client, screen } = await promisify(createClient)({ display, shm: false });
-  // Whatever goes wrong between two questions is noticed by the next.
-  client.on("error", () => {});
+  // The package throws where nobody can catch it when the keys of the display are there and can't be read.
+  await readFile(process.env.XAUTHORITY || join(homedir(), ".Xauthority")).catch((error) => {
+    if (error.code !== "ENOENT") throw error;
+  });
+  // A display that refuses us says so by this event alone, and without a listener that would end the host.
+  const connect = promisify((done: Parameters<typeof createClient>[1]) => {
+    createClient({ display, shm: false }, done).on("error", done);
+  });
+  const { client, screen } = await connect();
   try {
     const atom = (name: string) => promisify(client.InternAtom).call(client, false, name);
     const [clipboard, wanted] = [await atom("CLIPBOARD"), await atom(type)];

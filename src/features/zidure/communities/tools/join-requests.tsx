@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from "react";
+import { withoutBidi } from "#records/without-bidi.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -67,7 +68,7 @@ function Request({ community, request, busy, onAnswer, tabIndex }: RequestProps)
       <span className={styles.texts}>
         <RequesterName community={community} request={request} />
         <Text verbatim maxLines={2} className={styles.note} dir="auto">
-          {[note, age].filter(Boolean).join(" · ")}
+          {[withoutBidi(note), age].filter(Boolean).join(" · ")}
         </Text>
       </span>
       <span className={styles.answers}>
