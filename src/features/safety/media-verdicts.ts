@@ -56,7 +56,8 @@ export class MediaVerdicts extends Family {
   startMediaGuard(): void {
     const { program, settings } = this.app;
     // A group's rule needs the model too, but isn't the user's wish to have it fetched.
-    void program.mediaGuard.ensure({ network: settings.safetyMediaBlur || settings.safetySenderNudge });
+    const network = settings.safetyMediaBlur || settings.safetySenderNudge;
+    this.app.aside("safety_model", program.mediaGuard.ensure({ network }));
   }
 
   async setSafetyMediaBlur(on: boolean): Promise<void> {

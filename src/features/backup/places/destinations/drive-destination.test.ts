@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { phones } from "#test/phone.ts";
 import { keepsItsPromises } from "#test/servers/destination-promises.ts";
@@ -81,8 +82,9 @@ test("an upload to a Drive goes on after passing trouble, and nothing is asked b
   const content = new Uint8Array(8_388_609).fill(7);
   await phone.platform.files.write(path, content);
   const sent = destination().upload(path, "velmura-backup-20260105093000.velmura");
-  await phone.clock.skip(60_000);
-  await sent;
+  // The clock doesn't see what is still on its way, and the next try may wait for it.
+  const isOver = sent.then(() => true);
+  while (!(await Promise.race([isOver, sleep(20)]))) await phone.clock.skip(2_000);
   expect([...files.values()].map((file) => Buffer.compare(file.content, content))).toEqual([0]);
   await expect(new DriveDestination(phone.platform).list()).rejects.toMatchObject({ code: "auth" });
 });

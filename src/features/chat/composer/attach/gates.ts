@@ -48,7 +48,7 @@ export class Gates {
     // The same was pasted twice before the first could be shown.
     if (!this.goesOn() || here.app.pages.isOpen(CaptionSheet)) return undefined;
     // What was pasted or captured goes as it is shown here.
-    void visit.app.safety.sendCheck.judgeAhead(asked.preview);
+    visit.app.aside("judge_ahead", visit.app.safety.sendCheck.judgeAhead(asked.preview));
     const answer = await showVelmuraModal(here, CaptionSheet, {
       ...asked,
       viewOnce: viewOnce || oneShot.armed.viewOnce,
