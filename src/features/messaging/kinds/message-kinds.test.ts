@@ -8,7 +8,7 @@ test("each kind of message has its one line", () => {
     [{}, " hi ", " hi ", false],
     [{ mediaKind: "image" }, " hi ", "📷 hi", false],
     [{ mediaKind: "image", contentType: "image/gif" }, " ", "🎞 GIF", true],
-    [{ mediaKind: "file", mediaName: "a.pdf" }, "", "📎 a.pdf", true],
+    [{ mediaKind: "file", mediaName: "a.pdf" }, "", "📎 a.pdf", false],
     [{ mediaKind: "image", ...album }, "", "📷 4 photos", true],
     [{ mediaKind: "image", ...album, viewOnce: true }, "a secret", "View once", true],
     [{ mediaKind: "image", ...album, albumN: 1 }, "", "📷 Photo", true],
