@@ -53,7 +53,7 @@ async function sendPhotos(gates: Gates, photos: readonly Photo[]): Promise<void>
   const chosen = photos.map((photo, at) => batchItemOf(visit, photo, at < mostKept, preview));
   const writing = new AbortController();
   void getReady(visit, chosen.slice(0, mostKept), writing.signal);
-  const caption = await gates.captionSheet({ count: photos.length, media: true, preview });
+  const caption = await gates.captionSheet({ count: photos.length, media: true, preview, isScaled: true });
   writing.abort();
   if (caption === undefined) return;
   const items = chosen.filter(({ size }) => !gates.tooLargeLen(size));

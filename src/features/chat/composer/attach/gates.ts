@@ -18,6 +18,8 @@ type Asked = Pick<CaptionSheetProps, "count" | "isVideo" | "media" | "preview"> 
   viewOnce?: boolean;
   /** Some of it goes as a file, which the chat's timer leaves alone. */
   hasFiles?: boolean;
+  /** The picture is scaled before it goes, and judged then. */
+  isScaled?: boolean;
 };
 
 /** What holds for a file from the moment at which the user tapped Send in its sheet. */
@@ -42,13 +44,18 @@ export class Gates {
   }
 
   /** Gives the caption, or nothing when nothing is to be sent. What the user chose for view-once is armed only with Send. */
-  async captionSheet({ hasFiles = false, viewOnce = false, ...asked }: Asked): Promise<string | undefined> {
+  async captionSheet({
+    hasFiles = false,
+    isScaled = false,
+    viewOnce = false,
+    ...asked
+  }: Asked): Promise<string | undefined> {
     const { here, visit } = this;
     const { oneShot } = visit.draft;
     // The same was pasted twice before the first could be shown.
     if (!this.goesOn() || here.app.pages.isOpen(CaptionSheet)) return undefined;
     // What was pasted or captured goes as it is shown here.
-    visit.app.aside("judge_ahead", visit.app.safety.sendCheck.judgeAhead(asked.preview));
+    if (!isScaled) visit.app.aside("judge_ahead", visit.app.safety.sendCheck.judgeAhead(asked.preview));
     const answer = await showVelmuraModal(here, CaptionSheet, {
       ...asked,
       viewOnce: viewOnce || oneShot.armed.viewOnce,
