@@ -1,7 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asInteger, readJsonObject } from "#core/json.ts";
 import { Lane } from "#core/lane.ts";
-import { OncePer } from "#core/once-per.ts";
 import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hkdf } from "#crypto/primitives/primitives.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -18,6 +17,7 @@ interface Verdict {
   readonly score: number | undefined;
 }
 
+const hour = 3_600_000;
 const mostInMemory = 5000;
 /** A larger video is judged by its poster alone. */
 const largestScanned = 300 << 20;
@@ -33,7 +33,7 @@ export class MediaVerdicts extends Family {
   /** Hundreds may come at once. They mustn't lie in memory together, nor hold up what the user sends or looks at. */
   readonly #scans = new Lane(1, "lastCome");
   /** On a line that keeps breaking, a model would be begun anew with each connection. */
-  readonly #searches = new OncePer(this.app.clock, 3_600_000);
+  #searchedLately = false;
   readonly #skipsLogged = new Set<string>();
   readonly #revealed = new Set<string>();
   /** Counts the locks, so that a check knows when one came between. */
@@ -43,9 +43,18 @@ export class MediaVerdicts extends Family {
     this.startMediaGuard();
   }
 
-  /** The window may have been opened without a network, and stays open for days. */
+  /** The window may have been opened without a network, or a download may have broken, and it stays open for days. */
   override joined(): void {
-    if (this.#searches.take("")) this.startMediaGuard();
+    if (this.#searchedLately) return;
+    this.#searchedLately = true;
+    this.startMediaGuard();
+    const { clock, connection } = this.app;
+    const now = clock.now();
+    const searchAgain = () => {
+      this.#searchedLately = false;
+      if (connection.channelJoined) this.joined();
+    };
+    clock.at(now + hour, searchAgain, now);
   }
 
   override storeClosed(): void {

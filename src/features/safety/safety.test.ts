@@ -156,6 +156,21 @@ test("a window that was opened without a network has a model as soon as there is
   expect(a.program.mediaGuard.state).toBe("ready");
 });
 
+test("a model whose download broke is fetched an hour later on a line that stays up, and not before", async () => {
+  const { a } = await friends({ build: { publisherKey }, parts: { safetyRunner: new WidthRunner() } });
+  const pack = await publishSafetyModel(a.relay);
+  const release = a.relay.test.holdRequests(`/downloads/packs/safety/${pack}`);
+  await a.restart();
+  a.wire.cut();
+  release();
+  await a.clock.settle();
+  a.wire.mend();
+  await a.clock.skip(minutes(50));
+  expect([a.app.connection.channelJoined, a.program.mediaGuard.state]).toEqual([true, "unavailable"]);
+  await a.clock.skip(minutes(20));
+  expect(a.program.mediaGuard.state).toBe("ready");
+});
+
 test("a photo isn't held up for good by a newer model that never loads", async () => {
   const { a, atA, runner } = await guarded();
   await publishSafetyModel(a.relay, { version: 2 });
