@@ -32,6 +32,8 @@ export class MediaVerdicts extends Family {
   readonly #inFlight = new Map<string, { check: Promise<void>; hurry: AbortController }>();
   /** Hundreds may come at once. They mustn't lie in memory together, nor hold up what the user sends or looks at. */
   readonly #scans = new Lane(1, "lastCome");
+  /** Those that somebody looks at pass all others, and take turns among themselves. */
+  readonly #inSight = new Lane(1, "lastCome");
   /** On a line that keeps breaking, a model would be begun anew with each connection. */
   #searchedLately = false;
   readonly #skipsLogged = new Set<string>();
@@ -103,23 +105,23 @@ export class MediaVerdicts extends Family {
     this.app.changed();
   }
 
-  /** Never fails. */
-  async ensureMediaVerdict(message: Message): Promise<void> {
+  /** Never fails. What isn't in sight has just come, and waits for what is. */
+  async ensureMediaVerdict(message: Message, { inSight = true } = {}): Promise<void> {
     if (!isChecked(message)) return;
     if (!this.app.settings.safetyMediaBlur) return this.#skipped(message, "blur_off");
     const place = this.#placeOf(message);
     if (!place) return this.#skipped(message, "no_file");
-    const known = this.#inFlight.get(place);
-    // The first to ask was its download, and now somebody is looking at it.
-    known?.hurry.abort();
-    await (known?.check ?? this.#begin(message, place));
+    const { check, hurry } = this.#inFlight.get(place) ?? this.#begin(message, place);
+    if (inSight) hurry.abort();
+    await check;
   }
 
-  #begin(message: Message, place: string): Promise<void> {
+  #begin(message: Message, place: string): { check: Promise<void>; hurry: AbortController } {
     const hurry = new AbortController();
     const check = this.#check(message, place, hurry.signal).finally(() => this.#inFlight.delete(place));
-    this.#inFlight.set(place, { check, hurry });
-    return check;
+    const begun = { check, hurry };
+    this.#inFlight.set(place, begun);
+    return begun;
   }
 
   async #check(message: Message, path: string, hurry: AbortSignal): Promise<void> {
@@ -155,7 +157,8 @@ export class MediaVerdicts extends Family {
     const stored = await this.#storedScore(path, key, version);
     if (stored !== undefined) return stored;
     const began = clock.now();
-    const score = await this.#scans.run(() => this.#scoreMessageMedia(message, path, blur), hurry);
+    const scan = () => this.#scoreMessageMedia(message, path, blur);
+    const score = await this.#scans.run(() => (hurry.aborted ? this.#inSight.run(scan) : scan()), hurry);
     // The lock takes a video's frames away, and its poster alone must not clear it for good.
     if (closings !== this.#closings) return undefined;
     log("safety", "media_checked", {
