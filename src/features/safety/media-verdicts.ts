@@ -1,7 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asInteger, readJsonObject } from "#core/json.ts";
 import { Lane } from "#core/lane.ts";
-import { OncePer } from "#core/once-per.ts";
 import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hkdf } from "#crypto/primitives/primitives.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -18,6 +17,7 @@ interface Verdict {
   readonly score: number | undefined;
 }
 
+const hour = 3_600_000;
 const mostInMemory = 5000;
 /** A larger video is judged by its poster alone. */
 const largestScanned = 300 << 20;
@@ -32,8 +32,10 @@ export class MediaVerdicts extends Family {
   readonly #inFlight = new Map<string, { check: Promise<void>; hurry: AbortController }>();
   /** Hundreds may come at once. They mustn't lie in memory together, nor hold up what the user sends or looks at. */
   readonly #scans = new Lane(1, "lastCome");
+  /** Those that somebody looks at pass all others, and take turns among themselves. */
+  readonly #inSight = new Lane(1, "lastCome");
   /** On a line that keeps breaking, a model would be begun anew with each connection. */
-  readonly #searches = new OncePer(this.app.clock, 3_600_000);
+  #searchedLately = false;
   readonly #skipsLogged = new Set<string>();
   readonly #revealed = new Set<string>();
   /** Counts the locks, so that a check knows when one came between. */
@@ -43,9 +45,18 @@ export class MediaVerdicts extends Family {
     this.startMediaGuard();
   }
 
-  /** The window may have been opened without a network, and stays open for days. */
+  /** The window may have been opened without a network, or a download may have broken, and it stays open for days. */
   override joined(): void {
-    if (this.#searches.take("")) this.startMediaGuard();
+    if (this.#searchedLately) return;
+    this.#searchedLately = true;
+    this.startMediaGuard();
+    const { clock, connection } = this.app;
+    const now = clock.now();
+    const searchAgain = () => {
+      this.#searchedLately = false;
+      if (connection.channelJoined) this.joined();
+    };
+    clock.at(now + hour, searchAgain, now);
   }
 
   override storeClosed(): void {
@@ -94,23 +105,23 @@ export class MediaVerdicts extends Family {
     this.app.changed();
   }
 
-  /** Never fails. */
-  async ensureMediaVerdict(message: Message): Promise<void> {
+  /** Never fails. What isn't in sight has just come, and waits for what is. */
+  async ensureMediaVerdict(message: Message, { inSight = true } = {}): Promise<void> {
     if (!isChecked(message)) return;
     if (!this.app.settings.safetyMediaBlur) return this.#skipped(message, "blur_off");
     const place = this.#placeOf(message);
     if (!place) return this.#skipped(message, "no_file");
-    const known = this.#inFlight.get(place);
-    // The first to ask was its download, and now somebody is looking at it.
-    known?.hurry.abort();
-    await (known?.check ?? this.#begin(message, place));
+    const { check, hurry } = this.#inFlight.get(place) ?? this.#begin(message, place);
+    if (inSight) hurry.abort();
+    await check;
   }
 
-  #begin(message: Message, place: string): Promise<void> {
+  #begin(message: Message, place: string): { check: Promise<void>; hurry: AbortController } {
     const hurry = new AbortController();
     const check = this.#check(message, place, hurry.signal).finally(() => this.#inFlight.delete(place));
-    this.#inFlight.set(place, { check, hurry });
-    return check;
+    const begun = { check, hurry };
+    this.#inFlight.set(place, begun);
+    return begun;
   }
 
   async #check(message: Message, path: string, hurry: AbortSignal): Promise<void> {
@@ -146,7 +157,8 @@ export class MediaVerdicts extends Family {
     const stored = await this.#storedScore(path, key, version);
     if (stored !== undefined) return stored;
     const began = clock.now();
-    const score = await this.#scans.run(() => this.#scoreMessageMedia(message, path, blur), hurry);
+    const scan = () => this.#scoreMessageMedia(message, path, blur);
+    const score = await this.#scans.run(() => (hurry.aborted ? this.#inSight.run(scan) : scan()), hurry);
     // The lock takes a video's frames away, and its poster alone must not clear it for good.
     if (closings !== this.#closings) return undefined;
     log("safety", "media_checked", {

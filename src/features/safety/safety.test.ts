@@ -156,6 +156,21 @@ test("a window that was opened without a network has a model as soon as there is
   expect(a.program.mediaGuard.state).toBe("ready");
 });
 
+test("a model whose download broke is fetched an hour later on a line that stays up, and not before", async () => {
+  const { a } = await friends({ build: { publisherKey }, parts: { safetyRunner: new WidthRunner() } });
+  const pack = await publishSafetyModel(a.relay);
+  const release = a.relay.test.holdRequests(`/downloads/packs/safety/${pack}`);
+  await a.restart();
+  a.wire.cut();
+  release();
+  await a.clock.settle();
+  a.wire.mend();
+  await a.clock.skip(minutes(50));
+  expect([a.app.connection.channelJoined, a.program.mediaGuard.state]).toEqual([true, "unavailable"]);
+  await a.clock.skip(minutes(20));
+  expect(a.program.mediaGuard.state).toBe("ready");
+});
+
 test("a photo isn't held up for good by a newer model that never loads", async () => {
   const { a, atA, runner } = await guarded();
   await publishSafetyModel(a.relay, { version: 2 });
@@ -169,23 +184,35 @@ test("a photo isn't held up for good by a newer model that never loads", async (
   expect(a.program.mediaGuard.pack?.version).toBe(1);
 });
 
-test("neither a photo that is sent nor one in sight is held up by all those that have just come", async () => {
+test("neither a photo that is sent nor those in sight are held up by all that have just come", async () => {
   const { a, b, runner } = await guarded();
+  const { safety, settings } = b.app;
   await a.app.settings.set("safetySenderNudge", false);
+  const come = async (...widths: number[]) => {
+    for (const width of widths) await sendPicture(a, b, { bytes: png(width, 10) });
+  };
+  // Without a verdict, as after a new model.
+  await settings.set("safetyMediaBlur", false);
+  await come(1, 2, 3);
+  await settings.set("safetyMediaBlur", true);
   let goOn = (_score: number) => {};
   const first = new Promise<number>((resolve) => {
     goOn = resolve;
   });
   const judge = vi.spyOn(runner, "scoreImageBytes").mockReturnValueOnce(first);
-  for (const width of [1, 2, 3]) await sendPicture(a, b, { bytes: png(width, 10) });
-  void b.app.safety.verdicts.ensureMediaVerdict(chatOf(b, a).messages.at(-2) as Message);
-  await b.clock.settle();
+  await come(4, 5);
+  for (const photo of chatOf(b, a).messages.slice(-5, -1)) {
+    void safety.verdicts.ensureMediaVerdict(photo);
+    await b.clock.settle();
+  }
+  await come(6);
   const sent = b.app.media.sending.sendImage(chatOf(b, a), png(9, 10), "image/png", "photo.png");
   await b.clock.settle();
   goOn(0);
   await sent;
+  await b.clock.settle();
   const widths = judge.mock.calls.map(([picture]) => readPictureHeader(picture)?.width);
-  expect(widths.slice(0, 3)).toEqual([1, 2, 9]);
+  expect(widths.slice(0, 5)).toEqual([4, 1, 9, 3, 2]);
 });
 
 test("a photo isn't held up by an update host that doesn't answer", async () => {

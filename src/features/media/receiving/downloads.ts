@@ -195,7 +195,7 @@ export class Downloads extends Family implements Retriable {
       this.#change(item, { mediaPath: whole, mediaGone: false });
       if (program.countedBlobs.takeCounted(blobId)) void media.held.sayHeld(blobId);
       if (!isMediaV2(message.mediaKey)) void media.posters.posterForIncoming(message);
-      void this.app.safety.verdicts.ensureMediaVerdict(message);
+      void this.app.safety.verdicts.ensureMediaVerdict(message, { inSight: false });
     } else if (isLost) {
       const v = isMediaV2(message.mediaKey) ? 2 : undefined;
       if (!message.mediaGone) log("media", "media_gone", { kind: message.mediaKind, v });

@@ -55,7 +55,7 @@ async function user() {
     return asked();
   }
   return {
-    ...{ a, app, asked, b, copied, gates, visit },
+    ...{ a, app, asked, b, copied, gates, pictures, visit },
     oneShot: visit.draft.oneShot,
     question: visit.conversation.messages[0] as Message,
     choose(...files: ChosenFile[]) {
@@ -102,6 +102,19 @@ test("picked photos take all that is armed, once; what can't be shown goes befor
     ["blink", "image/gif", "", true, true],
   ]);
   expect(oneShot.isArmed).toBe(false);
+});
+
+test("a choice of large photos doesn't fill the memory while its caption is written", async () => {
+  const { a, app, asked, choose, gates, pictures } = await user();
+  const large = { bytes: new Uint8Array(20_000_000), width: 2048, height: 1536 };
+  const scaled = vi.spyOn(pictures, "scaled").mockResolvedValue(large);
+  choose(...Array.from({ length: 9 }, () => photo()));
+  const road = attachFromDevice(gates);
+  await asked();
+  await a.clock.settle();
+  expect(scaled.mock.calls.length).toBeLessThan(5);
+  app.pages.stack.at(-1)?.close();
+  await road;
 });
 
 test("dropped files all get the caption, only the first one the reply, and odd ones go as files", async () => {

@@ -13,14 +13,19 @@ import type { Gates } from "./gates.ts";
 
 /** No photo is larger, and so nothing larger is read into memory to find out whether it is one. */
 const largestPhoto = 200_000_000;
-/** So many are kept once they are scaled, which takes less than a megabyte each. Others are scaled for their check, and to be sent. */
-const mostKept = 30;
+/** Bytes: ten photos at full quality. Those that find no room are scaled for their check, and again to be sent. */
+const mostKept = 50_000_000;
 
 type PhotoItem = Extract<MediaBatchItem, { isVideo: false }>;
 
 interface Photo {
   readonly file: ChosenFile;
   readonly isGif: boolean;
+}
+
+/** For the scaled photos of one choice. */
+interface Room {
+  left: number;
 }
 
 /** Videos go one by one, and photos scaled, as an album. The chooser allows anything else too, which goes as a file. */
@@ -50,9 +55,10 @@ async function sendPhotos(gates: Gates, photos: readonly Photo[]): Promise<void>
   const [first] = photos;
   if (!first) return;
   const preview = photos.length === 1 ? await pictureIn(visit, first.file) : undefined;
-  const chosen = photos.map((photo, at) => batchItemOf(visit, photo, at < mostKept, preview));
+  const room: Room = { left: mostKept };
+  const chosen = photos.map((photo) => batchItemOf(visit, photo, room, preview));
   const writing = new AbortController();
-  void getReady(visit, chosen.slice(0, mostKept), writing.signal);
+  void getReady(visit, chosen, room, writing.signal);
   const caption = await gates.captionSheet({ count: photos.length, media: true, preview, isScaled: true });
   writing.abort();
   if (caption === undefined) return;
@@ -77,9 +83,14 @@ export function sendTogether(
 }
 
 /** While the user writes the caption. What isn't a message soon after Send would be lost with a reload. */
-async function getReady({ app }: Visit, items: readonly PhotoItem[], writing: AbortSignal): Promise<void> {
+async function getReady(
+  { app }: Visit,
+  items: readonly PhotoItem[],
+  room: Readonly<Room>,
+  writing: AbortSignal,
+): Promise<void> {
   for (const { readBytes } of items) {
-    if (writing.aborted) return;
+    if (writing.aborted || room.left <= 0) return;
     // Its failure is told once it is sent.
     await app.safety.sendCheck.judgeAhead(await readBytes().catch(() => undefined));
   }
@@ -89,7 +100,7 @@ async function getReady({ app }: Visit, items: readonly PhotoItem[], writing: Ab
 function batchItemOf(
   visit: Visit,
   { file, isGif }: Photo,
-  isKept: boolean,
+  room: Room,
   known: Picture | undefined,
 ): PhotoItem {
   const read = async () => known ?? (await pictureIn(visit, file));
@@ -99,7 +110,10 @@ function batchItemOf(
   const how = { ...app.media.limits.photoPickerLimits, type: "image/jpeg" } as const;
   const scale = async () => {
     const picture = await read();
-    return picture && (await app.program.platform.pictures.scaled(picture, how)).bytes;
+    if (!picture) return undefined;
+    const { bytes } = await app.program.platform.pictures.scaled(picture, how);
+    room.left -= bytes.length;
+    return bytes;
   };
   let scaled: ReturnType<typeof scale> | undefined;
   return {
@@ -109,7 +123,7 @@ function batchItemOf(
     size: 0,
     contentType: how.type,
     readBytes() {
-      if (!isKept) return scale();
+      if (!scaled && room.left <= 0) return scale();
       scaled ??= scale();
       return scaled;
     },
