@@ -103,11 +103,7 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     fromAnybody((app, { from, fields }) => app.protection.notePeerAsks(from, fields.on)),
   ),
   sshot: control(nothing, {
-    peer(app, { from }) {
-      app.controls.screenshotAlert = from;
-      app.log("trust", "peer_screenshot", { from: shortId(from) });
-      app.changed();
-    },
+    peer: ({ protection }, { from }) => protection.noteScreenshot(from),
   }),
   disappear: control(v.object({ sec: seconds, at: maybe(time) }), {
     stranger: (app, told) => app.disappearing.noteForNextChat(told.from, told.fields.sec, timeOf(app, told)),
@@ -187,8 +183,8 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   profile_req: control(nothing, { peer: ({ profile }, { from }) => profile.answerProfileRequest(from) }),
   face_req: control(nothing, { peer: ({ faces }, { from }) => faces.cards.answerFaceRequest(from) }),
   npk: control(v.object({ k: key }), {
-    async peer({ controls, log }, { device, from, fields }) {
-      if (await controls.notePreviewKey(from, fields.k, device))
+    async peer({ log, sealing }, { device, from, fields }) {
+      if (await sealing.notePreviewKey(from, fields.k, device))
         log("push", "npk_recv", { from: shortId(from) });
     },
   }),
