@@ -226,23 +226,29 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     aboutStory,
     fromAnybody(({ flashes }, { fields, from }) => flashes.responses.handleRetracted(from, fields.target)),
   ),
-  book: control(bookLetter, {
-    ownCopy: (app, { from, fields, relayAt }) =>
-      from === app.relayAccountId && app.book.take(fields, relayAt),
-  }),
-  zidure_inbox: control(zidureLetter, {
-    ownCopy: (app, { from, fields }) => from === app.relayAccountId && app.zidure.inbox.takeTold(fields),
-  }),
-  webkey: control(v.object({ k: v.nullish(v.string()) }), {
-    ownCopy: (app, { from, fields }) =>
-      from === app.relayAccountId && app.selfSync.adoptSiblingWebKey(fields.k),
-  }),
+  book: control(
+    bookLetter,
+    fromOwnDevices(({ book }, { fields, relayAt }) => book.take(fields, relayAt)),
+  ),
+  zidure_inbox: control(
+    zidureLetter,
+    fromOwnDevices(({ zidure }, { fields }) => zidure.inbox.takeTold(fields)),
+  ),
+  webkey: control(
+    v.object({ k: v.nullish(v.string()) }),
+    fromOwnDevices(({ website }, { fields }) => website.adoptSiblingWebKey(fields.k ?? undefined)),
+  ),
 };
 
 type Handler<Fields> = NonNullable<Handlers<Fields>["stranger"]>;
 
 function fromAnybody<Fields>(apply: Handler<Fields>): Handlers<Fields> {
   return { peer: apply, stranger: apply };
+}
+
+/** What the user's devices tell each other of the account, and not of a chat. */
+function fromOwnDevices<Fields>(apply: Handler<Fields>): Handlers<Fields> {
+  return { ownCopy: (app, told) => told.from === app.relayAccountId && apply(app, told) };
 }
 
 /** Members of a group need no chat with each other, and get none by it. */
