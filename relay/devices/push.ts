@@ -94,7 +94,7 @@ export class Push {
   ring(sleeper: Sleeper): void {
     const line = this.#lineOf(sleeper);
     if (!line) return;
-    const calls = this.relay.envelopes.calls(sleeper.account, sleeper.device);
+    const calls = this.relay.envelopes.waitingCalls(sleeper.account, sleeper.device);
     for (const { cid, missed, offer } of calls) if (offer === undefined) line.endRing(cid, missed);
     const ringing = calls.find(({ offer }) => offer !== undefined);
     if (ringing?.offer !== undefined) line.ring(ringing.cid, ringing.offer);
@@ -112,7 +112,7 @@ export class Push {
    */
   declined({ account, device }: Sleeper, cid: string, offer = Number.POSITIVE_INFINITY): void {
     const { devices, envelopes, online } = this.relay;
-    const call = envelopes.calls(account, device).find((call) => call.cid === cid);
+    const call = envelopes.waitingCalls(account, device).find((call) => call.cid === cid);
     if (!call || (call.offer ?? 0) > offer) return;
     const all = devices.addressed(account);
     for (const one of all) envelopes.decline(account, one, cid, device);
@@ -125,7 +125,7 @@ export class Push {
 
   /** A call that waits for a device that is joining, and that was declined on another one behind its lock. */
   declinedAsleep({ account, device }: Sleeper): string | undefined {
-    const calls = this.relay.envelopes.calls(account, device);
+    const calls = this.relay.envelopes.waitingCalls(account, device);
     return calls.find(({ declined }) => declined)?.cid;
   }
 

@@ -111,7 +111,7 @@ export class Envelopes {
   }
 
   /** The last few calls of a day that wait for a device, the newest first, but for those that were declined on it. */
-  calls(account: string, device: string): WaitingCall[] {
+  waitingCalls(account: string, device: string): WaitingCall[] {
     const now = this.relay.clock.now();
     const offers = this.relay.store.all<{ id: number; ring: string; settled: string | null; rings: number }>(
       `SELECT id, ring, settled, rings_until > ? AS rings FROM envelopes

@@ -54,8 +54,7 @@ export class Follows {
     },
 
     "POST /api/echo/{echo}/graph": ({ body, parts: [id = ""] }) => {
-      const { conductor, kind } = this.zidure.echo(id);
-      if (kind !== "voice") throw new Refusal(400, "not_voice");
+      const { conductor } = this.zidure.voice(id);
       const isPublic = body.flag("public");
       this.zidure.expectSignedToday(conductor, body, (today) =>
         EchoPublicCrypto.graphMessage(id, isPublic, today),

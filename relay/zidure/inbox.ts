@@ -7,7 +7,6 @@ import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
-import type { EchoRow } from "./shelf.ts";
 import { type ShownRow, shownPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
@@ -45,7 +44,7 @@ export class Inbox {
     "POST /api/echo/{echo}/inbox": (call) => {
       const { body, headers } = call;
       const id = call.part(0);
-      const { dm } = this.#voice(id);
+      const { dm } = this.zidure.voice(id);
       const token = this.zidure.tokens.expectAttune(headers, id);
       this.zidure.limitWrites(token);
       if (!dm) throw new Refusal(403, "dm_off");
@@ -60,7 +59,7 @@ export class Inbox {
 
     "GET /api/echo/{echo}/inbox": ({ parts: [id = ""], query }) => {
       const { store } = this.zidure;
-      const { conductor } = this.#voice(id);
+      const { conductor } = this.zidure.voice(id);
       this.zidure.expectSignedToday(conductor, query, (today) => EchoPublicCrypto.inboxMessage(id, today));
       const notices = store.all<Notice>(
         `SELECT id, kind, post, n, at FROM notices WHERE voice = ? ORDER BY id LIMIT ${mostAtOnce}`,
@@ -77,7 +76,7 @@ export class Inbox {
     },
 
     "POST /api/echo/{echo}/inbox/ack": ({ body, parts: [id = ""] }) => {
-      const { conductor } = this.#voice(id);
+      const { conductor } = this.zidure.voice(id);
       const ids = body.texts("ids", mostAtOnce, 64);
       this.zidure.expectSignedToday(conductor, body, (today) =>
         EchoPublicCrypto.inboxAckMessage(id, today, ids),
@@ -115,12 +114,6 @@ export class Inbox {
       "INSERT INTO requests (voice, token, blob, at) VALUES (?, ?, ?, ?)",
       ...[voice, digest, blob, now],
     );
-  }
-
-  #voice(id: string): EchoRow {
-    const echo = this.zidure.echo(id);
-    if (echo.kind !== "voice") throw new Refusal(400, "not_voice");
-    return echo;
   }
 
   #shown({ at, id, kind, n, post }: Notice): Fields {

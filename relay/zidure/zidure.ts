@@ -133,6 +133,13 @@ export class Zidure extends ZidureBase {
     return echo;
   }
 
+  /** One that is an @handle. */
+  voice(id: string): EchoRow {
+    const echo = this.echo(id);
+    if (echo.kind !== "voice") throw new Refusal(400, "not_voice");
+    return echo;
+  }
+
   /** For what holds for a day: the body or the query has that day and the key's signature, and clocks may differ. */
   expectSignedToday(key: string, from: Given | URLSearchParams, statement: (today: string) => string): void {
     const { now } = this;

@@ -11,7 +11,6 @@ import { Refusal } from "../../server/requests/refusal.ts";
 import { cursorAfter, pictureAnswer, readCursor } from "../answers.ts";
 import { isKey } from "../ids.ts";
 import { pictureIn } from "../media-types.ts";
-import type { EchoRow } from "../shelf.ts";
 import { type ShownRow, shownPosts } from "../shown.ts";
 import type { Zidure } from "../zidure.ts";
 
@@ -104,7 +103,7 @@ export class Profiles {
     "POST /api/echo/{echo}/profile": (call) => {
       const { body } = call;
       const { shown, store } = this.zidure;
-      const { conductor, id } = this.#voice(call.part(0));
+      const { conductor, id } = this.zidure.voice(call.part(0));
       const look = { ...lookOf(body), dm: body.flag("dm") };
       this.zidure.expectSignedToday(conductor, body, (today) =>
         EchoPublicCrypto.voiceProfileMessage(id, look, today),
@@ -118,7 +117,7 @@ export class Profiles {
     },
 
     "POST /api/echo/{echo}/delete": ({ body, parts: [id = ""] }) => {
-      const voice = this.#voice(id);
+      const voice = this.zidure.voice(id);
       this.zidure.expectSignedToday(voice.conductor, body, (today) =>
         EchoPublicCrypto.voiceDeleteMessage(id, today),
       );
@@ -145,12 +144,6 @@ export class Profiles {
       return pictureAnswer(bytes);
     },
   };
-
-  #voice(id: string): EchoRow {
-    const echo = this.zidure.echo(id);
-    if (echo.kind !== "voice") throw new Refusal(400, "not_voice");
-    return echo;
-  }
 
   /** People seal requests to this key, so it has to be the profile's own. */
   #expectBox(id: string, key: string, box: string, body: Given): void {

@@ -79,10 +79,10 @@ export class Attention {
   }
 
   #showScreenshotAlert(): void {
-    const { contacts, controls } = this.visit.app;
+    const { contacts, protection } = this.visit.app;
     const { contact } = this.visit.conversation;
-    if (!contact.accountId || controls.screenshotAlert !== contact.accountId) return;
-    controls.clearScreenshotAlert();
+    if (!contact.accountId || protection.screenshotAlert !== contact.accountId) return;
+    protection.clearScreenshotAlert();
     this.visit.snack([
       "{0} may have screenshotted your protected message.",
       contacts.contactDisplay(contact),

@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import { asObject, asText } from "#core/json.ts";
-import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { copyResend } from "#crypto/sessions/copy-resend.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
 import { editTimes } from "#features/messaging/receiving/control.ts";
@@ -18,7 +17,6 @@ import { clampSentAt } from "#records/message-clock.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import { readAccountName } from "#records/wire-names.ts";
 
-const webKeyLength = 20;
 /** So many copies are remembered for a device that turns out to have missed them. */
 const mostRemembered = 200;
 /** They don't say when they were made, so an old one would undo what was chosen since. */
@@ -171,15 +169,5 @@ export class SelfSync extends Family {
     if (conversation?.messages.some((message) => message.mine && message.wireId === wireId)) return true;
     const known = await this.app.messageStore.knownWire(conversation?.contact.id ?? "", wireId, byUser);
     return known === "mine" || known === "deleted";
-  }
-
-  /** The key by which all devices of the account let a browser in; null when that was switched off. */
-  async adoptSiblingWebKey(key: unknown): Promise<void> {
-    const { log, website } = this.app;
-    const on = typeof key === "string";
-    const isMeant = on ? readBase64(key)?.length === webKeyLength : (key ?? null) === null;
-    if (!isMeant) return;
-    await website.keepWebKey(on ? key : undefined);
-    log("security", "web_key_sync", { on });
   }
 }

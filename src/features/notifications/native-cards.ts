@@ -104,18 +104,18 @@ export class NativeCardStore extends Family {
 
   /** Nothing while the host may tell neither names nor texts: behind the lock, on a lost device, or where the user doesn't want it. */
   nativeCardBundle(): NativeCards | undefined {
-    const { blocks, chatSettings, contacts, controls, conversations, requests, rows, settings } = this.app;
+    const { blocks, chatSettings, contacts, conversations, requests, rows, sealing, settings } = this.app;
     if (!this.#isAllowed || !this.#peek) return undefined;
     const peers: NativeCards["peers"] = {};
     // Who is blocked is silent without a chat too.
     for (const account of blocks.blockedPeers) {
-      const k = controls.previewKeysOf(account);
+      const k = sealing.previewKeysOf(account);
       if (k) peers[account] = { n: "", k, m: true };
     }
     for (const { contact } of conversations.all) {
       const { accountId, id } = contact;
       if (!accountId) continue;
-      const k = controls.previewKeysOf(accountId);
+      const k = sealing.previewKeysOf(accountId);
       const { path = "", key: pictureKey } = rows.peerAvatars.get(accountId) ?? {};
       const hasPicture = settings.showNotifAvatars && this.#copied.get(path);
       const isSilent = chatSettings.isMutedChat(id) || blocks.blocksMessages(accountId);

@@ -147,7 +147,7 @@ test("with background delivery allowed, a start at login shows who writes, and a
 
   await friend.app.avatars.setMyAvatar(webp(8, 8, [[200, 30, 60]]));
   friend.say("Hello");
-  await page.waitForFunction(() => window.velmura?.app.controls.peerNpks.size);
+  await page.waitForFunction(() => window.velmura?.app.rows.peerNpks.all.size);
   await expect
     .poll(() => inWindow(page, ({ secureStore }) => secureStore.nativeCards.read()), { timeout: 10_000 })
     .toMatch(/"k".*"i"/);

@@ -1,4 +1,5 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
@@ -6,7 +7,7 @@ import { addToOneToOneTap } from "../group/adding/add-to-call.tsx";
 import type { ShownCall } from "../live/live-call.ts";
 import { recordControl } from "../recordings/record-controls.ts";
 import styles from "./call-parts.module.css";
-import { CallControls, tellFailure } from "./controls.tsx";
+import { CallControls } from "./controls.tsx";
 import { CallControlButton, type CallControlSpec } from "./elements/call-control-button.tsx";
 
 interface ControlsOfTwoProps {
@@ -80,7 +81,7 @@ function cameraControl(call: CallSession, here: Place): CallControlSpec {
       cameraOn || cameraBusy
         ? control
         : ({ ...control, icon: "videocamOff", label: "Cam off", tone: "on" } as const);
-    return { ...look, action: async () => tellFailure(here, await engine.toggleVideo()) };
+    return { ...look, action: async () => tellOutcome(here, await engine.toggleVideo()) };
   }
   if (videoAsked) return { ...control, label: "Asking…", tone: "pending" };
   return { ...control, action: phase === "active" ? () => engine.requestVideoUpgrade() : undefined };

@@ -1,5 +1,5 @@
 import { useApp } from "#ui/app-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import type { ShownCall } from "../live/live-call.ts";
@@ -65,7 +65,7 @@ function shareControl({ screenLive, sharingScreen }: ShownCall, here: Place): Ca
       ? { ...control, label: "Stop share", tone: "on" }
       : { ...control, label: "Starting…", tone: "pending" };
   }
-  const action = async () => tellFailure(here, await calls.live?.screen.start());
+  const action = async () => tellOutcome(here, await calls.live?.screen.start());
   return { testId, icon: "screenShare", label: "Share", tone: "plain", action };
 }
 
@@ -93,8 +93,4 @@ function endControl({ app }: Place): CallControlSpec {
     tone: "danger",
     action: () => app.calls.live?.end(),
   };
-}
-
-export function tellFailure(here: Place, failure: string | undefined): void {
-  if (failure && !here.gone) showVelmuraSnack(here, failure, { kind: "error" });
 }

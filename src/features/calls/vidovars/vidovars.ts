@@ -4,7 +4,7 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { sendCard } from "#features/cards/send-card.ts";
 import type { ReadMessage } from "#features/messaging/kinds/read-message.ts";
-import type { Arrival } from "#features/messaging/receiving/received-message.ts";
+import type { PlaceAndTime } from "#features/messaging/receiving/received-message.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import type { CallReminder } from "#features/notifications/scheduled-notices.ts";
 import type { Timer } from "#platform/clock.ts";
@@ -240,7 +240,7 @@ export class VidovArs extends Family {
   async takeCard(
     from: string,
     read: ReadMessage,
-    { groupId, sentAt }: Arrival,
+    { groupId, sentAt }: PlaceAndTime,
   ): Promise<ReadMessage | undefined> {
     const { connection, log } = this.app;
     const card = decodeScheduleCard({ text: read.fields.text, ts: sentAt ?? connection.sharedNow });

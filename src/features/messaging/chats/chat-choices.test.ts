@@ -63,7 +63,7 @@ test("protecting all chats leaves alone those for which the user has chosen, and
   const photograph = async () => {
     await b.app.protection.notifyPeerOfScreenshot(atB);
     await a.clock.settle();
-    return a.app.controls.screenshotAlert;
+    return a.app.protection.screenshotAlert;
   };
   expect(await photograph()).toBeUndefined();
   // Quicker than the first one is done.

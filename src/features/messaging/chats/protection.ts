@@ -12,6 +12,8 @@ const tellingPause = 60_000;
 
 /** Asks people not to save or photograph what they are sent, and remembers who asked the same. */
 export class Protection extends Family {
+  /** Who has photographed a chat although they were asked not to. */
+  screenshotAlert: string | undefined;
   /** People who are asked, by their accounts. */
   readonly protectedByMe = new KeptSet(this.app.secureStore.protectedByMe);
   /** Those for whom the user has chosen; the choice for all no longer counts for them. */
@@ -79,6 +81,18 @@ export class Protection extends Family {
     if (!this.isProtectedByPeer(accountId)) return;
     this.app.log("trust", "sent_screenshot_alert", { acct: shortId(accountId) });
     await this.app.controls.queue(conversation, { op: "sshot" });
+  }
+
+  noteScreenshot(accountId: string): void {
+    this.screenshotAlert = accountId;
+    this.app.log("trust", "peer_screenshot", { from: shortId(accountId) });
+    this.app.changed();
+  }
+
+  /** The chat has shown it. */
+  clearScreenshotAlert(): void {
+    this.screenshotAlert = undefined;
+    this.app.changed();
   }
 
   async setProtectByHand(conversation: Conversation, on: boolean): Promise<void> {

@@ -52,7 +52,7 @@ test("a stranger learns nothing of the user until they are let in", async () => 
 
 test("whoever was written to can open previews, also on a device that they get later", async () => {
   const { a, b, atA } = await friends();
-  const opensAt = ({ app }: Phone) => app.controls.previewKeysOf(a.app.relayAccountId ?? "") !== "";
+  const opensAt = ({ app }: Phone) => app.sealing.previewKeysOf(a.app.relayAccountId ?? "") !== "";
   await a.app.outgoing.sendMessage(atA, "hello");
   await a.clock.settle();
   expect(opensAt(b)).toBe(true);

@@ -13,6 +13,7 @@ import { shortId } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Former } from "#records/former-keys.ts";
 import type { Json } from "#records/message.ts";
+import { mostDevices } from "#records/wire-names.ts";
 import type { ReceivedControl } from "../receiving/control.ts";
 import { readWrapped } from "../sending/preview-wrapper.ts";
 import { certifiedWord, type SessionPromise } from "../sessions/certified-only.ts";
@@ -73,6 +74,29 @@ export class Sealing extends Family {
     await this.app.secureStore.npk.save(key);
     this.myNpkB64 = key;
     this.app.profile.previewKeyChanged();
+  }
+
+  /**
+   * With which this person seals the previews of what they send here: the keys of the devices that they still have, parted by blanks.
+   */
+  previewKeysOf(account: string): string {
+    const { peerDeviceLists, peerNpks } = this.app.rows;
+    const theirs = peerDeviceLists.get(account)?.usable;
+    const keys = [...(peerNpks.get(account) ?? [])];
+    return keys.flatMap(([device, key]) => (!device || (theirs?.has(device) ?? true) ? key : [])).join(" ");
+  }
+
+  /** A device of theirs has such a key. Gives whether it is new. */
+  async notePreviewKey(account: string, key: string, device = ""): Promise<boolean> {
+    const { rows } = this.app;
+    const known = rows.peerNpks.get(account);
+    if (known?.get(device) === key) return false;
+    const others = [...(known ?? [])].filter(([id]) => id !== "" && id !== device);
+    const all = [...others, [device, key] as const].slice(-mostDevices);
+    rows.peerNpks.set(account, new Map(all));
+    this.app.changed();
+    await rows.saved();
+    return true;
   }
 
   /** Nobody has these keys yet, or knows whose they are. */

@@ -103,11 +103,7 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     fromAnybody((app, { from, fields }) => app.protection.notePeerAsks(from, fields.on)),
   ),
   sshot: control(nothing, {
-    peer(app, { from }) {
-      app.controls.screenshotAlert = from;
-      app.log("trust", "peer_screenshot", { from: shortId(from) });
-      app.changed();
-    },
+    peer: ({ protection }, { from }) => protection.noteScreenshot(from),
   }),
   disappear: control(v.object({ sec: seconds, at: maybe(time) }), {
     stranger: (app, told) => app.disappearing.noteForNextChat(told.from, told.fields.sec, timeOf(app, told)),
@@ -187,8 +183,8 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   profile_req: control(nothing, { peer: ({ profile }, { from }) => profile.answerProfileRequest(from) }),
   face_req: control(nothing, { peer: ({ faces }, { from }) => faces.cards.answerFaceRequest(from) }),
   npk: control(v.object({ k: key }), {
-    async peer({ controls, log }, { device, from, fields }) {
-      if (await controls.notePreviewKey(from, fields.k, device))
+    async peer({ log, sealing }, { device, from, fields }) {
+      if (await sealing.notePreviewKey(from, fields.k, device))
         log("push", "npk_recv", { from: shortId(from) });
     },
   }),
@@ -230,23 +226,29 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     aboutStory,
     fromAnybody(({ flashes }, { fields, from }) => flashes.responses.handleRetracted(from, fields.target)),
   ),
-  book: control(bookLetter, {
-    ownCopy: (app, { from, fields, relayAt }) =>
-      from === app.relayAccountId && app.book.take(fields, relayAt),
-  }),
-  zidure_inbox: control(zidureLetter, {
-    ownCopy: (app, { from, fields }) => from === app.relayAccountId && app.zidure.inbox.takeTold(fields),
-  }),
-  webkey: control(v.object({ k: v.nullish(v.string()) }), {
-    ownCopy: (app, { from, fields }) =>
-      from === app.relayAccountId && app.selfSync.adoptSiblingWebKey(fields.k),
-  }),
+  book: control(
+    bookLetter,
+    fromOwnDevices(({ book }, { fields, relayAt }) => book.take(fields, relayAt)),
+  ),
+  zidure_inbox: control(
+    zidureLetter,
+    fromOwnDevices(({ zidure }, { fields }) => zidure.inbox.takeTold(fields)),
+  ),
+  webkey: control(
+    v.object({ k: v.nullish(v.string()) }),
+    fromOwnDevices(({ website }, { fields }) => website.adoptSiblingWebKey(fields.k ?? undefined)),
+  ),
 };
 
 type Handler<Fields> = NonNullable<Handlers<Fields>["stranger"]>;
 
 function fromAnybody<Fields>(apply: Handler<Fields>): Handlers<Fields> {
   return { peer: apply, stranger: apply };
+}
+
+/** What the user's devices tell each other of the account, and not of a chat. */
+function fromOwnDevices<Fields>(apply: Handler<Fields>): Handlers<Fields> {
+  return { ownCopy: (app, told) => told.from === app.relayAccountId && apply(app, told) };
 }
 
 /** Members of a group need no chat with each other, and get none by it. */

@@ -37,7 +37,7 @@ export async function receiveMessage(app: AppState, letter: Letter, arrived: Rea
 }
 
 /** In which group a message has come, if in any, and when it was written. */
-export interface Arrival {
+export interface PlaceAndTime {
   readonly groupId?: string | undefined;
   readonly sentAt?: number | undefined;
 }
@@ -46,7 +46,7 @@ export interface Arrival {
 const takenBy: Partial<
   Record<
     MediaKind,
-    (app: AppState, from: string, read: ReadMessage, arrival: Arrival) => Promise<ReadMessage | undefined>
+    (app: AppState, from: string, read: ReadMessage, came: PlaceAndTime) => Promise<ReadMessage | undefined>
   >
 > = {
   callSchedule: ({ calls }, ...card) => calls.vidovArs.takeCard(...card),
@@ -57,7 +57,7 @@ export async function admitted(
   app: AppState,
   from: string,
   read: ReadMessage,
-  { groupId, sentAt }: Arrival,
+  { groupId, sentAt }: PlaceAndTime,
 ): Promise<ReadMessage | undefined> {
   const take = takenBy[read.fields.mediaKind];
   return take ? take(app, from, read, { groupId, sentAt }) : read;

@@ -3,7 +3,6 @@ import { asObject, asText } from "#core/json.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
-import { mostDevices } from "#records/wire-names.ts";
 import type { SendOnce } from "./fan-out.ts";
 import type { Keep } from "./outbox/outbox.ts";
 import { addresseeOf, newItem, outboxKinds, toldNothing } from "./outbox/outbox-kinds.ts";
@@ -36,10 +35,6 @@ export interface DirectControl {
 
 /** What is sent beside messages: edits, reactions, receipts, typing and the like. */
 export class Controls extends Family {
-  /** Somebody has photographed a chat that should be kept from that. */
-  screenshotAlert: string | undefined;
-  /** With which people seal the previews of what they send here, by account, then by device. */
-  readonly peerNpks = this.app.rows.peerNpks.all;
   readonly changes = new ToldChanges(this.app);
 
   override storeClosed(): void {
@@ -86,31 +81,5 @@ export class Controls extends Family {
     const { gate, outgoing } = this.app;
     const peer = typeof to === "string" ? to : !to.group && to.contact.accountId;
     return outgoing.sendOnce(to, peer ? gate.controlBody(peer, ctl) : { ctl }, how);
-  }
-
-  /** Those of the devices that the person still has, parted by blanks. Each seals with a key of its own. */
-  previewKeysOf(account: string): string {
-    const theirs = this.app.rows.peerDeviceLists.get(account)?.usable;
-    const keys = [...(this.peerNpks.get(account) ?? [])];
-    return keys.flatMap(([device, key]) => (!device || (theirs?.has(device) ?? true) ? key : [])).join(" ");
-  }
-
-  /** Gives whether the key is new. */
-  async notePreviewKey(account: string, key: string, device = ""): Promise<boolean> {
-    const known = this.peerNpks.get(account);
-    if (known?.get(device) === key) return false;
-    const others = [...(known ?? [])].filter(([id]) => id !== "" && id !== device);
-    const all = [...others, [device, key] as const].slice(-mostDevices);
-    this.app.rows.peerNpks.set(account, new Map(all));
-    this.app.changed();
-    await this.app.rows.saved();
-    return true;
-  }
-
-  /** The chat has shown it. */
-  clearScreenshotAlert(): void {
-    if (this.screenshotAlert === undefined) return;
-    this.screenshotAlert = undefined;
-    this.app.changed();
   }
 }

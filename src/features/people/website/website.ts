@@ -114,6 +114,13 @@ export class Website extends Family {
     this.app.changed();
   }
 
+  /** Another device of the account has made this key, or has switched the sign-in off. */
+  async adoptSiblingWebKey(key: string | undefined): Promise<void> {
+    if (key !== undefined && readBase64(key)?.length !== keyLength) return;
+    await this.keepWebKey(key);
+    this.app.log("security", "web_key_sync", { on: key !== undefined });
+  }
+
   async loadWebSessions(): Promise<void> {
     const { log, relay } = this.app;
     if (!this.webSignInOn || !(await this.#isSignedIn())) return;

@@ -17,7 +17,7 @@ import { BodyField } from "./body-field.tsx";
 import styles from "./composer.module.css";
 import { V4FormNote } from "./form-note.tsx";
 import { PublicDraft, type PublicDraftOptions } from "./public-draft.ts";
-import { DraftStatus, SendButton } from "./sending.tsx";
+import { DraftStatus, PostButton } from "./sending.tsx";
 import { ToolRow } from "./tool-row.tsx";
 import { useDraft } from "./use-draft.ts";
 
@@ -82,7 +82,7 @@ function ComposerBar({ close, draft }: { draft: PublicDraft } & PageProps<boolea
     <header className={styles.top}>
       <div className={styles.bar}>
         <TextButton label="Cancel" testId="v4-post-cancel" onPressed={busy ? undefined : cancel} />
-        <SendButton label="Post" onPressed={canPost ? post.run : undefined} testId="v4-post-send" />
+        <PostButton label="Post" onPressed={canPost ? post.run : undefined} testId="v4-post-send" />
       </div>
       <DraftStatus draft={draft} />
     </header>

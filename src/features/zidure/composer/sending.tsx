@@ -3,7 +3,7 @@ import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";
 
-interface SendButtonProps {
+interface PostButtonProps {
   label: string;
   /** Without it there is nothing yet that could go out. */
   onPressed: (() => void) | undefined;
@@ -11,7 +11,7 @@ interface SendButtonProps {
 }
 
 /** Sends what was written. */
-export function SendButton({ label, onPressed, testId }: SendButtonProps) {
+export function PostButton({ label, onPressed, testId }: PostButtonProps) {
   return (
     <button
       type="button"

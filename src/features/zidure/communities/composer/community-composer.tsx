@@ -14,7 +14,7 @@ import { Attached } from "../../composer/attached.tsx";
 import { BodyField } from "../../composer/body-field.tsx";
 import { V4FormNote } from "../../composer/form-note.tsx";
 import { addClip, addPictures } from "../../composer/media-tools.ts";
-import { DraftStatus, SendButton } from "../../composer/sending.tsx";
+import { DraftStatus, PostButton } from "../../composer/sending.tsx";
 import { SectionTool, Tool, Tools, VoiceTool } from "../../composer/tools.tsx";
 import { useDraft } from "../../composer/use-draft.ts";
 import styles from "./community-composer.module.css";
@@ -41,7 +41,7 @@ export function V4CommunityComposer({ close, ...options }: CommunityDraftOptions
   });
   const { isReply } = draft;
   const send = (
-    <SendButton
+    <PostButton
       label={isReply ? "Reply" : "Post"}
       onPressed={canPost ? post.run : undefined}
       testId="v4-cpost"
