@@ -383,7 +383,14 @@ export class MessageStore {
 
   readonly messageRef = this.#reads(search.messageRef);
 
-  readonly fileReference = this.#writes(notebooks.fileReference);
+  fileEntries(notebook: string, entries: Message[]): notebooks.Filed[] {
+    const filed = this.#db.transaction(() => notebooks.fileEntries(this.#db, notebook, entries));
+    // The quiet history may lack the sources of references.
+    for (const entry of filed)
+      if (typeof entry !== "string" && !entry.refWire) this.#copy.add(this.#db, notebook, entry);
+    return filed;
+  }
+
   readonly resolveReferences = this.#writes(notebooks.resolveReferences);
   readonly watchMessages = this.#writes(watchMessages);
   readonly countEntries = this.#reads(notebooks.countEntries);

@@ -3,6 +3,7 @@ import { copyMessageForLocalStore } from "#features/messaging/messages/local-cop
 import { type Conversation, isFocus, isGone } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
 import { canForward, type Message, newMessage } from "#records/message.ts";
+import type { Filed } from "#storage/history/messages/notebook-rows.ts";
 
 type AlbumPlace = Pick<Message, "albumId" | "albumIdx" | "albumN">;
 
@@ -23,7 +24,7 @@ export async function addToFocus(
   if (album.length > 1) return addAlbumToFocus(app, notebook, chat, album);
   if (!canBeFiled(chat, message)) return false;
   if (!canForward(message)) return refuse(app, message);
-  const entry = await file(app, notebook, chat, message, {});
+  const [entry = "gone"] = await file(app, notebook, chat, [message]);
   if (typeof entry === "string") return entry === "filed";
   app.log("msg", "focus_add", { kind: message.mediaKind, ref: entry.refWire !== undefined });
   return true;
@@ -37,14 +38,9 @@ async function addAlbumToFocus(
 ): Promise<boolean> {
   const kept = album.filter((item) => canBeFiled(chat, item) && item.mediaPath && canForward(item));
   if (kept.length === 0) return refuse(app, album[0]);
-  const albumId = MediaAlbum.newId();
-  const outcomes = [];
-  for (const [albumIdx, item] of kept.entries()) {
-    const place = kept.length > 1 ? { albumId, albumIdx, albumN: kept.length } : {};
-    outcomes.push(await file(app, notebook, chat, item, place));
-  }
-  app.log("msg", "focus_add", { kind: "album", n: outcomes.filter((one) => typeof one !== "string").length });
-  return outcomes.some((outcome) => outcome !== "gone");
+  const filed = await file(app, notebook, chat, kept);
+  app.log("msg", "focus_add", { kind: "album", n: filed.filter((one) => typeof one !== "string").length });
+  return filed.some((one) => one !== "gone");
 }
 
 function canBeFiled(chat: Conversation, message: Message): boolean {
@@ -56,30 +52,54 @@ function refuse({ log }: AppState, message: Message | undefined): false {
   return false;
 }
 
-/** A note of another notebook is copied; everything else is referred to. Gives the new entry, or why there is none. */
+/**
+ * Files all of them or, when the disk is full, none: else the next try would copy a part of an album twice. What can't be
+ * copied is left out.
+ */
 async function file(
   app: AppState,
   notebook: Conversation,
   chat: Conversation,
+  messages: readonly Message[],
+): Promise<Filed[]> {
+  const { conversations, messageStore, storage } = app;
+  const albumId = MediaAlbum.newId();
+  const entries: Message[] = [];
+  let filed: Filed[] = [];
+  try {
+    for (const [albumIdx, message] of messages.entries()) {
+      const place = messages.length > 1 ? { albumId, albumIdx, albumN: messages.length } : {};
+      const entry = await entryOf(app, chat, message, place);
+      if (entry) entries.push(entry);
+    }
+    // An entry that was just deleted would count as filed, and then go when its undo ends.
+    if (notebook.removed.size > 0) await app.messages.commitPendingDelete();
+    filed = await messageStore.fileEntries(notebook.contact.id, entries);
+  } finally {
+    // A copied file without its entry would stay for good.
+    for (const [at, { mediaPath }] of entries.entries())
+      if (typeof filed[at] !== "object") await storage.deleteSealed(mediaPath);
+  }
+  for (const entry of filed) if (typeof entry !== "string") conversations.place(notebook, entry);
+  app.changed(notebook);
+  return filed;
+}
+
+/** A note of another notebook is copied; everything else is referred to. */
+async function entryOf(
+  app: AppState,
+  chat: Conversation,
   message: Message,
   place: AlbumPlace,
-): Promise<Message | "filed" | "gone"> {
-  const { conversations, messages, messageStore, outgoing } = app;
+): Promise<Message | undefined> {
   const filing = { ...filedFrom(app, chat, message), ...place };
   if (isFocus(chat.contact) && !message.refWire) {
     const copy = await copyMessageForLocalStore(app, message, filing);
-    if (copy) await conversations.add(notebook, copy);
-    return copy ?? "gone";
+    if (copy) copy.sentAt = app.connection.toShared(copy.ts);
+    return copy;
   }
-  // An entry that was just deleted would count as filed, and then go when its undo ends.
-  if (notebook.removed.size > 0) await messages.commitPendingDelete();
   const more = { ...filing, sentAt: message.sentAt, refWire: message.refWire ?? focusRefKey(message) };
-  const reference = newMessage(outgoing.newLocalId("m"), true, "", message.ts, more);
-  const entry = await messageStore.fileReference(notebook.contact.id, reference);
-  if (typeof entry === "string") return entry;
-  conversations.place(notebook, entry);
-  app.changed(notebook);
-  return entry;
+  return newMessage(app.outgoing.newLocalId("m"), true, "", message.ts, more);
 }
 
 /** A reference that is filed again keeps its first source. */

@@ -131,6 +131,23 @@ test("an album is filed once without what may not be, and its photos outlive the
   for (const source of atB.messages) expect(await b.app.media.files.hasFile(source)).toBe(true);
 });
 
+test("an album that a full disk kept out of another notebook comes there once with the next try", async () => {
+  const { a, b } = await friends();
+  const [first, second] = [await notebookOf(a, b), await notebookOf(a, b)];
+  const [photo] = await sendAlbum(a, first.notebook(), 8);
+  const copy = () => a.app.reruv.addToFocus(second.id, first.notebook(), photo as Message);
+  const copies = async () =>
+    (await readdir(a.app.storage.dirFor("media"))).filter((name) => name.startsWith("focus_")).length;
+  const failed = expect(copy()).rejects.toMatchObject({ code: "full" });
+  await expect.poll(copies, { interval: 1 }).toBeGreaterThan(1);
+  a.disk.fill();
+  await failed;
+  expect([second.loaded().length, await copies()]).toEqual([0, 0]);
+  a.disk.free();
+  expect(await copy()).toBe(true);
+  expect([second.loaded().length, (await second.stored()).length, await copies()]).toEqual([8, 8, 8]);
+});
+
 test("a photo that is fetched from a notebook is its source's, and leaves no file when that is gone", async () => {
   const { a, b, atB } = await friends();
   const source = await receiveMedia(a, b, await uploaded(a, noise(9)));

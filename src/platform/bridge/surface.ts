@@ -340,7 +340,7 @@ export const surface = {
     largestNumber: "data",
     lastWireNumber: "data",
     messageRef: "data",
-    fileReference: "data",
+    fileEntries: "data",
     resolveReferences: "data",
     watchMessages: "data",
     countEntries: "data",

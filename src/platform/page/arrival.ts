@@ -12,7 +12,7 @@ import { logError } from "../log-error.ts";
 import type { Platform, Remote, Task } from "../platform.ts";
 import { followFaults } from "./faults.ts";
 import { pagePlatform } from "./page-platform.ts";
-import { refuseStrayDrops } from "./stray-drops.ts";
+import { refuseStrayFiles } from "./stray-files.ts";
 import { followTouches } from "./touches.ts";
 
 /** Why a page has no application: it never had a ticket, another window has it, or the host isn't there. */
@@ -82,7 +82,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
       };
       const over = new AbortController();
       followFaults(platform.log, over.signal);
-      refuseStrayDrops(over.signal);
+      refuseStrayFiles(over.signal);
       const touches = followTouches(over.signal);
       const end = (comesBack = false) => {
         over.abort();

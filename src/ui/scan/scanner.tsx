@@ -80,12 +80,14 @@ function ScannerPage({
   });
   const takeFile = useAction(async (file: Blob) => give(await camera.readPicture(file)));
   const paste = useAction(async () => {
-    const text = await desk.paste().catch(() => "");
-    const copied = text.trim() ? undefined : await desk.clipboardFiles().catch(() => undefined);
+    const text = (await desk.paste().catch(() => "")).trim();
+    // The path of a copied file is a text too. Only then ask for files, which takes seconds on some systems.
+    const mayBeFile = text === "" || /\.\w{3,4}$/.test(text);
+    const copied = mayBeFile ? await desk.clipboardFiles().catch(() => undefined) : undefined;
     const [file] = copied?.files ?? [];
     if (file)
       give(file.size > largestPicture ? undefined : await camera.readPicture((await file.open()).content));
-    else if (text.trim()) give(text);
+    else if (text) give(text);
     else showVelmuraSnack(here, "Nothing to paste.");
   });
 

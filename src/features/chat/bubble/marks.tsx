@@ -1,4 +1,4 @@
-import { cutQuote, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
+import { cutQuote } from "#features/messaging/kinds/message-kinds.ts";
 import { coveredText } from "#features/safety/texts/shown-words.ts";
 import { isFocus } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -8,7 +8,7 @@ import { Text } from "#ui/text/text.tsx";
 import type { BubbleProps } from "./bubble-props.ts";
 import { HandleAvatar } from "./handle-avatar.tsx";
 import styles from "./marks.module.css";
-import { quotedMessage, replyQuoteSnippet } from "./quote/reply-quote.ts";
+import { quotedMessage, quoteIsLabel, replyQuoteSnippet } from "./quote/reply-quote.ts";
 import { ReplyQuoteThumb } from "./quote/reply-quote-thumb.tsx";
 
 const manyHops = 5;
@@ -24,8 +24,7 @@ export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
     const known = isTrue ? answered : undefined;
     return {
       isCovered: safety.texts.shouldBlurQuote(conversation.contact.accountId, replyToText ?? "", known),
-      // "Photo" is our own word, unless somebody has written it.
-      isLabel: known !== undefined && previewIsLabel(known),
+      isLabel: quoteIsLabel(replyToText, replyToWire, known),
     };
   });
   const sender = conversation.group && !mine && senderId !== undefined && <Sender account={senderId} />;

@@ -40,7 +40,7 @@ const transfers: InviteKind<TransferInvite> = {
 
 const syncs: InviteKind<SyncInvite> = {
   pending: ({ linking }) => linking.sync.syncInvite,
-  title: ({ label }) => ["Sync with your {0}?", [afterYour(label)]],
+  title: ({ label }) => ["Sync with your {0}?", afterYour(label)],
   Sheet: lazyView(() => import("../sync/sync-invite-sheet.tsx"), "SyncInviteSheet"),
   accept(here) {
     here.app.aside("sync_accept_fail", here.app.linking.sync.acceptSyncInvite());

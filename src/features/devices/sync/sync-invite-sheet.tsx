@@ -16,7 +16,7 @@ export function SyncInviteSheet({ close, invite }: PageProps<boolean> & { invite
   }, [close, isOver]);
   return (
     <div className={styles.invite}>
-      <Text as="p" slots={[[afterYour(invite.label)]]}>
+      <Text as="p" slots={[afterYour(invite.label)]}>
         {
           "Your {0} asks to sync. Each device sends the other only what it is missing, device to device, sealed with your recovery phrase."
         }

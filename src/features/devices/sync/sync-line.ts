@@ -1,5 +1,6 @@
 import { bytesLabel } from "#features/backup/screens/labels.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { deviceInSentence } from "./device-label.ts";
 import type { DeviceSyncState } from "./device-sync.ts";
 
 /** What a sync is doing, in one line. */
@@ -9,7 +10,9 @@ export function syncLine(state: DeviceSyncState): Words {
   if (error !== undefined) return ["Stopped: {0}", [error]];
   switch (stage) {
     case "waiting":
-      return code ? "Scan this code on your other device" : ["Waiting for {0} to accept…", [label]];
+      return code
+        ? "Scan this code on your other device"
+        : ["Waiting for {0} to accept…", deviceInSentence(label)];
     case "connecting":
       return "Connecting the two devices…";
     case "exchanging":
@@ -23,7 +26,7 @@ export function syncLine(state: DeviceSyncState): Words {
       return "Bringing the new messages in…";
     case "done":
       if (newHere + newThere === 0) return "Done — both devices already had everything.";
-      return ["Done — {0} new messages here, {1} on {2}.", newHere, newThere, [label]];
+      return ["Done — {0} new messages here, {1} on {2}.", newHere, newThere, deviceInSentence(label)];
   }
 }
 

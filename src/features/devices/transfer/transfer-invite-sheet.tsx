@@ -22,7 +22,7 @@ export function TransferInviteSheet({ close, invite }: PageProps<boolean> & { in
     : "Your {0} wants to send its chats and media to this device. They travel device to device, sealed with your recovery phrase.";
   return (
     <div className={styles.invite}>
-      <Text as="p" slots={[[afterYour(label)], size]}>
+      <Text as="p" slots={[afterYour(label), size]}>
         {kind === "pull"
           ? "Your {0} asks this device to send it all your chats and media. They travel device to device, sealed with your recovery phrase."
           : offer}

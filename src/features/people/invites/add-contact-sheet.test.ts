@@ -1,20 +1,24 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import encodeQR from "qr";
 import { expect, test } from "vitest";
 import type { Program } from "#app/program.ts";
 import type { TestRelay } from "#relay/relay.ts";
 import { inWindow, somebody } from "#test/at-home.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { readQr } from "#test/qr.ts";
+import { UserHome } from "#test/user-home.ts";
 import { gone, openWindow } from "#test/window.ts";
 import { parseInvite } from "./invite-link.ts";
 
 async function openSheet() {
-  const { page, relay } = await openWindow("/kit?only=invites/");
+  const { page, relay, velmura } = await openWindow("/kit?only=invites/");
   const sheet = page.getByRole("dialog");
   const open = () => page.getByRole("button", { name: "Add somebody", exact: true }).click();
   const signUp = () => page.evaluate(() => window.velmura?.app.onboarding.quickStart());
   await open();
   const others = () => Promise.all([account(relay), account(relay)]);
-  return { page, sheet, open, signUp, others };
+  return { page, sheet, open, signUp, others, velmura };
 }
 
 async function account(relay: TestRelay): Promise<string> {
@@ -116,11 +120,12 @@ test("people are added by their invites, and by a name alone before one is conne
 test("somebody is added by their code, which the camera sees or the user pastes", {
   timeout: 90_000,
 }, async () => {
-  const { page, sheet, open, signUp, others } = await openSheet();
-  const [bea, cleo] = await others();
+  const { page, sheet, open, signUp, others, velmura } = await openSheet();
+  const [[bea, cleo], [dora]] = [await others(), await others()];
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await signUp();
-  const code = `data:image/gif;base64,${Buffer.from(encodeQR(bea, "gif", { scale: 6 })).toString("base64")}`;
+  const pictureOf = (account: string) => Buffer.from(encodeQR(account, "gif", { scale: 6 }));
+  const code = `data:image/gif;base64,${pictureOf(bea).toString("base64")}`;
   const aimCameraAt = (code: string) =>
     page.evaluate(async (code) => {
       const picture = new Image();
@@ -149,11 +154,22 @@ test("somebody is added by their code, which the camera sees or the user pastes"
   await knows(bea);
   await gone(sheet);
 
-  await page.evaluate((text) => navigator.clipboard.writeText(text), cleo);
   // A code that the camera still saw would lead to its chat before this one is pasted.
   await aimCameraAt("");
-  await open();
-  await scan();
-  await page.getByRole("button", { name: "Paste instead" }).click();
+  const paste = async (text: string) => {
+    await page.evaluate((text) => navigator.clipboard.writeText(text), text);
+    await open();
+    await scan();
+    await page.getByRole("button", { name: "Paste instead" }).click();
+  };
+  await paste(cleo);
   await knows(cleo);
+  await gone(sheet);
+
+  // File managers offer a copied picture as the text of its path too.
+  const path = join(await emptyFolder(), "code.gif");
+  await writeFile(path, pictureOf(dora));
+  await new UserHome(velmura).copies(path);
+  await paste(path);
+  await knows(dora);
 });

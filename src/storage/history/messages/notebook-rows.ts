@@ -10,8 +10,15 @@ const one = "contact_id = ? AND id = ?";
 /** `hidden` has the ids of entries that the user has deleted, and may still bring back. */
 const listed = "contact_id = ? AND deleted = 0 AND id NOT IN (SELECT value FROM json_each(?))";
 
-/** Gives the new entry with what its source says now, or why there is none. */
-export function fileReference(db: Database, notebook: string, entry: Message): Message | "filed" | "gone" {
+/** A new entry with what its source says now, or why there is none. */
+export type Filed = Message | "filed" | "gone";
+
+/** References, and copies of notes. */
+export function fileEntries(db: Database, notebook: string, entries: Message[]): Filed[] {
+  return entries.map((entry) => fileEntry(db, notebook, entry));
+}
+
+function fileEntry(db: Database, notebook: string, entry: Message): Filed {
   const { filedFromAccount = null, filedFromChat = null, id, refWire = null } = entry;
   const isFiled = db.get(
     `SELECT 1 FROM messages WHERE filed_from_chat = ? AND ref_wire = ? AND filed_from_account IS ? AND +contact_id = ?`,
@@ -20,7 +27,7 @@ export function fileReference(db: Database, notebook: string, entry: Message): M
   if (isFiled) return "filed";
   if (!db.get("SELECT 1 FROM contacts WHERE id = ?", notebook)) return "gone";
   insertMessage(db, notebook, entry);
-  db.run(`DELETE FROM messages WHERE ${one} AND ${sourceRow} IS NULL`, notebook, id);
+  db.run(`DELETE FROM messages WHERE ${one} AND ref_wire IS NOT NULL AND ${sourceRow} IS NULL`, notebook, id);
   mirrorIntoRefs(db, notebook, id);
   return findMessages(db, `WHERE ${one}`, notebook, id)[0] ?? "gone";
 }

@@ -3,7 +3,7 @@ import { newConversation } from "#records/conversation.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import { type Message, newMessage } from "#records/message.ts";
 import { png } from "#test/pictures.ts";
-import { replyQuoteSnippet, replyQuoteThumb } from "./reply-quote.ts";
+import { quoteIsLabel, replyQuoteSnippet, replyQuoteThumb } from "./reply-quote.ts";
 
 const image = admitPicture(png(1, 1), "card");
 const linkPreview = { url: "https://a.org", host: "a.org", title: "", description: "", image };
@@ -23,6 +23,17 @@ test.each<[Partial<Message>, string]>([
   [{ mediaKind: "poll", text: '{"q":"When?"}' }, "Poll"],
 ])("%j is quoted as %j", (more, quote) => {
   expect(replyQuoteSnippet(message(more))).toBe(quote);
+});
+
+test.each<[string, string, Message | undefined, boolean]>([
+  ["Profile photo", "pfp:bea", undefined, true],
+  ["Profile photo", "pfp-reply", message({ text: "Profile photo" }), true],
+  ["Online", "pfp:bea", undefined, false],
+  ["Photo", "w", message({ mediaKind: "image" }), true],
+  ["Photo", "w", message({ text: "Photo" }), false],
+  ["Photo", "w", undefined, false],
+])("the quote %j of %j is translated only when it is our own word", (quote, target, answered, isLabel) => {
+  expect(quoteIsLabel(quote, target, answered)).toBe(isLabel);
 });
 
 test("the picture beside a quote follows the answered message", () => {

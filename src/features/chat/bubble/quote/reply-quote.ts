@@ -1,13 +1,26 @@
 import { storyIdOf } from "#features/flashes/story-item.ts";
-import { kindOf, quoteOf } from "#features/messaging/kinds/message-kinds.ts";
+import { kindOf, previewIsLabel, quoteOf } from "#features/messaging/kinds/message-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Picture } from "#records/media/picture.ts";
 import type { MediaKind, Message } from "#records/message.ts";
-import { isProfilePhotoWire } from "#records/profile-photo-wire.ts";
+import { isProfilePhotoWire, profilePhotoText } from "#records/profile-photo-wire.ts";
 
 /** What a reply carries of the message that it answers. */
 export function replyQuoteSnippet(message: Message): string {
   return isProfilePhotoWire(message.id) ? message.text : quoteOf(message);
+}
+
+/**
+ * Whether it is our own word, such as "Photo", which each reader sees in their language. Whoever asks knows that the answered
+ * message says the same as the quote.
+ */
+export function quoteIsLabel(
+  quote: string | undefined,
+  target: string | undefined,
+  answered?: Message,
+): boolean {
+  if (isProfilePhotoWire(target)) return quote === profilePhotoText;
+  return answered !== undefined && previewIsLabel(answered);
 }
 
 interface QuoteIndex {

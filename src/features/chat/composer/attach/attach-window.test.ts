@@ -103,9 +103,12 @@ test(
         navigator.clipboard.read = async () => [new ClipboardItem({ "image/png": picture })];
         const clipboardData = new DataTransfer();
         clipboardData.items.add(picture);
-        // The keys were held down a little too long.
+        // The keys were held down a little too long. The browser would also write the path of a copied file into the field.
         for (let n = 0; n < 2; n++)
-          one.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+          if (
+            one.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }))
+          )
+            throw new Error("the browser pastes it too");
       },
       [...png(40, 30)],
     );

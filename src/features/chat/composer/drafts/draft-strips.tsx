@@ -1,11 +1,11 @@
 import { useEffect } from "react";
-import { previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import { coveredText } from "#features/safety/texts/shown-words.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { Text } from "#ui/text/text.tsx";
+import { quoteIsLabel } from "../../bubble/quote/reply-quote.ts";
 import { ReplyQuoteThumb } from "../../bubble/quote/reply-quote-thumb.tsx";
 import { LinkCard } from "../../link-card.tsx";
 import { useVisit, useVisitState } from "../../visit-scope.tsx";
@@ -34,7 +34,7 @@ function Answered({ message }: { message: Message }) {
       <span className={styles.texts}>
         <Text className={styles.title}>{tr("replying")}</Text>
         <Text
-          verbatim={!isCovered && !previewIsLabel(message)}
+          verbatim={!isCovered && !quoteIsLabel(snippet, message.id, message)}
           maxLines={1}
           dir="auto"
           className={styles.snippet}
