@@ -67,8 +67,8 @@ export class Approvals {
     if (!this.needed(account)) return undefined;
     const pending = this.pending(account, id);
     if (pending) return pending;
-    const answered = store.run("DELETE FROM requests WHERE account = ? AND device = ?", account, id);
-    if (answered.changes > 0) return undefined;
+    // It goes once the device has its place: there may be none just now.
+    if (store.get("SELECT 1 FROM requests WHERE account = ? AND device = ?", account, id)) return undefined;
 
     const now = clock.now();
     const until = now + longestWait;

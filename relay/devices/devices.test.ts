@@ -199,3 +199,17 @@ test("in a full account, the device that was used longest ago gives up its place
   expect((await a.register()).body.replaced).toEqual([d.id]);
   expect((await a.connect()).joining.status).toBe("ok");
 });
+
+test("whoever was let in while the account was full needn't be let in again", async () => {
+  const { device } = await relayAlone({ devices: 1 });
+  const a = await device().signUp();
+  await a.call("PUT /api/devices/approval", { on: true });
+  const line = await a.connect();
+  const b = a.sibling();
+  await b.signIn();
+  const { request } = (await b.register()).body.request;
+  await a.call(`POST /api/devices/requests/${request}/approve`);
+  expect((await b.register()).body.error).toBe("device_cap");
+  await line.close();
+  expect((await b.register()).status).toBe(200);
+});

@@ -13,6 +13,12 @@ import { cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 export class ProfileSnapshot extends Family {
   #last: Promise<void> = Promise.resolve();
 
+  /** Only with the account's PIN does this device get what opens it. */
+  override joined(): void {
+    const { backups, handles } = this.app;
+    if (backups.offer.restoreOfferDue && !handles.myHandle) void this.restoreProfileSnapshot();
+  }
+
   /** After the one before, so that an older one never arrives last. Never fails. */
   maybeUploadProfileSnapshot(): Promise<void> {
     this.#last = this.#last.then(() => this.#upload());

@@ -108,6 +108,7 @@ export class RelayConnection extends Family {
 
   override accountForgotten(): void {
     this.turnedAway = undefined;
+    this.signInNeeded = false;
   }
 
   /** The relay has let this device in, and the connection stands. */

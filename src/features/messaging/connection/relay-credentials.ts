@@ -25,10 +25,7 @@ export async function relayCredentials(
   const [accountId, token] = await Promise.all([secureStore.accountId.read(), secureStore.token.read()]);
   if (accountId && token) return ensureValidToken(app, identity, { accountId, token });
   log("relay", "bootstrap_credentials", { why: accountId ? "no_token" : "no_account" });
-  return signIn(app, identity, "bootstrap", (error) => {
-    log("error", "bootstrap_fail", { err: errorText(error) });
-    return `Could not register with the relay: ${errorText(error)}`;
-  });
+  return signIn(app, identity, "bootstrap");
 }
 
 async function ensureValidToken(
@@ -36,7 +33,7 @@ async function ensureValidToken(
   identity: VelmuraIdentity,
   stored: RelayLogin,
 ): Promise<RelayLogin | undefined> {
-  const { accountPin, connection, log, lost, relay } = app;
+  const { connection, log, lost, relay } = app;
   let isRemoved = false;
   try {
     const accountId = await relay.me();
@@ -64,22 +61,16 @@ async function ensureValidToken(
     connection.noteTurnedAway("device_removed");
     return undefined;
   }
-  return signIn(app, identity, "reauth", (error) => {
-    log("error", "reauth_fail", { err: errorText(error) });
-    connection.signInNeeded = error instanceof RelayPinRequired;
-    // It has answered, so nothing is wrong with the network.
-    if (connection.signInNeeded) connection.netVerdict = "healthy";
-    return connection.signInNeeded
-      ? "This device was signed out of your account. Enter your Velmura PIN to reconnect."
-      : (accountPin.accountControlSentence(error) ?? `Relay re-auth failed: ${errorText(error)}`);
-  });
+  return signIn(app, identity, "reauth");
 }
+
+const signedOut = "This device was signed out of your account. Enter your Velmura PIN to reconnect.";
+const failures = { bootstrap: "Could not register with the relay", reauth: "Relay re-auth failed" };
 
 async function signIn(
   app: AppState,
   identity: VelmuraIdentity,
-  where: "bootstrap" | "reauth",
-  sentenceFor: (error: unknown) => string,
+  where: keyof typeof failures,
 ): Promise<RelayLogin | undefined> {
   const { accountPin, accounts, connection, log, onboarding } = app;
   try {
@@ -95,12 +86,21 @@ async function signIn(
       return undefined;
     }
     if (onboarding.noteRefusal(error)) return undefined;
-    const sentence = sentenceFor(error);
+    log("error", `${where}_fail`, { err: errorText(error) });
+    // Whoever has turned away from the question for the PIN must find a way back to it.
+    connection.signInNeeded = error instanceof RelayPinRequired;
+    // It has answered, so nothing is wrong with the network.
+    if (connection.signInNeeded) connection.netVerdict = "healthy";
+    const wasSignedOut = connection.signInNeeded && where === "reauth";
+    const toSettle = wasSignedOut ? signedOut : accountPin.accountControlSentence(error);
     // The user knows that they have to wait.
     const waits = error instanceof RelayPinResetStarted;
-    connection.setStatus("error", waits ? undefined : sentence);
+    connection.setStatus(
+      "error",
+      waits ? undefined : (toSettle ?? `${failures[where]}: ${errorText(error)}`),
+    );
     // Something in front of the relay refuses too, and that passes. What the user has to settle has a sentence.
-    if (!waits && accountPin.accountControlSentence(error) === undefined) connection.connectLater();
+    if (!waits && toSettle === undefined) connection.connectLater();
     return undefined;
   }
 }

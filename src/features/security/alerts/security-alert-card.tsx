@@ -11,6 +11,7 @@ import { Text, worded } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { runEnterWordsFlow } from "../new-words/enter-words-flow.ts";
+import { besideWords } from "../pin/asking/pin-ask.ts";
 import { type AlertButton, alertButtons } from "./alert-buttons.ts";
 import styles from "./security-alert-card.module.css";
 import { securityNoticeLine, securityNoticeTitle } from "./security-notice-words.ts";
@@ -36,16 +37,21 @@ const enterWords: AlertButton = {
  */
 export function SecurityAlertCard() {
   const app = useAppState();
-  const { leftBehind, notice, signedOut } = useApp(({ accountPin, newWords, securityAlerts }) => ({
-    leftBehind: newWords.isLeftBehind,
-    notice: securityAlerts.securityAlert,
-    signedOut: accountPin.isSignedOut,
-    // The buttons depend on these.
-    hasPin: accountPin.accountPinSet,
-    oldBackupsAt: accountPin.oldBackupsAt,
-  }));
+  const { account, leftBehind, notice, signedOut } = useApp(
+    ({ accountPin, newWords, relayAccountId, securityAlerts }) => ({
+      account: relayAccountId,
+      leftBehind: newWords.isLeftBehind,
+      notice: securityAlerts.securityAlert,
+      signedOut: accountPin.isSignedOut,
+      // The buttons depend on these.
+      hasPin: accountPin.accountPinSet,
+      oldBackupsAt: accountPin.oldBackupsAt,
+    }),
+  );
   const line =
     'The PIN was changed, or "Not me" was used, on another device. Enter your Velmura PIN to reconnect.';
+  if (signedOut && account === undefined)
+    return <Card title="Enter your Velmura PIN" line={besideWords} buttons={[enterPin]} />;
   if (signedOut) return <Card title="Signed out of your account" line={line} buttons={[enterPin]} />;
   if (notice) {
     const words = { title: securityNoticeTitle(notice), line: securityNoticeLine(notice) };

@@ -63,6 +63,34 @@ test.each(["after", "before"])(
   },
 );
 
+test("whoever turns away from the question for their PIN finds back to it, and then has their name and their backup", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { accountPin, backups, handles, onboarding } = a.app;
+  const [name, words] = [handles.myHandle, onboarding.recoveryPhrase.join(" ")];
+  await accountPin.setVelmuraPin("314159");
+  await backups.places.addBackupPlace("cloud", { region: "eu" });
+  await backups.snapshot.maybeUploadProfileSnapshot();
+  const tablet = await a.beside();
+  await a.stop();
+  tablet.app.accountPin.pinAsker = () => new Promise(() => {});
+  void tablet.app.recovery.restoreFromPhrase(words);
+  await tablet.clock.settle();
+  await tablet.kill();
+  await tablet.start();
+  const { app } = tablet;
+  app.accountPin.pinAsker = async () => undefined;
+  await app.onboarding.quickStart();
+  await tablet.clock.settle();
+  expect([app.relayAccountId, app.connection.relayErrorText]).toEqual([undefined, "Enter your Velmura PIN."]);
+  expect(layersOf(app)).toContain("securityAlert");
+
+  app.accountPin.pinAsker = async () => ({ pin: "314159" });
+  await app.accountPin.signInAgainWithPin();
+  await tablet.clock.skip(seconds(10));
+  expect([app.handles.myHandle, app.backups.offer.restoreOfferDue]).toEqual([name, true]);
+  expect(layersOf(app)).not.toContain("securityAlert");
+});
+
 test("whose invite is from another relay is told so, above the tour or where a backup is asked for", async () => {
   const [phone] = await phones(1);
   const accountId = "aaaaaaaa-0000-4000-8000-000000000001";

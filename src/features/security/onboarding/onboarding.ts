@@ -114,7 +114,6 @@ export class Onboarding extends Family {
     await this.generateIdentity();
     // Whoever closed the window while they came back with their words has those, and a name that another device or the cloud knows.
     if (!backups.offer.restoreOfferDue) await this.#begin();
-    else if (!handles.myHandle) void backups.snapshot.restoreProfileSnapshot();
     log("lifecycle", "quick_start", { handle: !!handles.myHandle });
     const left = end - clock.steady();
     if (left > 0) await clock.sleep(left);

@@ -61,7 +61,6 @@ export async function restoreFromPhrase(
   // First, since the window may be closed while the relay is slow.
   if (!(await app.secureStore.linkedDevice.read())) await app.backups.offer.setRestoreOfferDue(true);
   await connection.connectChannel();
-  if (!app.handles.myHandle) void app.backups.snapshot.restoreProfileSnapshot();
   return undefined;
 }
 

@@ -252,7 +252,8 @@ async function signInAnew(app: AppState, given: VelmuraIdentity): Promise<RelayL
   if (moved?.login) return moved.login;
   const identity = moved?.identity ?? given;
   try {
-    const login = await loginWithPin(app, identity, "confirm");
+    // Whoever closed the window at the first question has never been in here.
+    const login = await loginWithPin(app, identity, app.relayAccountId ? "confirm" : "restore");
     if (!login) throw new RelayPinRequired();
     return login;
   } catch (error) {

@@ -161,7 +161,7 @@ test("a new PIN that holds already lets whoever chose it in, and nobody is told 
   await c.app.accountPin.refreshResetWait();
   expect(c.app.snacks.shown?.message).toContain("has been chosen already");
   await c.clock.skip(seconds(5));
-  expect([asked, c.app.connection.channelJoined]).toEqual([[{ kind: "confirm" }], true]);
+  expect([asked, c.app.connection.channelJoined]).toEqual([[{ kind: "restore" }], true]);
 });
 
 test("a reset that is cancelled elsewhere ends the wait, and a relay that is away doesn't", async () => {
@@ -177,7 +177,7 @@ test("a reset that is cancelled elsewhere ends the wait, and a relay that is awa
   const asked = answer(b);
   await b.app.accountPin.refreshResetWait();
   await b.clock.settle();
-  expect([b.app.accountPin.waitsForReset, asked]).toEqual([false, [{ kind: "confirm" }]]);
+  expect([b.app.accountPin.waitsForReset, asked]).toEqual([false, [{ kind: "restore" }]]);
 });
 
 test("a reset doesn't shut a device out whose account has moved to new words, or was deleted, meanwhile", {

@@ -9,7 +9,7 @@ import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { appPin } from "../app-pin.ts";
-import type { PinAsk, PinReply } from "./pin-ask.ts";
+import { besideWords, type PinAsk, type PinReply } from "./pin-ask.ts";
 import styles from "./pin-ask-page.module.css";
 import { PinEntry } from "./pin-entry.tsx";
 import { PinPage } from "./pin-page.tsx";
@@ -92,8 +92,7 @@ function titleOf(first: string | undefined): string {
 }
 
 const reasons = {
-  restore: () =>
-    "Your 12 words are right. This account also has a Velmura PIN, the six digits that open Velmura on your other devices.",
+  restore: () => besideWords,
   confirm: () =>
     'Your account needs your Velmura PIN to sign in on this device again: the PIN was changed or "Not me" was used on another device, or Velmura was installed again here.',
   choose: (word: string) => `Six digits of your own, not your ${word}’s passcode.`,

@@ -12,3 +12,7 @@ export interface PinAsk {
 export type PinReply = { pin: string } | "forgot" | "passkey" | undefined;
 
 export type PinAsker = (ask: PinAsk) => Promise<PinReply>;
+
+/** Why whoever comes back with their words is asked for it. */
+export const besideWords =
+  "Your 12 words are right. This account also has a Velmura PIN, the six digits that open Velmura on your other devices.";
