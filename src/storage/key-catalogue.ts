@@ -412,12 +412,13 @@ export abstract class KeyCatalogue implements Texts {
     return accountId && stored?.startsWith(`${accountId}|`) ? stored.slice(accountId.length + 1) : undefined;
   }
 
+  /** The relay has confirmed them, so they count whatever the disk says. */
   async saveDiscNumbers([first, second]: readonly (string | undefined)[]): Promise<void> {
     const one = first ?? second;
     await Promise.all([
-      this.#discNumbers.save(one === undefined ? "" : JSON.stringify([first ?? null, second ?? null])),
+      this.#discNumbers.keep(one === undefined ? "" : JSON.stringify([first ?? null, second ?? null])),
       // Where earlier versions kept the only one.
-      this.write(this.discNumber.name, one ?? ""),
+      this.keep(this.discNumber.name, one ?? ""),
     ]);
   }
 
@@ -432,7 +433,7 @@ export abstract class KeyCatalogue implements Texts {
   }
 
   saveDiscMyTokensBySlot([first, second]: Readonly<Pair>): Promise<void> {
-    return this.write(this.discMyTokens.name, JSON.stringify([first ?? null, second ?? null]));
+    return this.keep(this.discMyTokens.name, JSON.stringify([first ?? null, second ?? null]));
   }
 
   readOrCreateStoreBKey(): Promise<string> {

@@ -1,4 +1,4 @@
-import { asInteger, asText } from "#core/json.ts";
+import { asInteger, asText, asTexts, readInteger } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
 import { type Platform, PlatformError, type Task } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
@@ -13,7 +13,10 @@ const pingPrefix = "ping:";
 /** Its texts say in how many minutes something starts, which is no longer true then. */
 const lateAfter = 60_000;
 
-/** `title` may name the call, `text` says only when it starts, and `lateText` not even that. Nobody can join it after `until`. */
+/**
+ * `title` may name the call, `text` says only when it starts, and `lateText` not even that. Nobody can join it after `until`. One that
+ * repeats is reminded of `later` too, one time after the other.
+ */
 export interface CallReminder {
   readonly id: string;
   readonly title: string;
@@ -21,6 +24,7 @@ export interface CallReminder {
   readonly lateText: string;
   readonly at: number;
   readonly until: number;
+  readonly later?: readonly number[];
 }
 
 /** Its id is its payload too. */
@@ -29,6 +33,8 @@ interface ScheduledNotice {
   readonly at: number;
   /** It isn't shown any more after this. */
   readonly until?: number | undefined;
+  /** When it is shown again after that. */
+  readonly later?: readonly number[] | undefined;
   readonly title: string;
   readonly body: string;
   /** What is shown in their place behind the lock: nothing that the user or a friend has written. */
@@ -47,8 +53,9 @@ interface Parts {
 }
 
 function isSame(one: ScheduledNotice): (other: ScheduledNotice) => boolean {
-  return (other) =>
-    one.id === other.id && one.at === other.at && one.title === other.title && one.body === other.body;
+  const partsOf = ({ id, at, later = [], title, body }: ScheduledNotice) =>
+    [id, at, ...later, title, body].join();
+  return (other) => partsOf(one) === partsOf(other);
 }
 
 export function isNoticeTask({ name }: Task): boolean {
@@ -88,21 +95,21 @@ export class ScheduledNotices {
   }
 
   /**
-   * Has these calls reminded of, and no others. What is due already is left to be shown. All of them go in one write, since
-   * anybody may send the user many.
+   * Has these calls reminded of, and no others. What is due already is left to be shown, and moves on by itself. All of them go in one
+   * write, since anybody may send the user many.
    */
   async scheduleCallReminders(calls: readonly CallReminder[]): Promise<boolean> {
     const { lang, platform, push, secureStore, slot } = this.parts;
-    const wanted = calls.map(({ id, title, text, lateText, at, until }): ScheduledNotice => {
+    const all = calls.map(({ id, title, text, lateText, at, until, later }): ScheduledNotice => {
       const locked = { lockedTitle: lang.tx("VidovAr"), lockedBody: text };
-      return { id: callPrefix + id, at, until, title, body: text, ...locked, lateBody: lateText };
+      return { id: callPrefix + id, at, until, later, title, body: text, ...locked, lateBody: lateText };
     });
     try {
       await this.#turns.run(async () => {
         const before = await this.#read();
         const now = platform.clock.now();
-        const ids = new Set(wanted.map(({ id }) => id));
-        const left = before.filter(({ id, at }) => !ids.has(id) && (at <= now || !id.startsWith(callPrefix)));
+        const left = before.filter(({ id, at }) => at <= now || !id.startsWith(callPrefix));
+        const wanted = all.filter(({ id }) => !left.some((one) => one.id === id));
         const fresh = wanted.filter((notice) => !before.some(isSame(notice)));
         if (fresh.length === 0 && left.length + wanted.length === before.length) return;
         for (const { id, at } of fresh)
@@ -180,14 +187,14 @@ export class ScheduledNotices {
         const now = platform.clock.now();
         if (at > now || (task && task.name !== taskPrefix + id)) continue;
         if (until !== undefined && until < now) {
-          await this.#forget(id);
+          await this.#moveOn(notice);
           continue;
         }
         const words = isLocked() ? { title: lockedTitle, body: lockedBody } : { title, body };
         if (lateBody && now - at >= lateAfter) words.body = lateBody;
         const shown = await push.showResilient("scheduled", { id, slot, payload: id, ...words });
         // What the user doesn't allow isn't kept for the day on which they do.
-        if (shown || !platform.notices.allowed) await this.#forget(id);
+        if (shown || !platform.notices.allowed) await this.#moveOn(notice);
         else areAllShown = false;
       }
       if (!areAllShown) throw new PlatformError("not-available", "a notice couldn't be shown");
@@ -215,6 +222,18 @@ export class ScheduledNotices {
     }
   }
 
+  /** The next time of one that repeats takes its place: nobody may open the account until then. */
+  async #moveOn(notice: ScheduledNotice): Promise<void> {
+    const { platform, push, secureStore, slot } = this.parts;
+    const { id, until, later: times = [] } = notice;
+    const [at, ...later] = times.filter((time) => time > platform.clock.now());
+    if (at === undefined) return this.#forget(id);
+    const next = { ...notice, at, later, until: until && until + at - notice.at };
+    await secureStore.scheduledNotices.keep((await this.#read()).map((one) => (one.id === id ? next : one)));
+    const task = { name: taskPrefix + id, slot, at, isBrief: true };
+    await platform.tasks.schedule(task).catch((error) => push.reportError("scall/schedule", error));
+  }
+
   async #forget(id: string): Promise<void> {
     const all = await this.#read();
     const others = all.filter((notice) => notice.id !== id);
@@ -228,6 +247,7 @@ export class ScheduledNotices {
       id: text(stored.id),
       at: asInteger(stored.at) ?? 0,
       until: asInteger(stored.until),
+      later: asTexts(stored.later).flatMap((time) => readInteger(time) ?? []),
       title: text(stored.title),
       body: text(stored.body),
       lockedTitle: text(stored.lockedTitle),

@@ -308,6 +308,21 @@ test("an answer that comes while another is under way, or after what was asked i
   expect(namesIn(ada)).toEqual(["Admin admin", "Bea member"]);
 });
 
+test("an answer to the portal that the relay has taken doesn't read as one that failed", async () => {
+  const { ada, page, members } = await acme();
+  const [bea] = members as [Phone];
+  const { admin, directory } = ada.app.orgs;
+  for (const yes of [false, true]) {
+    await page.call("POST /api/portal/removals", { member: bea.app.orgs.myMark64 ?? "" });
+    await directory.refresh();
+    const [act] = directory.acts;
+    if (!act) throw new Error("the portal asks for nothing");
+    ada.relay.test.withholdReply(`/api/org/${ada.app.orgs.membership?.id}/acts/${act.id}`, 502);
+    expect(await admin.answerAct(act, yes)).toBeUndefined();
+    expect([directory.acts, namesIn(ada).length]).toEqual([[], yes ? 1 : 2]);
+  }
+});
+
 test("a removal that one admin has declined isn't carried out by another, whose list is from before", async () => {
   const [ada, bea, cem] = await phones(3, { registered: true });
   await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });

@@ -64,6 +64,27 @@ test("the words alone bring back the handle and find the backup, and leave nothi
   expect([kept(a), profiles(a)]).toEqual([[], []]);
 });
 
+test("whoever came back while the cloud was away has their handle once it is there again", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.handles.setHandle("Lighthouse");
+  await backsUpToCloud(a);
+  await expect.poll(() => profiles(a)).toHaveLength(1);
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  await a.stop();
+  a.relay.test.answer("/cloud", 503, {}, { times: 2 });
+  const fresh = await a.beside();
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.settle();
+  expect(fresh.app.handles.myHandle).toBeUndefined();
+  await fresh.clock.skip(minutes(10));
+  fresh.wire.cut();
+  await fresh.clock.skip(minutes(1));
+  fresh.wire.mend();
+  await fresh.clock.skip(minutes(2));
+  await expect.poll(() => fresh.app.handles.myHandle).toBe("Lighthouse");
+});
+
 test("an account that is deleted while the cloud is away keeps its words until its backups are gone", async () => {
   const [a] = await phones(1, { registered: true });
   await backsUpToCloud(a);

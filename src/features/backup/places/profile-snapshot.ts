@@ -1,10 +1,14 @@
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
+import { OncePer } from "#core/once-per.ts";
 import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { readBackupKey, readBackupKeys } from "#storage/backup-key.ts";
 import { profileSection } from "../archive/sections.ts";
 import { cloudRegions, VelmuraCloud } from "./cloud-names.ts";
+
+/** Somebody may have no snapshot, and joins often. */
+const lookPause = 10 * 60_000;
 
 /**
  * The user's handle and status, sealed, in Velmura's own cloud. Whoever comes back with their words has them again before
@@ -12,11 +16,16 @@ import { cloudRegions, VelmuraCloud } from "./cloud-names.ts";
  */
 export class ProfileSnapshot extends Family {
   #last: Promise<void> = Promise.resolve();
+  readonly #looks = new OncePer(this.app.clock, lookPause);
 
-  /** Only with the account's PIN does this device get what opens it. */
+  /**
+   * Whoever came back with their words has no handle until it is found, while a new account is about to get one. Only with the account's
+   * PIN does this device get what opens the snapshot.
+   */
   override joined(): void {
-    const { backups, handles } = this.app;
-    if (backups.offer.restoreOfferDue && !handles.myHandle) void this.restoreProfileSnapshot();
+    const { backups, handles, onboarding, relayAccountId = "" } = this.app;
+    const isNew = !onboarding.onboarded && !backups.offer.restoreOfferDue;
+    if (!handles.myHandle && !isNew && this.#looks.take(relayAccountId)) void this.#restoreProfileSnapshot();
   }
 
   /** After the one before, so that an older one never arrives last. Never fails. */
@@ -25,8 +34,8 @@ export class ProfileSnapshot extends Family {
     return this.#last;
   }
 
-  /** True when there was one. */
-  async restoreProfileSnapshot(): Promise<boolean> {
+  /** Never fails. */
+  async #restoreProfileSnapshot(): Promise<void> {
     const { backups, ended, log, secureStore } = this.app;
     for (const region of cloudRegions) {
       try {
@@ -34,14 +43,12 @@ export class ProfileSnapshot extends Family {
         const fields = sealed && (await opened(sealed, await readBackupKeys(secureStore)));
         if (!fields) continue;
         await profileSection.restore(this.app, fields);
-        log("backup", "profile_restored", { r: region });
-        return true;
+        return log("backup", "profile_restored", { r: region });
       } catch (error) {
-        if (ended.aborted) return false;
+        if (ended.aborted) return;
         log("backup", "profile_look_fail", { r: region, e: error instanceof Error ? error.name : "unknown" });
       }
     }
-    return false;
   }
 
   async #upload(): Promise<void> {

@@ -21,7 +21,7 @@ export class RestoreOffer extends Family {
   async setRestoreOfferDue(due: boolean): Promise<void> {
     this.restoreOfferDue = due;
     this.app.changed();
-    await this.app.secureStore.restoreOfferDue.save(due);
+    await this.app.secureStore.restoreOfferDue.keep(due);
   }
 
   /** The user has restored one, or begins without. */
@@ -43,6 +43,6 @@ export class RestoreOffer extends Family {
   async #setNotice(shown: boolean): Promise<void> {
     this.postRestoreNotice = shown;
     this.app.changed();
-    await this.app.secureStore.postRestoreNotice.save(shown);
+    await this.app.secureStore.postRestoreNotice.keep(shown);
   }
 }

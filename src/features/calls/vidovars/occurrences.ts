@@ -12,17 +12,25 @@ export function occurrence(
   schedule: Rule & Pick<CallSchedule, "cancelled">,
   now: number,
 ): number | undefined {
-  if (schedule.cancelled) return undefined;
+  return occurrences(schedule, now, 1)[0];
+}
+
+/** That one, and of a call that repeats also those after it, so many in all. */
+export function occurrences(
+  schedule: Rule & Pick<CallSchedule, "cancelled">,
+  now: number,
+  count: number,
+): number[] {
+  if (schedule.cancelled) return [];
   const isLeft = (step: number) => now <= occurrenceAfter(schedule, step) + runsFor;
-  if (isLeft(0)) return schedule.at;
-  if (schedule.repeat === "none") return undefined;
-  let [past, found] = [0, mostSteps];
+  if (schedule.repeat === "none") return isLeft(0) ? [schedule.at] : [];
+  let [past, found] = isLeft(0) ? [-1, 0] : [0, mostSteps];
   while (found - past > 1) {
     const middle = Math.trunc((past + found) / 2);
     if (isLeft(middle)) found = middle;
     else past = middle;
   }
-  return occurrenceAfter(schedule, found);
+  return Array.from({ length: count }, (_, later) => occurrenceAfter(schedule, found + later));
 }
 
 /** From two minutes before the start to three hours after it. `next` is the occurrence at `now`. */

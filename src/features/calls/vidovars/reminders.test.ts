@@ -4,6 +4,7 @@ import { minutes } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { sendBody } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import { armLock } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 const day = minutes(24 * 60);
@@ -68,6 +69,26 @@ test("a reminder that fell due during a sleep is shown, and stays when another c
   expect(b.screen.shown.size).toBeGreaterThanOrEqual(2);
   await a.clock.jump(day);
   expect(remindersOf(b).sort()).toEqual(["Daily", "Daily", "Other"]);
+});
+
+test.each([
+  ["an open", async () => {}],
+  [
+    "a locked",
+    async (phone: Phone) => {
+      await armLock(phone);
+      await phone.app.appLock.lockNow();
+    },
+  ],
+  ["a closed", (phone: Phone) => phone.closeWindow()],
+])("%s Velmura reminds of each day's call, also on a computer that sleeps until it", async (_, leave) => {
+  const { a, b } = await friends();
+  b.screen.allowed = true;
+  await sendBody(a, b, cardOf(a, "Daily", a.clock.now() + minutes(30), { rp: "daily" }));
+  await leave(b);
+  await a.clock.skip(minutes(26));
+  for (let days = 0; days < 3; days++) await a.clock.jump(day);
+  expect(b.screen.all.filter(({ title }) => title.startsWith("VidovAr"))).toHaveLength(4);
 });
 
 test("a clock that is months ahead at a start costs neither the calls nor their reminders", async () => {

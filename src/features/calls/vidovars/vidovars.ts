@@ -23,7 +23,7 @@ import type { Conversation } from "#records/conversation.ts";
 import { type Group, isCallBetween, isMember } from "#records/group.ts";
 import { nextAfter } from "#records/last-change.ts";
 import { capacityFor } from "../group/known-calls.ts";
-import { isOpenAt, occurrence, runsFor } from "./occurrences.ts";
+import { isOpenAt, occurrence, occurrences, runsFor } from "./occurrences.ts";
 import { reminderLeads } from "./reminder-leads.ts";
 
 /** What the organiser decides, and can change later. */
@@ -48,6 +48,8 @@ const notAMember = "You are not a member of that group.";
 const soonest = 60_000;
 /** So many reminders wait at a time, the nearest. Whenever a call begins, the next ones get theirs. */
 const mostReminders = 50;
+/** Of a call that repeats, for as long as nobody opens Velmura. */
+const remindedAhead = 14;
 
 /** The calls that are planned, which the user knows as VidovArs. Whoever is invited has a card in a chat, and a reminder. */
 export class VidovArs extends Family {
@@ -414,8 +416,10 @@ export class VidovArs extends Family {
     const lead = settings.scheduleReminderMin * 60_000;
     const coming = [...this.callSchedules.values()]
       .flatMap((schedule) => {
-        const next = this.#isOut(schedule) ? undefined : nextToRemindOf(schedule, now);
-        return next !== undefined && next > now && this.#mayRing(schedule) ? { schedule, next } : [];
+        const isWanted = !this.#isOut(schedule) && this.#mayRing(schedule);
+        const times = isWanted ? occurrences(schedule, now, remindedAhead).filter((time) => time > now) : [];
+        const [next] = times;
+        return next === undefined ? [] : { schedule, next, times };
       })
       .sort((a, b) => a.next - b.next);
     this.#wake?.stop();
@@ -428,9 +432,12 @@ export class VidovArs extends Family {
       });
     await notices.scheduled.scheduleCallReminders(
       coming
-        .filter(({ next }) => next - lead > now)
+        .flatMap(({ schedule, times }) => {
+          const [next, ...others] = times.filter((time) => time - lead > now);
+          return next === undefined ? [] : { schedule, next, others };
+        })
         .slice(0, mostReminders)
-        .map(({ schedule, next }) => this.#reminderOf(schedule, next, next - lead)),
+        .map(({ schedule, next, others }) => this.#reminderOf(schedule, next, others)),
     );
   }
 
@@ -441,7 +448,7 @@ export class VidovArs extends Family {
     return !blocks.blocksMessages(org) && (isGroup || conversations.byAccount(org) !== undefined);
   }
 
-  #reminderOf({ id, name }: CallSchedule, next: number, at: number): CallReminder {
+  #reminderOf({ id, name }: CallSchedule, next: number, others: readonly number[]): CallReminder {
     const { program, settings } = this.app;
     const { lang } = program;
     const lead = settings.scheduleReminderMin;
@@ -451,8 +458,9 @@ export class VidovArs extends Family {
       title: name ? lang.tx("VidovAr · {0}", name) : lang.tx("VidovAr"),
       text: lang.tx("Starts in {0}. Open Velmura to start or join it.", [inWords]),
       lateText: lang.tx("Open Velmura to start or join it."),
-      at,
+      at: next - lead * 60_000,
       until: next + runsFor,
+      later: others.map((time) => time - lead * 60_000),
     };
   }
 }
@@ -480,13 +488,6 @@ function isFrom(author: string, { gid, isGroup, org }: CallSchedule, groupId: st
 function latestOf(card: CallSchedule, held: CallSchedule | undefined): CallSchedule {
   if (!held || card.cancelled) return card;
   return held.cancelled || held.writtenAt > card.writtenAt ? held : card;
-}
-
-/** The occurrence whose reminder may be due: for one that repeats, that after the present one. */
-function nextToRemindOf(schedule: CallSchedule, now: number): number | undefined {
-  const next = occurrence(schedule, now);
-  const hasBegun = next !== undefined && next < now && schedule.repeat !== "none";
-  return hasBegun ? occurrence(schedule, next + runsFor + 60_000) : next;
 }
 
 /** What is wrong with a plan, for whoever makes it. A call that repeats has begun long ago, and may keep its time. */

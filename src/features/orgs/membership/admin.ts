@@ -48,16 +48,13 @@ export class OrgAdmin extends Family {
     const asking = this.#asking();
     if ("error" in asking) return asking.error;
     const { by } = asking;
-    if (yes && act.kind === "offboard") {
-      // Nobody can undo a removal, and another admin may have declined it since.
-      const unheard = await orgs.directory.refresh();
-      if (unheard) return unheard;
-      if (!orgs.directory.acts.some(({ id }) => id === act.id)) return refusalSentence(this.app, "no_act");
-    }
+    // Nobody can undo a removal, and another admin may have answered since.
+    const tooLate = await this.#whyNotOpen(act);
+    if (tooLate) return tooLate;
     try {
       if (yes && act.kind === "offboard") await this.#offboard(by, act);
       if (yes && act.kind === "policy") await orgs.service.ask(orgRequests.policy(by, act.text));
-      await orgs.service.ask(orgRequests.act(by, act.id, yes ? "done" : "declined"));
+      await this.#close(by, act, yes ? "done" : "declined");
     } catch (error) {
       if (refusalCode(error) === "no_act") orgs.directory.refreshSoon();
       return whyNot(this.app, error);
@@ -67,6 +64,24 @@ export class OrgAdmin extends Family {
     orgs.orgChanged();
     orgs.directory.refreshSoon();
     return undefined;
+  }
+
+  /** Gives why it can't be answered. */
+  async #whyNotOpen(act: OrgAct): Promise<string | undefined> {
+    const { directory } = this.app.orgs;
+    const unheard = await directory.refresh();
+    if (unheard || directory.acts.some(({ id }) => id === act.id)) return unheard;
+    return refusalSentence(this.app, "no_act");
+  }
+
+  async #close(by: OrgSigner, act: OrgAct, state: "declined" | "done"): Promise<void> {
+    try {
+      await this.app.orgs.service.ask(orgRequests.act(by, act.id, state));
+    } catch (error) {
+      // Only the answer to that may have been lost.
+      const isLost = whyNot(this.app, error) === noAnswer;
+      if (!isLost || (await this.#whyNotOpen(act)) !== refusalSentence(this.app, "no_act")) throw error;
+    }
   }
 
   /** Makes a code that brings a member's work account back on another device, with the key to its backups. */

@@ -118,6 +118,19 @@ test("a change that seemed to fail, since its answer got lost, makes nobody find
   expect([await findable.disableDiscovery(), findable.discoveryOwnNumbers]).toEqual([undefined, []]);
 });
 
+test("a number that was turned off while the disk was full stays off after the next start", async () => {
+  const [a] = await phones(1, { registered: true });
+  await makeFindable(a.app, ann, bea);
+  const findable = () => a.app.discovery.findable;
+  a.disk.fill();
+  expect(await findable().setDiscoveryNumbers([ann, undefined])).toMatch(/^The disk is full/);
+  expect(a.relay.store.all("SELECT slot FROM beacons")).toHaveLength(2);
+  expect(await findable().disableDiscovery()).toBeUndefined();
+  a.disk.free();
+  await a.restart();
+  expect([findable().discoveryOwnNumbers, await findable().myTokens()]).toEqual([[], []]);
+});
+
 test("a lookup goes as far as the day's budget, signs no number twice, and leaves room for the own", async () => {
   const [a] = await phones(1, { registered: true, relay: { limits: { signaturesPerDay: 200 } } });
   const numbers = Array.from({ length: 250 }, (_, count) => [`No ${count}`, `+4915123457${100 + count}`]);

@@ -9,6 +9,8 @@ import { sha256 } from "#crypto/primitives/primitives.ts";
 import { DiscoveryBudget } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { countryOf } from "#platform/country.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tokensFor } from "./tokens-for.ts";
 
@@ -82,7 +84,7 @@ export class FindableNumbers extends Family {
     if (this.#asked) return;
     this.#asked = true;
     this.app.changed();
-    await this.app.secureStore.discAsked.save(true);
+    await this.app.secureStore.discAsked.keep(true);
   }
 
   async discoveryRegion(): Promise<CountryCode> {
@@ -153,9 +155,9 @@ export class FindableNumbers extends Family {
       await secureStore.saveDiscMyTokensBySlot(slots(shared?.tokens));
       this.#numbers = slots(shared?.numbers);
       if (shared?.key) {
-        await secureStore.discKeyFp.save(shared.key);
-        await secureStore.discBoxV.save(boxVersion);
-        if (identity) await secureStore.discKnock.save(toHex(sha256(identity.knockKeyPair().pub)));
+        await secureStore.discKeyFp.keep(shared.key);
+        await secureStore.discBoxV.keep(boxVersion);
+        if (identity) await secureStore.discKnock.keep(toHex(sha256(identity.knockKeyPair().pub)));
       }
       await this.markDiscoveryAsked();
       this.app.changed();
@@ -177,6 +179,7 @@ export class FindableNumbers extends Family {
       return await this.#publish(wanted);
     } catch (error) {
       if (error instanceof DiscoveryBudget) return "Daily limit reached — try again tomorrow.";
+      if (error instanceof PlatformError && error.code === "full") return diskIsFull;
       this.app.log("discovery", "beacon_fail", { why: error instanceof Error ? error.name : "unknown" });
       return unreachable;
     }
@@ -189,6 +192,7 @@ export class FindableNumbers extends Family {
     const numbers = wanted.filter((number) => number !== undefined);
     const key = numbers.length > 0 ? await relay.discoveryKey() : undefined;
     const secrets = key ? await tokensFor(this.app, key, numbers) : [];
+    // Nothing is published that a kill would hide from the user.
     await secureStore.discBoxV.save(unconfirmedBoxes);
 
     // A slot that is to be empty is cleared also when it seems so here: another device may have filled it, or an answer
@@ -213,9 +217,9 @@ export class FindableNumbers extends Family {
       await this.#note(slot, number, secret.token);
     }
 
-    await secureStore.discBoxV.save(boxVersion);
-    await secureStore.discKnock.save(toHex(sha256(knockPub)));
-    if (key) await Promise.all([secureStore.discKeyFp.save(keyFingerprint(key)), this.markDiscoveryAsked()]);
+    await secureStore.discBoxV.keep(boxVersion);
+    await secureStore.discKnock.keep(toHex(sha256(knockPub)));
+    if (key) await Promise.all([secureStore.discKeyFp.keep(keyFingerprint(key)), this.markDiscoveryAsked()]);
     return undefined;
   }
 

@@ -49,6 +49,27 @@ test("no alert is lost to a restart or to the answer to another, and none comes 
   expect(shownKind(a)).toBeUndefined();
 });
 
+test("an alert that comes and is put aside while the disk is full is told once, and doesn't come back", async () => {
+  const [a] = await phones(1, { registered: true });
+  a.screen.allowed = true;
+  await a.app.accountPin.setVelmuraPin(pin);
+  dismiss(a);
+  const wrongPin = async () => {
+    await a.relay.carryOut(() => a.relay.notices.write(idOf(a), "pin_wrong", {}));
+    await a.clock.settle();
+  };
+  await wrongPin();
+  a.disk.fill();
+  dismiss(a);
+  await wrongPin();
+  expect([shownKind(a), a.screen.all.length]).toEqual(["pin_wrong", 2]);
+  dismiss(a);
+  await a.clock.settle();
+  a.disk.free();
+  await a.restart();
+  expect([shownKind(a), a.screen.all.length]).toEqual([undefined, 2]);
+});
+
 test("what was settled on one device no longer alarms the others, whether they had heard of it or not", async () => {
   const [a] = await phones(1, { registered: true });
   const other = await a.another();

@@ -28,7 +28,7 @@ export class SecurityAlerts extends Family {
     return this.#keep([]);
   }
 
-  /** Queues notices, which are given oldest first, so that the newest comes first. Done once that is on the disk. */
+  /** Queues notices, which are given oldest first, so that the newest comes first. */
   raise(notices: readonly NumberedNotice[]): Promise<void> {
     const fresh = notices.filter(({ id }) => !this.#waiting.some((waiting) => waiting.id === id));
     return this.#keep([...this.#waiting, ...fresh.toReversed()]);
@@ -82,8 +82,7 @@ export class SecurityAlerts extends Family {
     this.#waiting = waiting;
     this.app.changed();
     if (waiting.length === 0) notices.withdrawSecurity();
-    const kept = secureStore.securityAlerts;
-    await (waiting.length > 0 ? kept.save(waiting) : kept.remove());
+    await secureStore.securityAlerts.keep(waiting);
   }
 }
 

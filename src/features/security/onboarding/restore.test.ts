@@ -106,6 +106,18 @@ test("an account that outlived its installation comes back with what is left of 
   expect(phone.app.relayAccountId).toBe(relayAccountId);
 });
 
+test("whoever begins without a backup while the disk is full gets to their chats, and isn't asked again", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  const offer = () => b.app.backups.offer;
+  b.disk.fill();
+  await offer().answer(false);
+  expect([offer().restoreOfferDue, offer().postRestoreNotice]).toEqual([false, true]);
+  b.disk.free();
+  await b.restart();
+  expect([offer().restoreOfferDue, offer().postRestoreNotice]).toEqual([false, true]);
+});
+
 test("people are reminded of their words after a day, until they have saved them", async () => {
   const [{ app, clock }] = await phones(1, { registered: true });
   const { devices, onboarding, recovery } = app;

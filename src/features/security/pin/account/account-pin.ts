@@ -287,7 +287,7 @@ export class AccountPin extends Family {
     const { secureStore } = this.app;
     const isTaken = at === (await secureStore.oldBackupsTaken.read());
     this.oldBackupsAt = isTaken ? undefined : at;
-    await secureStore.oldBackupsAt.save(this.oldBackupsAt ?? 0);
+    await secureStore.oldBackupsAt.keep(this.oldBackupsAt ?? 0);
     if (this.oldBackupsAt !== undefined && !this.oldBackupsClosed)
       this.app.aside("old_backups_fail", fetchOldBackups(this.app, this.oldBackupsAt));
     this.app.changed();
