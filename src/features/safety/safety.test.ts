@@ -206,6 +206,8 @@ test("neither a photo that is sent nor those in sight are held up by all that ha
     await b.clock.settle();
   }
   await come(6);
+  // Its caption was written quickly.
+  void b.app.safety.sendCheck.judgeAhead(png(9, 10));
   const sent = b.app.media.sending.sendImage(chatOf(b, a), png(9, 10), "image/png", "photo.png");
   await b.clock.settle();
   goOn(0);
