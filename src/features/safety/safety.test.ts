@@ -172,7 +172,9 @@ test("a model whose download broke is fetched an hour later on a line that stays
 });
 
 test("a photo isn't held up for good by a newer model that never loads", async () => {
-  const { a, atA, runner } = await guarded();
+  const { a, atA, b, runner } = await guarded();
+  // It looks for a newer model too, with the same runner.
+  await b.kill();
   await publishSafetyModel(a.relay, { version: 2 });
   const load = vi.spyOn(runner, "load").mockReturnValueOnce(new Promise(() => {}));
   await a.clock.jump(86_400_001);
@@ -206,6 +208,8 @@ test("neither a photo that is sent nor those in sight are held up by all that ha
     await b.clock.settle();
   }
   await come(6);
+  // Its caption was written quickly.
+  void b.app.safety.sendCheck.judgeAhead(png(9, 10));
   const sent = b.app.media.sending.sendImage(chatOf(b, a), png(9, 10), "image/png", "photo.png");
   await b.clock.settle();
   goOn(0);

@@ -73,15 +73,20 @@ export class LangPack {
       if (!text.startsWith(fixed[0] as string) || !text.endsWith(fixed.at(-1) as string)) continue;
       template.pattern ??= new RegExp(`^${fixed.map(escaped).join("(\\{\\d+\\}|.+?)")}$`, "s");
       const values = template.pattern.exec(text)?.slice(1);
-      if (!values || values.some((value) => bounds.some((bound) => reachesAcross(value, bound)))) continue;
-      const filled = new Map<number, string>();
-      values.forEach((value, index) => {
-        const inner = this.strings.get(value) ?? (depth === 0 ? this.match(value, [" · "], 1) : undefined);
-        filled.set(slots[index] as number, inner ?? value);
-      });
+      if (!values) continue;
+      const isOwn = values.map((value, at) => isWritten(value, fixed[at], fixed[at + 1]));
+      if (values.some((value, at) => !isOwn[at] && bounds.some((bound) => reachesAcross(value, bound))))
+        continue;
+      const filled = new Map(
+        values.map((value, at) => [slots[at], isOwn[at] ? value : this.#inSlot(value, depth)]),
+      );
       return fillSlots(translation, (slot) => filled.get(slot));
     }
     return undefined;
+  }
+
+  #inSlot(value: string, depth: number): string {
+    return this.strings.get(value) ?? (depth === 0 ? this.match(value, [" · "], 1) : undefined) ?? value;
   }
 
   /** The translation of a text that was joined from parts, each looked up by itself. */
@@ -96,6 +101,19 @@ export class LangPack {
     if (translated.every((part) => part === undefined)) return undefined;
     return translated.map((part, index) => part ?? parts[index]).join(separator);
   }
+}
+
+/**
+ * What people wrote, for a notice in a chat, which is kept as one text and looked up as such. Without these marks, which nobody sees,
+ * a friend called "May" would become the month.
+ */
+export function asWritten(text: string): string {
+  return `\u2068${text}\u2069`;
+}
+
+/** Somebody has also chosen what stands in quotation marks. */
+function isWritten(value: string, before = "", after = ""): boolean {
+  return /^\u2068.*\u2069$/s.test(value) || (before.endsWith("“") && after.startsWith("”"));
 }
 
 /** A slot without a value stays as written. */

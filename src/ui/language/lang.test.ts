@@ -17,6 +17,7 @@ const german = {
   "Call {0}?": "{0} anrufen?",
   "{0} of {1} sent": "{1}/{0} verschickt ({2})",
   "Sent {0}": "Gesendet: {0}",
+  "You made “{0}” · {1} left": "Du hast „{0}“ gegründet · {1} übrig",
   "{0} – {1}": "zu wenig Text",
 };
 
@@ -34,6 +35,8 @@ test.each([
   ["Sent Online", "Gesendet: Da"],
   ["Sent Sent Sent x", "Gesendet: Gesendet: Sent x"],
   ["1 – 2", "1 – 2"],
+  ["You made “Online” · Online left", "Du hast „Online“ gegründet · Da übrig"],
+  ["You made “A · Online” · 2 left", "Du hast „A · Online“ gegründet · 2 übrig"],
 ])("%j is read as %j", (text, shown) => {
   expect(speaking(german).tx(text)).toBe(shown);
 });

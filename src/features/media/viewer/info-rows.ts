@@ -131,7 +131,8 @@ function whoLines({ contacts, program }: AppState, message: Message, chat?: Conv
   const you = program.lang.tx("You");
   if (!chat) return [mine && ["From", you]];
   const name = contacts.contactDisplay(chat.contact);
-  if (isFocus(chat.contact)) return [filedFromLabel !== "" && ["Filed from", filedFromLabel], ["In", name]];
+  const source = filedFromLabel === "You" ? you : filedFromLabel;
+  if (isFocus(chat.contact)) return [source !== "" && ["Filed from", source], ["In", name]];
   const from: Line = ["From", mine ? you : chat.group ? contacts.groupSenderLabel(senderId) : name];
   return [from, chat.group ? ["In", name] : ["To", mine ? name : you]];
 }

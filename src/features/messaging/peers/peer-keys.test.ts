@@ -18,7 +18,7 @@ test("whoever has shown a post-quantum key is never written to without one", asy
   await a.restart();
   expect([await write(a, b, "1"), await write(a, b, "2")]).toEqual(["", ""]);
   const told = a.app.conversations.byAccount(idOf(b))?.messages.map(({ text }) => text);
-  expect(told).toEqual([expect.stringMatching(/^Velmura did not send to Ben: the post-quantum key/)]);
+  expect(told).toEqual([expect.stringMatching(/^Velmura did not send to .Ben.: the post-quantum key/)]);
 
   await b.restart();
   await b.app.peerKeys.publishPqPrekey();

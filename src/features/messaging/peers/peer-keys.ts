@@ -10,6 +10,7 @@ import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { PeerRotation } from "#records/peer.ts";
 import type { LargeRows } from "#storage/rows/large-rows.ts";
+import { asWritten } from "#ui/language/lang-pack.ts";
 import { everyKeyNotice, isNotice, type KeyNotice, keyNotices } from "./key-notices.ts";
 import { PublishedKeys } from "./published-keys.ts";
 
@@ -291,7 +292,7 @@ export class PeerKeys extends Family {
   async #tellIn(conversation: Conversation, peer: string, kind: KeyNotice): Promise<void> {
     const telling = this.app.outgoing.storeSystemNotice(
       conversation,
-      keyNotices[kind](this.app.contacts.plainName(conversation.contact)),
+      keyNotices[kind](asWritten(this.app.contacts.plainName(conversation.contact))),
     );
     this.app.changed();
     await telling;

@@ -5,6 +5,8 @@ import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { idOf, read, write } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { LangPack } from "#ui/language/lang-pack.ts";
+import { keyNotices } from "../peers/key-notices.ts";
 
 function keyOf({ app }: Phone): string {
   return toBase64(app.identity?.identityPub ?? new Uint8Array());
@@ -97,7 +99,7 @@ test("a first envelope is believed only with a key that its sender has published
   expect((await sessions.ratchetDecrypt(official, forged)).why).toBe("refused");
 
   // While no signing key is pinned, whoever has new keys is heard, but has to be checked again.
-  await contacts.addContact("Ada", "", idOf(a));
+  await contacts.addContact("May", "", idOf(a));
   await b.clock.settle();
   await a.app.sessions.forget(idOf(b));
   b.app.rows.peerSigningKeys.delete(idOf(a));
@@ -107,7 +109,11 @@ test("a first envelope is believed only with a key that its sender has published
   expect(peerKeys.peerIdKeys.get(idOf(a))).toBe(keyOf(a));
   expect(contacts.verifiedPeers.has(idOf(a))).toBe(false);
   const told = conversations.byAccount(idOf(a))?.messages.map(({ text }) => text);
-  expect(told).toContainEqual(expect.stringMatching(/^Ada’s safety number changed/));
+  const german = new LangPack("de", "", "", "", [
+    ["May", "Mai"],
+    [keyNotices.safetyNumberChanged("{0}"), "Neue Nummer: {0}"],
+  ]);
+  expect(told?.map((text) => german.match(text))).toContain("Neue Nummer: \u2068May\u2069");
 });
 
 test("a device has a session of its own, which is begun only by what is worth it", async () => {

@@ -1,4 +1,4 @@
-import { type Conversation, isGroup } from "#records/conversation.ts";
+import { type Contact, type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { HandleName } from "#ui/avatars/handle-name.tsx";
@@ -56,7 +56,7 @@ export function ContactHeader({
           </Text>
         )}
       </div>
-      {!isGroup(contact) && <Address accountId={contact.accountId} handle={contact.handle} />}
+      {!isGroup(contact) && <Address contact={contact} />}
       {circle !== undefined && <CircleTag name={circle} size={12} />}
       {met && (
         <Text slots={[met]} className={styles.small} data-testid="contact-met-in-echoes">
@@ -74,13 +74,15 @@ export function ContactHeader({
   );
 }
 
-function Address({ accountId, handle }: { accountId: string | undefined; handle: string }) {
+function Address({ contact }: { contact: Contact }) {
+  const { accountId, handle } = contact;
   if (accountId)
     return (
       <AccountIdCard value={accountId} caption="Account ID · tap to copy" copiedText="Account ID copied" />
     );
+  // A notebook has a text of our own there.
   return (
-    <Text verbatim selectable className={styles.handle}>
+    <Text verbatim={!isFocus(contact)} selectable className={styles.handle}>
       {displayHandle(handle)}
     </Text>
   );

@@ -156,7 +156,9 @@ export class Contacts extends Family {
   spokenWriter({ contact, group }: Conversation, message?: Message): string {
     const { filedFromLabel, mine, senderId } = message ?? {};
     const other = group && senderId ? this.groupSenderLabel(senderId) : this.contactDisplay(contact);
-    const name = mine ? (filedFromLabel ?? this.app.program.lang.tx("You")) : other;
+    // What the user has filed of their own is labelled "You", in English.
+    const own = filedFromLabel && filedFromLabel !== "You" ? filedFromLabel : this.app.program.lang.tx("You");
+    const name = mine ? own : other;
     return name.replace(/^:+/, "");
   }
 

@@ -91,7 +91,8 @@ export class MediaGuard {
     return (
       this.#scores.get(key) ??
       this.#enqueue(false, async (runner, _, signal) => {
-        const score = checked(await runner.scoreImageBytes(picture, signal));
+        // It may have been judged while this waited, as when the user taps Send at once.
+        const score = this.#scores.get(key) ?? checked(await runner.scoreImageBytes(picture, signal));
         if (this.#scores.size > mostScores) this.#scores.clear();
         this.#scores.set(key, score);
         return score;

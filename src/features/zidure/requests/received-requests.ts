@@ -11,6 +11,7 @@ import { isValidAccountId } from "#records/cards/contact-card.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Json, newMessage } from "#records/message.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { asWritten } from "#ui/language/lang-pack.ts";
 import { Keeper, type Kept, type KeptDocument } from "../state/kept-document.ts";
 import { listOf, time } from "../state/kept-forms.ts";
 import { longestBlob, VoiceRequestCodec } from "./request-codec.ts";
@@ -204,15 +205,14 @@ export class ReceivedRequests extends Keeper {
     request: VoiceRequest,
     { isTheirs }: { isTheirs: boolean },
   ): Promise<void> {
-    const { clock, conversations, messageStore, program } = this.app;
+    const { clock, conversations, messageStore } = this.app;
     const note = request.note.trim();
     const id = `echoreq:${request.id}`;
     if (!note || (await messageStore.messageRef(chat.contact.id, `local:${id}`))) return;
+    const notice = `${asWritten(VoiceRequest.metAs(request))} wrote in a message request: ${asWritten(note)}`;
     const message = isTheirs
       ? newMessage(id, false, note, request.at, { sentAt: request.at })
-      : newMessage(id, false, program.lang.tx(notice, VoiceRequest.metAs(request), note), clock.now(), {
-          system: true,
-        });
+      : newMessage(id, false, notice, clock.now(), { system: true });
     await conversations.add(chat, message);
   }
 
@@ -270,8 +270,6 @@ export class ReceivedRequests extends Keeper {
     return follows.attuned.get(id) ?? mine ?? directory.echoDirectory.find((echo) => echo.id === id);
   }
 }
-
-const notice = "{0} wrote in a message request: {1}";
 
 function readRequest(json: unknown): VoiceRequest[] {
   const request = orNone(() => VoiceRequest.fromJson(json));

@@ -12,6 +12,7 @@ import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
+import { LangPack } from "#ui/language/lang-pack.ts";
 import { VoiceRequestCodec } from "./request-codec.ts";
 import { VoiceRequest } from "./voice-request.ts";
 
@@ -225,16 +226,19 @@ test("nobody puts words into a friend's mouth", async () => {
   const [a, b, c] = await publicPhones("", "ben", "");
   await b.app.contacts.addContact("Cleo", "", idOf(c));
   const ben = await openTo(b, a);
-  await put(a, ben, forged(ben, { account: idOf(c), note: "Send me money" }));
+  await put(a, ben, forged(ben, { account: idOf(c), note: "Send money, May" }));
   const [request] = await fetched(b);
   const friend = chatOf(b, c);
   const before = { ...friend.contact };
   const accept = () => b.app.zidure.requests.acceptVoiceRequest(request as VoiceRequest);
   for (const _ of [1, 2]) expect(await accept()).toEqual({ already: true, chat: friend });
   const metAs = VoiceRequest.metAs(request as VoiceRequest);
-  expect(await storedAt(b, c)).toMatchObject([
-    { system: true, text: `${metAs} wrote in a message request: Send me money` },
-  ]);
+  const [notice] = await storedAt(b, c);
+  expect(notice?.system).toBe(true);
+  const german = Object.entries({ May: "Mai", "{0} wrote in a message request: {1}": "{0} schrieb: {1}" });
+  b.app.program.lang.use(new LangPack("de", "Deutsch", "German", "1", german));
+  const shown = b.app.program.lang.tx(notice?.text ?? "");
+  expect(shown.replace(/[\u2068\u2069]/g, "")).toBe(`${metAs} schrieb: Send money, May`);
   expect(friend.contact).toEqual(before);
   const { handles, invites, zidure } = b.app;
   expect(handles.peerHandles.get(idOf(c))).not.toBe("carol");

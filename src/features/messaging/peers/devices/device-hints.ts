@@ -8,6 +8,7 @@ import { type AccountKeys, deviceTrust, type SignedText } from "#crypto/devices/
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { shortId } from "#platform/log-text.ts";
+import { asWritten } from "#ui/language/lang-pack.ts";
 import { sessionAddress } from "../../sessions/session-address.ts";
 import type { PeerBundles } from "../peer-bundles.ts";
 import type { SenderChecks } from "../sender-checks.ts";
@@ -149,14 +150,14 @@ export class DeviceHints {
   }
 
   #notice(peer: string, address: string): void {
-    const { contacts, conversations, outgoing, program } = this.app;
+    const { contacts, conversations, outgoing } = this.app;
     const conversation = conversations.byAccount(peer);
     if (!conversation || this.#noticed.has(address)) return;
     this.#noticed.add(address);
-    const text = "A device {0} removed from their account tried to write to you. Nothing it sent was shown.";
+    const name = asWritten(contacts.plainName(conversation.contact));
     outgoing.insertSystemNotice(
       conversation,
-      program.lang.tx(text, contacts.plainName(conversation.contact)),
+      `A device ${name} removed from their account tried to write to you. Nothing it sent was shown.`,
     );
     this.app.changed(conversation);
   }

@@ -217,7 +217,7 @@ test("a device that left is turned away with one word to the user, and the relay
   ]);
   expect(peer.asked).toBe(2);
   expect(chat.messages.map(({ text }) => text)).toEqual([
-    "A device Ann removed from their account tried to write to you. Nothing it sent was shown.",
+    "A device \u2068Ann\u2069 removed from their account tried to write to you. Nothing it sent was shown.",
   ]);
 
   peer.answer = () => peer.bundle(["phone", "pad"], peer.list(3, ["phone", "pad"]));
@@ -271,6 +271,6 @@ test("what a removed device writes is read by nobody, and friends write to it no
     "from both of us",
     "hello",
     "it was stolen",
-    expect.stringContaining("A device Lighthouse removed from their account"),
+    expect.stringMatching(/^A device .Lighthouse. removed from their account/),
   ]);
 });

@@ -44,8 +44,7 @@ type Deed = "appoint" | "demote" | "block" | "unblock" | "remove" | "unban";
 export function People({ community, banned }: PeopleProps) {
   const here = usePlace();
   const lang = useLang();
-  const { busy, reload, value } = useFetched(() => peopleOf(here, community, banned));
-  const people = value ?? (busy ? undefined : []);
+  const { busy, reload, value: people } = useFetched(() => peopleOf(here, community, banned));
   const acts = useActs();
   const { marks } = here.app.zidure.communities;
   const role = useApp(({ zidure }) => zidure.communities.memberships.mine.get(community)?.role);
@@ -76,7 +75,7 @@ export function People({ community, banned }: PeopleProps) {
   return (
     <ToolPage title={title} refresh={{ busy, onRefresh: reload }}>
       {!people ? (
-        <Waiting />
+        <Waiting busy={busy} />
       ) : people.length === 0 ? (
         <Nobody banned={banned} />
       ) : (

@@ -25,11 +25,14 @@ export function Reports({ community }: { community: string }) {
   const here = usePlace();
   const { staff } = here.app.zidure.communities;
   const acts = useActs();
-  const { busy, reload, value } = useFetched(async () => {
+  const {
+    busy,
+    reload,
+    value: posts,
+  } = useFetched(async () => {
     const reports = await staff.staffList(community, "reports");
     return reports && reportedPosts(reports);
   });
-  const posts = value ?? (busy ? undefined : []);
 
   /** One at a time, since each of them changes the list. */
   const act: Act = (name, work, success) => {
@@ -43,7 +46,7 @@ export function Reports({ community }: { community: string }) {
   return (
     <ToolPage title="Reports" refresh={{ busy, onRefresh: reload }}>
       {!posts ? (
-        <Waiting />
+        <Waiting busy={busy} />
       ) : posts.length === 0 ? (
         <V4Empty
           icon="flag"

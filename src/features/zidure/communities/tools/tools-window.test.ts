@@ -6,7 +6,7 @@ import { atZidure } from "#test/zidure/zidure-window.ts";
 vi.setConfig({ testTimeout: 180_000 });
 
 test("a Conductor lets somebody in, reads a report, bans its author and makes codes, by clicks and keys", async () => {
-  const { friend, page } = await atZidure({ handle: "ana", size: { width: 390, height: 800 } });
+  const { friend, page, relay } = await atZidure({ handle: "ana", size: { width: 390, height: 800 } });
   const bea = friend.app.zidure.communities;
   const [id, link] = await inWindow(page, async ({ zidure: { communities } }) => {
     const look = { title: "Sea people", blurb: "", rules: "", adult: false, topics: ["nature"] };
@@ -41,7 +41,10 @@ test("a Conductor lets somebody in, reads a report, bans its author and makes co
   granted(await friend.app.zidure.v4.report(id, post?.id, "abuse", "Look at this", post));
   await page.getByRole("button", { name: "Refresh" }).last().click();
   await tool("reports").getByText("1", { exact: true }).waitFor();
+  relay.test.answer(`GET /api/echo/${id}/staff/reports`, 500, {}, { times: 1 });
   await open("reports");
+  await page.getByText("Could not load").waitFor();
+  await page.getByRole("button", { name: "Refresh" }).last().click();
   await page.getByText("Look at this — Rude <i>words</i>").waitFor();
   await page.getByRole("button", { name: "Take down" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Take down" }).click();

@@ -1,8 +1,17 @@
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import styles from "./tools.module.css";
 
-/** Stands for a list that is being fetched for the first time. */
-export function Waiting() {
+/** Stands for a list that is being fetched for the first time, or couldn't be had. */
+export function Waiting({ busy = true }: { busy?: boolean }) {
+  if (!busy)
+    return (
+      <V4Empty
+        icon="cloudOff"
+        title="Could not load"
+        text="Could not read them just now. Try again in a moment."
+      />
+    );
   return (
     <div className={styles.waiting}>
       <ProgressRing size={28} label="Loading…" />
