@@ -182,14 +182,14 @@ export class ScheduledNotices {
     const { platform, push, slot } = this.parts;
     return this.#turns.run(async () => {
       let areAllShown = true;
-      for (const notice of await this.#read()) {
-        const { id, at, until, title, body, lockedTitle, lockedBody, lateBody } = notice;
+      for (const stored of await this.#read()) {
         const now = platform.clock.now();
-        if (at > now || (task && task.name !== taskPrefix + id)) continue;
-        if (until !== undefined && until < now) {
-          await this.#moveOn(notice);
-          continue;
-        }
+        if (stored.at > now || (task && task.name !== taskPrefix + stored.id)) continue;
+        const isOver = stored.until !== undefined && stored.until < now;
+        // After a long sleep, a later time of one that repeats may be due as well.
+        const notice = isOver ? await this.#moveOn(stored) : stored;
+        if (!notice || notice.at > now) continue;
+        const { id, at, title, body, lockedTitle, lockedBody, lateBody } = notice;
         const words = isLocked() ? { title: lockedTitle, body: lockedBody } : { title, body };
         if (lateBody && now - at >= lateAfter) words.body = lateBody;
         const shown = await push.showResilient("scheduled", { id, slot, payload: id, ...words });
@@ -222,16 +222,21 @@ export class ScheduledNotices {
     }
   }
 
-  /** The next time of one that repeats takes its place: nobody may open the account until then. */
-  async #moveOn(notice: ScheduledNotice): Promise<void> {
+  /** The next time of one that repeats takes its place, and is given: nobody may open the account until then. */
+  async #moveOn(notice: ScheduledNotice): Promise<ScheduledNotice | undefined> {
     const { platform, push, secureStore, slot } = this.parts;
-    const { id, until, later: times = [] } = notice;
-    const [at, ...later] = times.filter((time) => time > platform.clock.now());
-    if (at === undefined) return this.#forget(id);
-    const next = { ...notice, at, later, until: until && until + at - notice.at };
+    const { id, until = notice.at, later: times = [] } = notice;
+    const shownFor = until - notice.at;
+    const [at, ...later] = times.filter((time) => time + shownFor >= platform.clock.now());
+    if (at === undefined) {
+      await this.#forget(id);
+      return undefined;
+    }
+    const next = { ...notice, at, later, until: at + shownFor };
     await secureStore.scheduledNotices.keep((await this.#read()).map((one) => (one.id === id ? next : one)));
     const task = { name: taskPrefix + id, slot, at, isBrief: true };
     await platform.tasks.schedule(task).catch((error) => push.reportError("scall/schedule", error));
+    return next;
   }
 
   async #forget(id: string): Promise<void> {

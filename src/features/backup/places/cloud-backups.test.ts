@@ -77,11 +77,7 @@ test("whoever came back while the cloud was away has their handle once it is the
   fresh.app.onboarding.completeOnboarding();
   await fresh.clock.settle();
   expect(fresh.app.handles.myHandle).toBeUndefined();
-  await fresh.clock.skip(minutes(10));
-  fresh.wire.cut();
-  await fresh.clock.skip(minutes(1));
-  fresh.wire.mend();
-  await fresh.clock.skip(minutes(2));
+  await fresh.clock.skip(minutes(61));
   await expect.poll(() => fresh.app.handles.myHandle).toBe("Lighthouse");
 });
 

@@ -3,12 +3,15 @@ import { readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import type { Timer } from "#platform/clock.ts";
 import { readBackupKey, readBackupKeys } from "#storage/backup-key.ts";
 import { profileSection } from "../archive/sections.ts";
 import { cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 
 /** Somebody may have no snapshot, and joins often. */
 const lookPause = 10 * 60_000;
+/** After a failure: the next join may be days away. */
+const retryPause = 60 * 60_000;
 
 /**
  * The user's handle and status, sealed, in Velmura's own cloud. Whoever comes back with their words has them again before
@@ -17,6 +20,7 @@ const lookPause = 10 * 60_000;
 export class ProfileSnapshot extends Family {
   #last: Promise<void> = Promise.resolve();
   readonly #looks = new OncePer(this.app.clock, lookPause);
+  #retry: Timer | undefined;
 
   /**
    * Whoever came back with their words has no handle until it is found, while a new account is about to get one. Only with the account's
@@ -36,7 +40,7 @@ export class ProfileSnapshot extends Family {
 
   /** Never fails. */
   async #restoreProfileSnapshot(): Promise<void> {
-    const { backups, ended, log, secureStore } = this.app;
+    const { backups, clock, connection, ended, log, secureStore } = this.app;
     for (const region of cloudRegions) {
       try {
         const sealed = await (await backups.cloud.cloudIn(region))?.getProfile();
@@ -47,6 +51,10 @@ export class ProfileSnapshot extends Family {
       } catch (error) {
         if (ended.aborted) return;
         log("backup", "profile_look_fail", { r: region, e: error instanceof Error ? error.name : "unknown" });
+        this.#retry?.stop();
+        this.#retry = clock.after(retryPause, () => {
+          if (connection.channelJoined) this.joined();
+        });
       }
     }
   }

@@ -87,7 +87,7 @@ test.each([
   await sendBody(a, b, cardOf(a, "Daily", a.clock.now() + minutes(30), { rp: "daily" }));
   await leave(b);
   await a.clock.skip(minutes(26));
-  for (let days = 0; days < 3; days++) await a.clock.jump(day);
+  for (const days of [1, 1, 2]) await a.clock.jump(days * day);
   expect(b.screen.all.filter(({ title }) => title.startsWith("VidovAr"))).toHaveLength(4);
 });
 
