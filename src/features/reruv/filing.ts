@@ -62,39 +62,43 @@ async function file(
   chat: Conversation,
   messages: readonly Message[],
 ): Promise<Filed[]> {
-  const { conversations, messageStore, storage } = app;
+  const { conversations, messageStore, storage, storeBoot } = app;
   const albumId = MediaAlbum.newId();
   const entries: Message[] = [];
   let filed: Filed[] = [];
   try {
     for (const [albumIdx, message] of messages.entries()) {
       const place = messages.length > 1 ? { albumId, albumIdx, albumN: messages.length } : {};
-      const entry = await entryOf(app, chat, message, place);
+      const entry = await entryOf(app, notebook, chat, message, place);
       if (entry) entries.push(entry);
     }
     // An entry that was just deleted would count as filed, and then go when its undo ends.
     if (notebook.removed.size > 0) await app.messages.commitPendingDelete();
-    filed = await messageStore.fileEntries(notebook.contact.id, entries);
+    filed = await storeBoot.whileOpen(() => messageStore.fileEntries(notebook.contact.id, entries));
   } finally {
     // A copied file without its entry would stay for good.
     for (const [at, { mediaPath }] of entries.entries())
       if (typeof filed[at] !== "object") await storage.deleteSealed(mediaPath);
   }
-  for (const entry of filed) if (typeof entry !== "string") conversations.place(notebook, entry);
-  app.changed(notebook);
+  // The lock may have closed and opened while files were copied.
+  const shown = conversations.byId(notebook.contact.id);
+  if (!shown) return filed;
+  for (const entry of filed) if (typeof entry !== "string") conversations.place(shown, entry);
+  app.changed(shown);
   return filed;
 }
 
 /** A note of another notebook is copied; everything else is referred to. */
 async function entryOf(
   app: AppState,
+  notebook: Conversation,
   chat: Conversation,
   message: Message,
   place: AlbumPlace,
 ): Promise<Message | undefined> {
   const filing = { ...filedFrom(app, chat, message), ...place };
   if (isFocus(chat.contact) && !message.refWire) {
-    const copy = await copyMessageForLocalStore(app, message, filing);
+    const copy = await copyMessageForLocalStore(app, notebook, message, filing);
     if (copy) copy.sentAt = app.connection.toShared(copy.ts);
     return copy;
   }

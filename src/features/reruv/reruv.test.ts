@@ -1,13 +1,14 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { build } from "#build";
+import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import { type Message, newMessage, noCopy, noForward } from "#records/message.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { chat, heard, history, person } from "#test/history.ts";
 import { receiveMedia, uploaded } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
-import { noise, sendAlbum, sendPicture } from "#test/send-media.ts";
+import { noise, plainFile, sendAlbum, sendPicture } from "#test/send-media.ts";
 import { focusTranscript } from "./transcript.ts";
 
 /** A new notebook of this phone, which outlives its restarts. */
@@ -146,6 +147,30 @@ test("an album that a full disk kept out of another notebook comes there once wi
   a.disk.free();
   expect(await copy()).toBe(true);
   expect([second.loaded().length, (await second.stored()).length, await copies()]).toEqual([8, 8, 8]);
+});
+
+test("an album that is copied while the lock closes is in the other notebook after it, with all its videos", async () => {
+  const { a, b } = await friends();
+  const [first, second] = [await notebookOf(a, b), await notebookOf(a, b)];
+  const { appLock, media, reruv, storage } = a.app;
+  const size = 24_000_000;
+  const video: MediaBatchItem = {
+    ...{ isVideo: true, size, name: "clip.mp4", contentType: "video/mp4" },
+    readCopy: () => plainFile(a, noise(size)),
+  };
+  await media.albums.sendMediaBatch(first.notebook(), [video, { ...video }, { ...video }], "");
+  await a.clock.settle();
+  await appLock.setAppPin("482917");
+  await appLock.setAppLockEnabled(true);
+  const copy = reruv.addToFocus(second.id, first.notebook(), first.notebook().messages[0] as Message);
+  const copies = async () =>
+    (await readdir(storage.dirFor("media"))).filter((name) => name.startsWith("focus_")).length;
+  await expect.poll(copies, { interval: 1 }).toBeGreaterThan(0);
+  await appLock.lockNow();
+  await appLock.unlock();
+  expect(await copy).toBe(true);
+  await a.clock.settle();
+  expect([second.loaded().length, (await second.stored()).length]).toEqual([3, 3]);
 });
 
 test("a photo that is fetched from a notebook is its source's, and leaves no file when that is gone", async () => {

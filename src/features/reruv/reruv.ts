@@ -58,7 +58,7 @@ export class Reruv extends Family {
 
   /** Files a message of a chat, or its whole album. Gives whether it is in the notebook afterwards. */
   addToFocus(notebookId: string, chat: Conversation, message: Message): Promise<boolean> {
-    return addToFocus(this.app, notebookId, chat, message);
+    return this.app.media.handovers.during(() => addToFocus(this.app, notebookId, chat, message));
   }
 
   /** Checks every reference of a notebook against its source. Any other chat is left alone. Never fails. */

@@ -1,16 +1,17 @@
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { Message } from "#records/message.ts";
-import { heard } from "#test/history.ts";
+import { chat, heard, person } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
 import { copyMessageForLocalStore } from "./local-copy.ts";
 
 test("a copy for a notebook outlives its message, and there is none of what says nothing by itself", async () => {
-  const [{ app }] = await phones(1);
+  const [{ app }] = await phones(1, { registered: true });
   const { storage } = app;
+  const notebook = chat(person("f:1"));
   const file = await storage.sealAndWrite("media", "voice", utf8("voice"));
   const copyOf = (more: Partial<Message>, text = "") =>
-    copyMessageForLocalStore(app, { ...heard("w", 1, more), text }, { filedFromLabel: "Ann" });
+    copyMessageForLocalStore(app, notebook, { ...heard("w", 1, more), text }, { filedFromLabel: "Ann" });
 
   const copy = await copyOf({ mediaKind: "voice", mediaPath: file.path, mediaKey: file.key, mediaName: "v" });
   await storage.deleteSealed(file.path);

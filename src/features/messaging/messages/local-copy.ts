@@ -3,6 +3,7 @@ import { newMediaKey } from "#crypto/media/media.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { type Message, newMessage } from "#records/message.ts";
 import { kindOf } from "../kinds/message-kinds.ts";
 
@@ -18,13 +19,14 @@ type Filing = Pick<
  */
 export async function copyMessageForLocalStore(
   app: AppState,
+  notebook: Conversation,
   message: Message,
   filing: Filing,
 ): Promise<Message | undefined> {
   const { mediaKind, text } = message;
   const { copy } = kindOf(message);
   if (copy === "never" || (copy === "text" && !text.trim())) return undefined;
-  const file = copy === "file" ? await copyFile(app, message) : {};
+  const file = copy === "file" ? await copyFile(app, notebook, message) : {};
   if (!file) return undefined;
   const more = { mediaKind, ...file, ...filing };
   const copied = newMessage(app.outgoing.newLocalId("m"), true, text, app.clock.now(), more);
@@ -33,15 +35,19 @@ export async function copyMessageForLocalStore(
 }
 
 /** Under a key of its own, so that the copy outlives the message. */
-async function copyFile(app: AppState, message: Message): Promise<Partial<Message> | undefined> {
-  const { log, outgoing, program, storage } = app;
+async function copyFile(
+  app: AppState,
+  notebook: Conversation,
+  message: Message,
+): Promise<Partial<Message> | undefined> {
+  const { log, media, outgoing, program, storage } = app;
   const { contentType, mediaKey, mediaName, mediaPath, mediaSize } = message;
   if (!mediaPath || !mediaKey) return undefined;
   const sealed = storage.sealedBlobPath("media", `focus_${outgoing.newWireId()}.enc`);
   let plain: string | undefined;
   try {
-    plain = await storage.tmpPlainCopy(mediaPath, mediaKey, "copy");
-    if (!plain) return undefined;
+    const file = { name: media.files.copyNameOf(message), type: contentType ?? "", size: mediaSize ?? 0 };
+    plain = await media.handovers.copyOf(notebook, { ...file, sealed: mediaPath, key: mediaKey });
     const key = isMediaV2(mediaKey) ? undefined : newMediaKey();
     const copyKey = await program.platform.jobs.sealFile({ plain, sealed, key });
     return { contentType, mediaName, mediaSize, mediaKey: copyKey, mediaPath: sealed };
