@@ -81,6 +81,12 @@ export class Rotations {
     if (this.#isLeft(identityKey)) throw new Refusal(410, "identity_rotated");
   }
 
+  /** The identity keys that an account has left. What it sent before is bound to them. */
+  leftBy(account: string): string[] {
+    const sql = "SELECT identity_key AS key FROM left_keys WHERE account = ?";
+    return this.relay.store.all<{ key: string }>(sql, account).map(({ key }) => key);
+  }
+
   /** Whether an account is about to have this key. Its owner may try the new words too early. */
   awaits(identityKey: string): boolean {
     const sql = "SELECT 1 FROM pending_rotations WHERE instr(statement, ?)";
