@@ -71,7 +71,7 @@ export async function benchReport(): Promise<void> {
 
   function check(): void {
     const read = readReport(new Given(JSON.parse(json)));
-    const checked = read && checkItems(read, parties.abuseKeyId, bindKey);
+    const checked = read && checkItems(read, parties.abuseKeyId, [bindKey]);
     if (!checked?.every(({ verified }) => verified)) throw new Error("a proof doesn't hold");
   }
 

@@ -16,7 +16,7 @@ export class Accounts {
       const bundle = keys.readBundle(body);
       rotations.refuseLeft(bundle.identityKey);
       this.refuseMoved(keys.accountOf(bundle.identityKey));
-      if (keys.taken(bundle)) {
+      if (keys.taken(bundle) || rotations.awaits(bundle.identityKey)) {
         throw new Refusal(422, "taken", { errors: { identity_key: ["has already been taken"] } });
       }
       this.#refuseWhenFull();

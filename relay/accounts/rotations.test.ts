@@ -176,3 +176,29 @@ test("whoever has only the old words neither gets in before a move is complete n
   const moved = Object.assign(owner.sibling(), { account: fresh });
   expect((await moved.signIn({ pin: newPin })).status).toBe(200);
 });
+
+test("words that somebody tries too early, or that two accounts move to, hold up nobody's move", async () => {
+  const { clock, device, owner } = await settled();
+  const [rival, last] = [await device().signUp(), await device().signUp()];
+  for (const one of [rival, last]) await one.call("PUT /api/pin", { pin });
+  const fresh = wordsFor(owner);
+  const same = Object.assign(new PlainAccount(), fresh, { id: rival.account.id });
+  const moves: [PlainDevice, PlainAccount][] = [
+    [owner, fresh],
+    [rival, same],
+    [last, wordsFor(last)],
+  ];
+  for (const [one, to] of moves) {
+    expect((await one.call("POST /api/rotation", move(one, to, clock.now()))).status).toBe(202);
+    await clock.skip(minutes(1));
+  }
+  expect((await device().call("POST /api/register", fresh.bundle())).status).toBe(422);
+
+  await clock.skip(hours(24));
+  for (const [one, account] of [moves[0], moves[2]] as typeof moves) {
+    const moved = Object.assign(one.sibling(), { account });
+    expect((await moved.signIn({ pin: newPin })).body.account_id).toBe(account.id);
+  }
+  const { notices } = (await rival.call("GET /api/security/notices")).body;
+  expect(notices.at(-1)).toMatchObject({ kind: "rotation_voided", detail: { why: "key_taken" } });
+});

@@ -81,6 +81,18 @@ export class Rotations {
     if (this.#isLeft(identityKey)) throw new Refusal(410, "identity_rotated");
   }
 
+  /** The identity keys that an account has left. What it sent before is bound to them. */
+  leftBy(account: string): string[] {
+    const sql = "SELECT identity_key AS key FROM left_keys WHERE account = ?";
+    return this.relay.store.all<{ key: string }>(sql, account).map(({ key }) => key);
+  }
+
+  /** Whether an account is about to have this key. Its owner may try the new words too early. */
+  awaits(identityKey: string): boolean {
+    const sql = "SELECT 1 FROM pending_rotations WHERE instr(statement, ?)";
+    return this.relay.store.get(sql, `|${identityKey}|`) !== undefined;
+  }
+
   /** Ends a move that waits, if there is one. */
   stop(account: string, why: string): void {
     const { changes } = this.relay.store.run("DELETE FROM pending_rotations WHERE account = ?", account);
@@ -207,10 +219,12 @@ export class Rotations {
     const { clock, keys, notices, online, pins, store, tokens } = this.relay;
     const signed: SignedRotation = JSON.parse(statement);
     const fields = rotationStatement.parse(signed.msg) as RotationFields;
+    const { newIdentityKey: identityKey, newSigningKey: signingKey } = fields;
+    // Another account has moved to the same words meanwhile. To fail here would undo all other moves that are due.
+    if (keys.taken({ identityKey, signingKey })) return this.stop(account, "key_taken");
     store.run("DELETE FROM pending_rotations WHERE account = ?", account);
     store.run("INSERT INTO rotations VALUES (?, ?, ?, ?)", ...[account, fields.seq, statement, clock.now()]);
     store.run("INSERT OR IGNORE INTO left_keys VALUES (?, ?)", fields.oldIdentityKey, account);
-    const { newIdentityKey: identityKey, newSigningKey: signingKey } = fields;
     const all = {
       identityKey,
       signingKey,
@@ -229,7 +243,7 @@ export class Rotations {
     online.end(account);
   }
 
-  #wait(): void {
+  #wait(earliest = 0): void {
     const { clock, store } = this.relay;
     const sql = "SELECT min(commit_at) AS at FROM pending_rotations";
     const { at } = store.get<{ at: number | null }>(sql) ?? { at: null };
@@ -237,7 +251,9 @@ export class Rotations {
     this.#timer =
       at === null
         ? undefined
-        : clock.at(at, async () => {
+        : clock.at(Math.max(at, earliest), async () => {
+            // In case it fails, such as on a full disk.
+            this.#wait(clock.now() + minute);
             await this.relay.carryOut(() => this.#commitDue());
             this.#wait();
           });

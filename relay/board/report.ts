@@ -47,12 +47,12 @@ export function readReport(body: Given): Report | undefined {
 export function checkItems(
   { about, items, reporter }: Report,
   abuseKeyId: string,
-  bindKey: Uint8Array | undefined,
+  bindKeys: readonly Uint8Array[],
 ): CheckedItem[] {
   const binding = { abuseKeyId, from: about, to: reporter };
   const proved = new Set<string>();
   return items.map((item) => {
-    const verified = !!bindKey && !proved.has(item.p) && frank.proves(item, bindKey, binding);
+    const verified = !proved.has(item.p) && bindKeys.some((key) => frank.proves(item, key, binding));
     if (verified) proved.add(item.p);
     return { ...item, verified };
   });

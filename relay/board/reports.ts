@@ -46,7 +46,7 @@ export class Reports {
     const report = readReport(body);
     if (!report || !accounts.has(report.about)) throw new Refusal(400, "bad_report");
     const { about, context, reason, reporter, scope } = report;
-    const items = checkItems(report, this.#keyId, this.#bindKeyOf(report));
+    const items = checkItems(report, this.#keyId, this.#bindKeysOf(report));
     const verified = items.filter((item) => item.verified).length;
     const counts = { ok: true, total: items.length, context: context.length, verified };
     if (items.length > 0 && verified === 0) return counts;
@@ -60,9 +60,11 @@ export class Reports {
     return { ...counts, id };
   }
 
-  /** The key with which the reported account binds its proofs. None when its identity key is no usable point. */
-  #bindKeyOf({ about }: Report): Uint8Array | undefined {
-    const { identityKey } = this.relay.keys.of(about);
-    return orNone(() => frank.bindKey(this.#key, fromBase64(identityKey), this.#keyId));
+  /** With which the reported account has bound its proofs: another one before each move to new words. */
+  #bindKeysOf({ about }: Report): Uint8Array[] {
+    const { keys, rotations } = this.relay;
+    return [keys.of(about).identityKey, ...rotations.leftBy(about)]
+      .map((key) => orNone(() => frank.bindKey(this.#key, fromBase64(key), this.#keyId)))
+      .filter((key) => key !== undefined);
   }
 }

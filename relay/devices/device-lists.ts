@@ -40,6 +40,8 @@ export class DeviceLists {
       // Another device of the account may have been faster.
       const last = this.#row(account);
       if (last && parts.seq <= last.seq) throw new Refusal(409, "dl_seq");
+      const before = last && deviceCertMsg.parseList(JSON.parse(last.list).msg);
+      if (deviceTrust.skipsAhead(parts, before)) throw new Refusal(422, "dl_parse");
       store.run(
         "INSERT OR REPLACE INTO device_lists VALUES (?, ?, ?)",
         account,

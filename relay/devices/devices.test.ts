@@ -42,6 +42,8 @@ test("a device list is signed, and follows on the one before", async () => {
   const put = async (dl: Fields) => (await a.call("PUT /api/devices/list", { dl })).body;
   expect(await put(a.deviceList(1, [a]))).toEqual({ seq: 1 });
   expect(await put(a.deviceList(1, []))).toEqual({ error: "dl_seq" });
+  // After that one, there could never be another.
+  expect(await put(a.deviceList(Number.MAX_SAFE_INTEGER, [a]))).toEqual({ error: "dl_parse" });
   const list = a.deviceList(2, [a]);
   expect(await put({ ...list, sig_ed: a.account.sign("another text") })).toEqual({ error: "dl_sig" });
   expect(await put(list)).toEqual({ seq: 2 });

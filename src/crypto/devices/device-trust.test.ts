@@ -67,6 +67,7 @@ test("a list is replaced only by a signed one that isn't older", () => {
   const cases: [string, SignedText | undefined, AccountKeys, string | undefined][] = [
     ["same sequence", good, keys, undefined],
     ["older", listOf(4), keys, "rollback"],
+    ["with the last number there is", listOf(Number.MAX_SAFE_INTEGER), keys, "ahead"],
     ["none", undefined, keys, "withheld"],
     ["no list", { ...good, msg: 5 }, keys, "parse"],
     ["of somebody else", listOf(6, { account: "else" }), keys, "account"],

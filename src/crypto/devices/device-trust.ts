@@ -5,6 +5,8 @@ import { type DeviceCertParts, type DeviceListParts, deviceCertMsg } from "./dev
 
 const ctxCert = "velmura/devcert/v1";
 const ctxList = "velmura/devlist/v1";
+/** Far more lists than any account ever signs. */
+const mostAhead = 1_000_000;
 
 /** A signed text as the relay or a peer sends it: nothing in it is certain yet. */
 export interface SignedText {
@@ -38,7 +40,7 @@ export interface DeviceKeys {
   readonly ch: string;
 }
 
-type ListRefusal = "withheld" | "parse" | "account" | "sig" | "rollback" | "removal";
+type ListRefusal = "withheld" | "parse" | "account" | "sig" | "rollback" | "ahead" | "removal";
 type DeviceRefusal =
   | "no_key"
   | "revoked"
@@ -90,7 +92,17 @@ interface DeviceTrustInput {
 }
 
 /** Decides which devices belong to an account. The relay that tells of them isn't trusted. */
-export const deviceTrust = { ctxCert, ctxList, evaluate, judgeCert, inband, letsIn, narrow, signed };
+export const deviceTrust = {
+  ctxCert,
+  ctxList,
+  evaluate,
+  judgeCert,
+  inband,
+  letsIn,
+  narrow,
+  signed,
+  skipsAhead,
+};
 
 function evaluate(input: DeviceTrustInput): DeviceTrustResult {
   const spks = new Map<string, string>();
@@ -129,6 +141,7 @@ function listInForce(input: DeviceTrustInput) {
   if (offered.account !== account.toLowerCase()) return keep("account");
   if (!signed(list, ctxList, keys)) return keep("sig");
   if (known && offered.seq < known.seq) return keep("rollback");
+  if (skipsAhead(offered, known)) return keep("ahead");
   if (known && input.datesReturns && forgetsRemoval(known, offered, input.devices)) return keep("removal");
   return { list: offered, listText: text, why: undefined };
 }
@@ -226,8 +239,17 @@ function inband(
 ): DeviceListParts | undefined {
   const parts = deviceCertMsg.parseList(textOf(list));
   if (parts?.account !== account.toLowerCase() || parts.seq <= (known?.seq ?? 0)) return undefined;
+  if (skipsAhead(parts, known)) return undefined;
   if ([...(known?.revoked.keys() ?? [])].some((id) => parts.certs.has(id))) return undefined;
   return signed(list, ctxList, keys) ? parts : undefined;
+}
+
+/**
+ * Each list has the next number, and none counts after the last number there is. Whoever was on an account once could use them up,
+ * and its owner would never get them off it.
+ */
+function skipsAhead({ arkEpoch, seq }: DeviceListParts, known: DeviceListParts | undefined): boolean {
+  return seq - (known?.seq ?? 0) > mostAhead || arkEpoch - (known?.arkEpoch ?? 0) > mostAhead;
 }
 
 /** Drops the entries of devices that the list no longer names, or has revoked. */

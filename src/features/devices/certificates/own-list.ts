@@ -28,8 +28,10 @@ export async function keepListCurrent(
 ): Promise<"overtaken" | undefined> {
   const { clock, devices, log, peerDevices, relay, secureStore } = app;
   const identityEpoch = await secureStore.identityEpoch.read();
-  const last = deviceCertMsg.parseList(String(published?.msg));
   const kept = peerDevices.signedListOf(account);
+  const told = deviceCertMsg.parseList(String(published?.msg));
+  // Or the relay could have the user sign the last number there is.
+  const last = told && deviceTrust.skipsAhead(told, kept) ? undefined : told;
   // Peers never go back to an older list, though the relay may.
   const seq = Math.max(last?.seq ?? 0, kept?.seq ?? 0);
   const genuine = published && devices.ownDeviceList === published ? kept : undefined;

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import type { AbuseReport } from "#net/api/board-api.ts";
 import { boardAt } from "#test/board.ts";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { chainedTrio, groupChat, sayIn, writtenAt } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
@@ -78,6 +78,18 @@ test("exported evidence verifies, but not once it is altered or shown in another
     expect(await a.app.board.abuseReport({ ...whole, ...change })).toEqual({ kept, total: 2, verified });
   expect(boardAt(a.relay)).toContain("== 5 reports ==");
   expect(boardAt(a.relay)).toContain("UNPROVED (its proof doesn't hold, or was used already):\n  | onf");
+});
+
+test("nobody gets rid of the proofs against them by moving to new words", async () => {
+  const { a, b } = await friends();
+  await say(b, a, "a threat");
+  const { accountPin, devices, newWords } = b.app;
+  expect(await accountPin.setVelmuraPin("246813")).toBeUndefined();
+  await b.clock.jump(hours(73));
+  await devices.refreshDevices();
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), "246813")).toBeUndefined();
+  await b.clock.jump(hours(24.1));
+  expect(await report(a, b)).toEqual({ kept: true, total: 1, verified: 1 });
 });
 
 test("what was edited goes as context; what was deleted or is view-once doesn't go; offline nothing does", async () => {
