@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { shaHex } from "#crypto/primitives/primitives.ts";
+import { minutes } from "#test/clock.ts";
 import { heard, historyKey } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
 
@@ -44,6 +45,20 @@ test("the lock closes the history at once, and it can be opened again while the 
     true,
     true,
   ]);
+});
+
+test("what has disappeared behind the lock doesn't show once more after it", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { conversations, storeBoot } = phone.app;
+  const chat = conversations.create({ id: "c1", nickname: "Ada", handle: "velmura:ada", online: false });
+  const now = phone.clock.now();
+  await conversations.add(chat, heard("stays", now));
+  await conversations.add(chat, heard("a secret", now + 1, { expiresAt: now + minutes(1) }));
+  await storeBoot.closeStore();
+  await phone.clock.jump(minutes(2));
+  // The lock opens as soon as this is done, and not all families have heard of it by then.
+  expect(await storeBoot.openStore()).toBe(true);
+  expect(conversations.byId("c1")?.messages.map(({ text }) => text)).not.toContain("a secret");
 });
 
 test("each account on a computer has a quiet history of its own, which goes with it", async () => {

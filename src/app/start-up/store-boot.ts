@@ -223,6 +223,8 @@ export class StoreBoot extends Family {
       await messageStore.seedAll([...conversations.all]);
     } else
       conversations.replaceAll(await messageStore.loadConversations(chatHistory.messageOrder === "received"));
+    // Before anybody sees the chats, or what has disappeared meanwhile would show once more.
+    await this.app.aside("sweep_fail", this.app.disappearing.sweepExpiredMessages());
     this.isOpen = true;
     log("lifecycle", "store_rows", { convos: conversations.all.length });
     this.app.changed();
