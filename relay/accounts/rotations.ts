@@ -221,7 +221,10 @@ export class Rotations {
     const fields = rotationStatement.parse(signed.msg) as RotationFields;
     const { newIdentityKey: identityKey, newSigningKey: signingKey } = fields;
     // Another account has moved to the same words meanwhile. To fail here would undo all other moves that are due.
-    if (keys.taken({ identityKey, signingKey })) return this.stop(account, "key_taken");
+    if (keys.taken({ identityKey, signingKey })) {
+      this.stop(account, "key_taken");
+      return;
+    }
     store.run("DELETE FROM pending_rotations WHERE account = ?", account);
     store.run("INSERT INTO rotations VALUES (?, ?, ?, ?)", ...[account, fields.seq, statement, clock.now()]);
     store.run("INSERT OR IGNORE INTO left_keys VALUES (?, ?)", fields.oldIdentityKey, account);
