@@ -47,7 +47,7 @@ test("killed after any write of a first or a later move, the device has the new 
   await a.app.contacts.addContact("", "", f.app.relayAccountId ?? "");
   await say(a, f, "kept");
   // The first move is cut where the history's key is already noted for words that aren't in force.
-  for (const count of [8, 1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]) {
+  for (const count of [7, 1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]) {
     const npk = a.app.sealing.myNpkB64;
     const words = a.app.newWords.newWordsForRotation();
     expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();
@@ -212,6 +212,27 @@ test("no device changes the PIN or hands out pieces with the keys that the accou
     expect((await storedAt(phone, f)).map(({ text }) => text)).toContain("while it is away");
   }
   expect((await joined(a)).app.relayAccountId).toBe(a.app.relayAccountId);
+  // Its own PIN never reached the account, and the user must not take it for that.
+  expect(c.app.accountPin.pinSetupDue).toBe(true);
+  expect(await c.app.accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  expect(await c.app.appLock.verifyAppPin(pin)).toBe(true);
+});
+
+test("a device that was locked while another one moved the account opens with the new words", {
+  timeout: 60_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  await settledIn(a);
+  const b = await joined(a);
+  const { appLock, newWords } = b.app;
+  await appLock.setAppLockEnabled(true);
+  await appLock.lockNow();
+  const words = (await move(a)).join(" ");
+  await a.clock.skip(minutes(2));
+  expect(await appLock.tryUnlockWithPhrase(newWords.newWordsForRotation().join(" "))).toBe(false);
+  expect(await appLock.tryUnlockWithPhrase(words)).toBe(true);
+  await b.clock.skip(minutes(2));
+  expect(b.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
 });
 
 test("a device that was signed out gets no keys, though the relay lists it again", {

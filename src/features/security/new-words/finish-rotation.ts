@@ -6,6 +6,7 @@ import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { giveWay } from "../pin/account/pending-pin.ts";
 import { SeedVault } from "../recovery/seed-vault.ts";
 import { answerChallenge, keepPinShare } from "../sign-in/challenge.ts";
 import { endedWaysBack, type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
@@ -117,7 +118,7 @@ async function changeWords(
   if (kept?.words === old.phrase) await vault.put({ ...kept, words: mnemonic });
   await (share && verifier ? keepPinShare(app, verifier, share) : secureStore.pinVerifier.save(verifier));
   // It was made with the old words, and would lock the user out.
-  await secureStore.pinPending.remove();
+  if (await secureStore.pinPending.read()) await giveWay(app);
   await storeBoot.keepDbKeyFor(mnemonic, { was: old.phrase });
   await secureStore.mnemonic.save(mnemonic);
 }

@@ -19,7 +19,7 @@ import {
   readRotationRecord,
 } from "./rotation-record.ts";
 import { followOwnChain, keysOf } from "./take-keys.ts";
-import { enterNewWords } from "./typed-words.ts";
+import { enterNewWords, hasMovedTo } from "./typed-words.ts";
 
 /** A device that has been in the account for so long may vouch for a move, which is quicker then. */
 const trustedAfter = 259_200_000;
@@ -233,6 +233,11 @@ export class NewWords extends Family {
     this.rotationPending = pending;
     if (pending) this.rotationStoppedText = undefined;
     this.app.changed();
+  }
+
+  /** Whether the account has moved to these words from the keys that are here. */
+  hasMovedTo(typed: string): Promise<boolean> {
+    return hasMovedTo(this.app, typed);
   }
 
   /** On a device that was left behind. Gives why it didn't work. */

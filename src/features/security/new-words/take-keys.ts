@@ -6,6 +6,7 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
+import { giveWay } from "../pin/account/pending-pin.ts";
 import { takeIdentity } from "./finish-rotation.ts";
 import { rotationKeysMessage } from "./rotation-keys.ts";
 import { endedWaysBack } from "./rotation-outcome.ts";
@@ -150,7 +151,7 @@ async function install(
   if (!(await keepInPlaceOfWords(app, store))) return false;
   await secureStore.rotationPending.remove();
   // It was made with the old keys, and the account would get a PIN that nobody can type.
-  await secureStore.pinPending.remove();
+  if (await secureStore.pinPending.read()) await giveWay(app);
   await secureStore.rotationNews.save(JSON.stringify({ arrived: true, ...(await endedWaysBack(app)) }));
   if (words) await forgetLeftWords(app, words);
   // Before that, this device still has to wait for what comes for the new keys.

@@ -3,12 +3,38 @@ import { asInteger } from "#core/json.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
+import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { noSession } from "../sign-in/account-control-sentence.ts";
 import { keepRotationRecord } from "./rotation-record.ts";
 import { whyNoRotation } from "./rotation-sentence.ts";
 import { followOwnChain, keysOf } from "./take-keys.ts";
+
+/**
+ * Whether the account has moved to these words from the keys that are here. Behind its lock a device hears of no move, and its user may
+ * have nothing but the new words.
+ */
+export async function hasMovedTo(app: AppState, typed: string): Promise<boolean> {
+  const { accounts, log, relay, relayAccountId } = app;
+  const phrase = recoveryQr.normalise(typed);
+  if (!relayAccountId || !isValidMnemonic(phrase)) return false;
+  try {
+    const here = await accounts.storedIdentity();
+    const chain = await relay.rotationChain(relayAccountId);
+    const seq = asInteger(chain.at(-1)?.seq);
+    if (!here || seq === undefined) return false;
+    const { signing, identity } = keysOf(VelmuraIdentity.fromMnemonic(phrase));
+    const end = followOwnChain(chain, relayAccountId.toLowerCase(), seq, keysOf(here));
+    return typeof end !== "string" && end.signing === signing && end.identity === identity;
+  } catch (error) {
+    log("security", "rotation_words_fail", { e: errorText(error) });
+    return false;
+  } finally {
+    // Comparing them has brought it into memory.
+    forgetSeed();
+  }
+}
 
 /**
  * On a device that was left behind: with the new words it takes the new keys itself, and hands them on to the others. Only

@@ -266,8 +266,8 @@ export class Onboarding extends Family {
   }
 
   async phraseMatches(typed: string): Promise<boolean> {
-    const { clock, secureStore } = this.app;
-    return (await checkPhrase(secureStore, typed, clock.now())) === true;
+    const { clock, newWords, secureStore } = this.app;
+    return (await checkPhrase(secureStore, typed, clock.now())) === true || newWords.hasMovedTo(typed);
   }
 
   /** Whatever belonged to one account, at the relay and in the history, doesn't belong to the next. */

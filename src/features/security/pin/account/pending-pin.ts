@@ -43,8 +43,11 @@ export async function sendPendingPin(app: AppState, verifier: string): Promise<v
   }
 }
 
-/** Another device has changed the PIN since. That one is the account's, so the user is asked for it here. */
-async function giveWay(app: AppState): Promise<void> {
+/**
+ * Another device has changed the PIN since, or has moved the account to new words, with which nobody can make this one without its digits.
+ * The account's PIN counts, so the user is asked for it here.
+ */
+export async function giveWay(app: AppState): Promise<void> {
   const { accountPin, log, secureStore } = app;
   await dropPending(app);
   await secureStore.pinVerifier.remove();
