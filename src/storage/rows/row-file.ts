@@ -1,4 +1,4 @@
-import { utf8 } from "#crypto/primitives/encoding.ts";
+import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { Database, Databases } from "#platform/database.ts";
 import { PlatformError } from "#platform/platform.ts";
@@ -66,7 +66,9 @@ export class RowFile {
     const db = this.#open;
     const insert = `INSERT OR ${onlyMissing ? "IGNORE" : "REPLACE"}`;
     db.transaction(() => {
-      for (const [table, id, value] of changes) {
+      for (const [table, given, value] of changes) {
+        // SQLite would keep half a character, which a peer may have put into a name, as bytes that are no text.
+        const id = fromUtf8(utf8(given));
         if (value === null) db.run(`DELETE FROM ${placeOf(table)} WHERE name = ? AND id = ?`, table.name, id);
         else db.run(`${insert} INTO ${placeOf(table)} VALUES (?, ?, ?)`, table.name, id, value);
       }

@@ -5,6 +5,7 @@ import { utf8 } from "#crypto/primitives/encoding.ts";
 import { databasesIn } from "#platform/node/database.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
+import { sendBody } from "#test/groups.ts";
 import { idOf, write } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { historyNames } from "../history/names.ts";
@@ -109,6 +110,25 @@ test.for(["velmura.peer_device_kems", "velmura.peer_seal_kems"])(
     expect((await storedAt(b, a)).at(-1)?.text).toBe("sealed?");
   },
 );
+
+test("a name with half a character, which a peer may choose, keeps no row from being read", async () => {
+  const { a, b } = await friends();
+  const people = { org: idOf(a), gid: "0".repeat(32), inv: [idOf(b)] };
+  const card = { id: "\ud800", n: "Board", at: b.clock.now() + minutes(60), ...people };
+  await sendBody(a, b, { mid: "w1", scall: card });
+  expect(b.app.rows.callSchedules.all.size).toBe(1);
+  const key = (await b.app.secureStore.rowsKey.read()) ?? "";
+  await b.restart();
+  expect([b.app.rows.isOpen, b.app.rows.callSchedules.all.size]).toEqual([true, 1]);
+
+  // Earlier versions wrote it as it came.
+  await b.stop();
+  const db = databasesIn(`${b.folder}/support`).open(rowFileName(""), `x'${key}'`);
+  db.run("UPDATE rows SET id = ? WHERE name = 'velmura.call_schedules'", "\ud801");
+  db.close();
+  await b.start();
+  expect([b.app.rows.isOpen, b.app.rows.callSchedules.all.size]).toEqual([true, 1]);
+});
 
 test.each([
   ["gone", rmSync],

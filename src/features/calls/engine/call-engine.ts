@@ -81,6 +81,10 @@ export class CallEngine extends Family {
     return this.#events.follow(listener);
   }
 
+  override joined(): void {
+    this.live?.consent.tellAgain();
+  }
+
   /** Nothing of a call shows behind the lock, not even its end, or one that came while the lock was closing. */
   override storeClosed(): void {
     this.live?.scope.end("noAnswer");

@@ -66,6 +66,21 @@ test.each<[string, (phone: Phone) => unknown]>([
   expect([recorder.runs, callOf(b).stopAsked]).toEqual([false, false]);
 });
 
+test("who has agreed hears that they are recorded, also when the recorder's relay was away as it began", async () => {
+  const { a, b } = await inCall();
+  const recorder = recorderOf(a);
+  const start = () => {
+    a.wire.cut();
+    recorder.start();
+  };
+  engineOf(a).requestRecording({ ...recorder, start });
+  await answer(b, true);
+  await a.clock.skip(seconds(70));
+  a.wire.mend();
+  await a.clock.skip(seconds(60));
+  expect([recorder.runs, callOf(b).peerRecording]).toEqual([true, true]);
+});
+
 test("whoever says stop hears that a recording has long stopped", async () => {
   const { a, b } = await inCall();
   const recorder = recorderOf(a);

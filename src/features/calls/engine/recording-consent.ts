@@ -85,6 +85,11 @@ export class RecordingConsent {
     return true;
   }
 
+  /** That word may be lost without the relay, and whoever has agreed would read that nothing is recorded. */
+  tellAgain(): void {
+    if (this.call.state.recording) this.call.send({ kind: "rec_on" });
+  }
+
   reportFailed(why: string): void {
     this.call.send({ kind: "rec_fail" });
     this.call.log("rec_fail_out", { why });
@@ -164,10 +169,12 @@ export class RecordingConsent {
   #peerRecords(on: boolean): void {
     this.#awaitedStart.stop();
     this.call.log(on ? "peer_rec_on" : "peer_rec_off");
-    const asks = on && this.call.state.peerAsksRecording;
+    const { peerAsksRecording, peerRecording, stopAsked } = this.call.state;
+    const asks = on && peerAsksRecording;
     this.call.set({
       peerRecording: on,
-      stopAsked: false,
+      // When it is only said again, they haven't heard that they are to stop.
+      stopAsked: on && peerRecording && stopAsked,
       peerAsksRecording: asks,
       consentWaiting: false,
       recordingNote: undefined,
