@@ -10,7 +10,7 @@ import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
 
 test("a large file is there once all of it has come undamaged", async () => {
-  const { device, relay } = await relayAlone();
+  const { clock, device, relay } = await relayAlone();
   const a = await device().signUp();
   const sealedChunk = mediaChunkSize + 16;
   const bytes = new Uint8Array(4 * sealedChunk + 26).fill(7, -30);
@@ -26,6 +26,11 @@ test("a large file is there once all of it has come undamaged", async () => {
   expect(parts).toBe(2);
   expect([await put(1, bytes.subarray(1, size)), await put(3, bytes.subarray(size))]).toEqual([422, 404]);
   expect(await put(1.5, bytes.subarray(size / 2, size * 1.5))).toBe(404);
+  // Over a slow line, or on a computer that sleeps, a film takes days.
+  for (let part = 0; part < 3; part++) {
+    expect(await put(1, bytes.subarray(0, size))).toBe(200);
+    await clock.jump(hours(23));
+  }
   expect([await put(1, bytes.subarray(0, size)), (await complete()).body.error]).toEqual([200, "bad_root"]);
   expect([await put(2, new Uint8Array(26)), (await complete()).body.error]).toEqual([200, "bad_root"]);
   expect((await a.call(`GET /api/b/${cap}`)).status).toBe(404);

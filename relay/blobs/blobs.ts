@@ -32,6 +32,7 @@ const partSize = 4 * sealedChunk;
 const deliveryTime = 60 * day;
 /** A blob whose downloads aren't counted, such as a group's picture, stays so long after it was last asked for. */
 const openTime = 365 * day;
+/** An upload is given up so long after its last part. */
 const uploadTime = day;
 /**
  * Nobody can tell who says that they have a file, so any member of a group could say it for all. Whoever is away has this long
@@ -98,6 +99,8 @@ export class Blobs {
       const expected = Math.min(blob.part_size, blob.size - part * blob.part_size);
       if (file?.size !== expected) throw new Refusal(422, "bad_length");
       this.#keep(blob.id, part, file.name, chunkDigests(call.bytes));
+      const until = this.relay.clock.now() + uploadTime;
+      this.relay.store.run("UPDATE blobs SET until = ? WHERE id = ?", until, blob.id);
       return {};
     },
 

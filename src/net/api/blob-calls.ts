@@ -31,7 +31,7 @@ interface SealedFile {
   holders?: number | undefined;
 }
 
-/** An upload in parts, which a later try can go on with. The relay remembers it for a day. */
+/** An upload in parts, which a later try can go on with. The relay remembers it for a day after the last part. */
 export interface BegunUpload {
   at?:
     | { upload: string; cap: string; partSize: number; parts: number; holders: number | undefined }

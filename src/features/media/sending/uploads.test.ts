@@ -318,3 +318,24 @@ test("the time that an item needs to get ready isn't taken from its reader's tim
   await a.clock.skip(seconds(10));
   expect(atB.messages[0]?.expiresAt).toBe(b.clock.now() + seconds(30));
 });
+
+test("a photo waits for a friend who is away, also when its sender moves to new words meanwhile", async () => {
+  const { a, b } = await friends();
+  const pin = "246813";
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.clock.skip(minutes(1));
+  b.wire.cut();
+  await a.clock.settle();
+  await sendPicture(a, b);
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
+  await a.restart();
+  await a.clock.skip(minutes(2));
+  b.wire.mend();
+  await a.clock.skip(minutes(2));
+  const [got] = (await storedAt(b, a)).filter(({ mediaKind }) => mediaKind === "image");
+  expect(await b.app.media.files.mediaBytes(got as Message)).toBeDefined();
+});
