@@ -32,6 +32,8 @@ export class RowStore extends RowCatalogue {
   #unwritten = new Map<string, RowChange>();
   readonly #writes = new Rounds(() => this.#write());
   #hasFile = false;
+  /** The file was gone. What it held may be in older backups. */
+  #isLost = false;
   #retry: Timer | undefined;
 
   /**
@@ -145,6 +147,8 @@ export class RowStore extends RowCatalogue {
       else await (this.#prepared ?? this.#prepare());
       if (this.#hasFile) await this.#read();
       ended.throwIfAborted();
+      if (this.#isLost) await this.app.backups.spared.beginGap();
+      this.#isLost = false;
       this.#state = "open";
     } catch (error) {
       if (ended.aborted) return false;
@@ -168,6 +172,7 @@ export class RowStore extends RowCatalogue {
       if (!(await this.app.program.platform.files.stat(this.#path))?.size) {
         this.app.log("security", "rows_lost");
         await this.app.losses.note("missing_keys");
+        this.#isLost = true;
       }
       await this.#openFile(key);
       this.#hasFile = true;

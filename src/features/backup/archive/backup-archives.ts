@@ -20,6 +20,8 @@ export interface CollectedBackup {
   readonly fields: Record<string, Json>;
   readonly files: ListedFile[];
   readonly media: boolean;
+  /** Without them, it lacks circles, call notes, and all else that is kept for each person or chat. */
+  readonly hasRows: boolean;
 }
 
 /** Writes the account into sealed archives. */
@@ -88,9 +90,10 @@ export class BackupArchives extends Family {
 
   /** Fails behind the lock and before the chats are loaded: whatever isn't there would count as deleted. */
   async collectBackup(media: boolean): Promise<CollectedBackup> {
-    const { clock, conversations, storeBoot } = this.app;
+    const { clock, conversations, rows, storeBoot } = this.app;
     const opening = this.untilClosed;
     if (!storeBoot.isOpen) throw closed();
+    const hasRows = await rows.open();
     const contacts = conversations.all.map(({ contact: { accountId, handle, id, nickname } }) => ({
       ...{ id, nickname, handle },
       ...(accountId && { account: accountId }),
@@ -101,7 +104,7 @@ export class BackupArchives extends Family {
         if (value !== undefined && !isEmpty(value)) fields[name] = value;
     const files = media ? await this.#ownFiles(fields) : [];
     if (opening.aborted) throw closed();
-    return { fields, files, media };
+    return { fields, files, media, hasRows };
   }
 
   /** Fails when anything of it can't be read, or the lock closes the history. */
@@ -119,7 +122,8 @@ export class BackupArchives extends Family {
     // Neither changes nor chats alone tell whether all files can be read again.
     const looksAtAll = how.since === undefined && (backup.media || this.#lacks !== "files");
     if (unread > 0) log("backup", "unread", { n: unread });
-    if (unread > 0) await this.#noteLack(backup.media ? "files" : (this.#lacks ?? "messages"));
+    if (unread > 0 && backup.media) await this.#noteLack("files");
+    else if (unread > 0 || !backup.hasRows) await this.#noteLack(this.#lacks ?? "messages");
     else if (looksAtAll) await this.#noteLack(undefined);
     const mb = inMb(bytesOfFiles);
     log("backup", "collected", { chats, media: files, mb });

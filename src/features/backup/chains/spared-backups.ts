@@ -7,7 +7,7 @@ import { madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
  * brought back. Backups from the gap may be all that is left of that time, so whatever deletes old ones asks here first.
  */
 export class SparedBackups extends Family {
-  /** The history is empty: the account has just come to this device, or the file is new in the place of a lost one. */
+  /** The history or the rows are empty: the account has just come to this device, or the file is new in the place of a lost one. */
   async beginGap(): Promise<void> {
     const { backups, clock, secureStore } = this.app;
     const { lastBackupOkAt = 0 } = backups.places;

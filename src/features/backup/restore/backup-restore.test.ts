@@ -7,7 +7,7 @@ import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
-import { digestOf, filesAt, noise, receiveMedia, uploaded } from "#test/media.ts";
+import { armLock, digestOf, filesAt, noise, receiveMedia, uploaded } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { UserHome } from "#test/user-home.ts";
@@ -57,6 +57,25 @@ test("a file for which the disk has no room isn't taken for a bad one", async ()
   expect(app.backups.restore.importError).toBe("This device has no room to bring the backup down.");
   disk.free();
   expect(await app.program.platform.files.list(app.storage.dirFor("tmp"))).toEqual([]);
+});
+
+test("a restore that the lock cuts off at its end doesn't pass for a whole one", async () => {
+  const [a] = await phones(1, { registered: true });
+  const fresh = await a.another();
+  const bob = a.app.conversations.create({ id: "c1", nickname: "Bob", handle: "", online: false });
+  await a.app.conversations.add(bob, newMessage("m1", true, "for Bob", 1000));
+  await a.app.chatSettings.starred.put("c1", true);
+  const path = await a.app.backups.archives.exportBackupToFile();
+  const { app } = fresh;
+  await armLock(fresh);
+  const locked = app
+    .until(() => app.conversations.byId("c1") !== undefined)
+    .then(() => app.appLock.lockNow());
+  expect(await importFile(fresh, path)).toBeUndefined();
+  await locked;
+  await app.appLock.tryUnlockWithPin("739184");
+  expect(await importFile(fresh, path)).toBe(0);
+  expect(app.chatSettings.starred.has("c1")).toBe(true);
 });
 
 test("a single chat that was exported comes back with its timer, and a message that hadn't left can be sent", async () => {

@@ -283,6 +283,8 @@ export class BackupRestore extends Family {
     await this.#showRestored();
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
+    // Behind the lock there are no chats, and whatever belongs to one was left out.
+    job.signal.throwIfAborted();
     // The offer stays on the screen, to tell of it, but doesn't come again after a restart.
     if (!read.ofOneChat) await secureStore.restoreOfferDue.save(false);
     this.app.media.downloads.drainHeldMedia();

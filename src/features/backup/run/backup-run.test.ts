@@ -2,6 +2,7 @@ import { copyFile, rm, truncate, writeFile } from "node:fs/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { historyNames } from "#storage/history/names.ts";
+import { rowFileName } from "#storage/rows/row-file.ts";
 import { backsUpToFolder, importFile, shareDownloads } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -256,6 +257,29 @@ test("older backups stay as long as a photo can't be read, also once backups lea
   expect(await backUp(false)).toEqual([true, 3]);
   a.disk.mend();
   expect(await backUp(true)).toEqual([false, 1]);
+});
+
+test.each([
+  ["can't be read", (path: string) => writeFile(path, "damaged")],
+  ["is gone", (path: string) => rm(path)],
+])("a circle outlasts the backups that are made once the file that held it %s", async (_, lose) => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToFolder(a);
+  await a.app.backups.schedule.setBackupPlan({ ...usualPlan, keep: 1 });
+  await a.app.circles.upsertCircle({ id: "c", name: "Choir", ds: 0, pr: false, mu: false });
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  await a.stop();
+  await lose(`${a.folder}/support/${rowFileName("")}`);
+  await a.start();
+  for (let n = 0; n < 2; n++) {
+    await a.clock.skip(minutes(1));
+    expect(await a.app.backups.run.backupNow()).toBe(true);
+  }
+  const fresh = await a.another();
+  const destination = await backsUpToFolder(fresh, a);
+  const { restore } = fresh.app.backups;
+  for (const one of await restore.backupsIn(destination)) await restore.restoreFrom(destination, one);
+  expect(fresh.app.circles.circle("c")?.name).toBe("Choir");
 });
 
 test("a transcript can be read after a restore when it was edited between two backups, and is as long as before", async () => {

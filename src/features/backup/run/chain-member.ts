@@ -29,7 +29,7 @@ export interface BaseArchive extends SealedArchive {
 }
 
 /** Why a place needs a whole backup, for the log. */
-type Why = "none" | "closed" | "store" | "broken" | "chain_full";
+type Why = "none" | "closed" | "store" | "broken" | "chain_full" | "no_rows";
 
 /** Gives how many bytes went. */
 export async function sendBackup(
@@ -94,6 +94,8 @@ async function sendDelta(
   if (isOther && members.some((one) => madeAt(one) > knownUpTo))
     await app.backups.spared.spareBefore(startedAt);
   if (BackupChain.closeChain(last, startedAt)) return "closed";
+  // A restore takes them from the last part alone, and those before have them.
+  if (!backup.hasRows) return "no_rows";
   if (destination.keepsChains && !(await destination.keepsChains())) return "store";
   if (isOther || isCut(members, last)) return "broken";
 
