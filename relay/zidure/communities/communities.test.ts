@@ -482,3 +482,18 @@ test("a full list of requests lets its oldest go, so that nobody can close a com
     expect((await rest[0].join({ invite })).body).toEqual({ state: "requested" });
   expect((await conductor.list("requests")).body.items).toHaveLength(2);
 });
+
+test("nobody is kept from an @handle by a community that was founded under the id of their key", async () => {
+  const { rest } = await community(2);
+  const [bob, eve] = rest;
+  const owner = bob.user;
+  await owner.create("bob");
+  const sig = owner.sign(echo.voiceDeleteMessage(owner.id, owner.day));
+  await owner.call(`POST /api/echo/${owner.id}/delete`, { day: owner.day, sig });
+  const squatter = new CommunityMember(eve.user, owner.id);
+  expect((await squatter.found("nothing_here")).status).toBe(201);
+
+  expect(await owner.create("nothing_here")).toEqual(refused(409, "taken"));
+  expect(await owner.create("bob")).toMatchObject({ status: 201, body: { kind: "voice", handle: "bob" } });
+  expect(await squatter.found("nothing_here")).toEqual(refused(409, "taken"));
+});
