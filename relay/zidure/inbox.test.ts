@@ -6,6 +6,34 @@ import { hours } from "#test/clock.ts";
 import { relayAlone } from "#test/relay.ts";
 import { PublicUser } from "#test/zidure/public-user.ts";
 
+test("whoever names somebody in many long posts doesn't make their inbox too large to be fetched", async () => {
+  const { clock, device } = await relayAlone();
+  const [ana, eve] = [
+    new PublicUser(await device().signUp(), () => clock.now()),
+    new PublicUser(await device().signUp(), () => clock.now()),
+  ];
+  for (const [user, handle] of [
+    [ana, "ana"],
+    [eve, "eve"],
+  ] as const)
+    await user.create(handle);
+  // As long as a post can be: letters with as many accents as there is room for.
+  const body = `@ana ${`a${"\u0301".repeat(9)}`.repeat(19_990)}`;
+  for (let n = 0; n < 12; n++)
+    expect((await eve.post(eve.id, { body, form: "chapter", at: ["ana"] })).status).toBe(201);
+
+  const fetched: string[] = [];
+  for (let times = 0; fetched.length < 12 && times < 12; times++) {
+    const notices = await ana.notices();
+    expect(JSON.stringify(notices).length).toBeLessThan(1_500_000);
+    const ids = notices.map(({ id }) => `${id}`);
+    fetched.push(...ids);
+    const sig = ana.sign(echo.inboxAckMessage(ana.id, ana.day, ids));
+    await ana.call(`POST /api/echo/${ana.id}/inbox/ack`, { ids, day: ana.day, sig });
+  }
+  expect(new Set(fetched).size).toBe(12);
+});
+
 test("requests to talk wait sealed for whoever has the profile now, one for each token, and go", async () => {
   const { clock, device } = await relayAlone({ publicRequestsEach: 2 });
   const user = async () => new PublicUser(await device().signUp(), () => clock.now());

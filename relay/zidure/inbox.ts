@@ -11,6 +11,8 @@ import { type ShownRow, shownPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
 const mostAtOnce = 200;
+/** How much text of posts one answer has, or nobody with a slow line could ever fetch it. The rest comes once they have this. */
+const mostText = 1_000_000;
 const longestRequest = 2048;
 const requestsLast = 30 * day;
 /** Tokens are good for a day, and clocks differ. */
@@ -71,7 +73,7 @@ export class Inbox {
       );
       return {
         items: requests.map(({ at, blob, id }) => ({ id: `r${id}`, at, blob: b64u(blob) })),
-        notices: notices.map((notice) => this.#shown(notice)),
+        notices: this.#asMuchAsFits(notices),
       };
     },
 
@@ -114,6 +116,18 @@ export class Inbox {
       "INSERT INTO requests (voice, token, blob, at) VALUES (?, ?, ?, ?)",
       ...[voice, digest, blob, now],
     );
+  }
+
+  #asMuchAsFits(notices: readonly Notice[]): Fields[] {
+    const shown: Fields[] = [];
+    let text = 0;
+    for (const notice of notices) {
+      if (text > mostText) break;
+      const fields = this.#shown(notice);
+      shown.push(fields);
+      text += JSON.stringify(fields).length;
+    }
+    return shown;
   }
 
   #shown({ at, id, kind, n, post }: Notice): Fields {

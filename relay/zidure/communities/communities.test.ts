@@ -482,3 +482,38 @@ test("a full list of requests lets its oldest go, so that nobody can close a com
     expect((await rest[0].join({ invite })).body).toEqual({ state: "requested" });
   expect((await conductor.list("requests")).body.items).toHaveLength(2);
 });
+
+test("nobody is kept from an @handle by a community that was founded under the id of their key", async () => {
+  const { rest } = await community(2);
+  const [bob, eve] = rest;
+  const owner = bob.user;
+  await owner.create("bob");
+  const sig = owner.sign(echo.voiceDeleteMessage(owner.id, owner.day));
+  await owner.call(`POST /api/echo/${owner.id}/delete`, { day: owner.day, sig });
+  const squatter = new CommunityMember(eve.user, owner.id);
+  expect((await squatter.found("nothing_here")).status).toBe(201);
+
+  expect(await owner.create("nothing_here")).toEqual(refused(409, "taken"));
+  expect(await owner.create("bob")).toMatchObject({ status: 201, body: { kind: "voice", handle: "bob" } });
+  expect(await squatter.found("nothing_here")).toEqual(refused(409, "taken"));
+});
+
+test("a flood of long requests doesn't keep the staff from answering any, or from letting in who has paid", async () => {
+  const { conductor, relay, rest } = await community(2);
+  const [eve, ana] = rest;
+  await conductor.found("gardeners");
+  const invite = await conductor.link();
+  await eve.join({ invite });
+  await ana.join({ invite });
+  const { store } = relay.zidure;
+  const long = JSON.stringify(Array.from({ length: 16 }, () => "w".repeat(1000)));
+  store.run("UPDATE community_members SET who = ? WHERE mark = ?", long, eve.mark);
+  store.run("UPDATE community_members SET state = 'paid' WHERE mark = ?", ana.mark);
+  const copy = `INSERT INTO community_members (community, mark, box, role, state, since, note, who)
+    SELECT community, ? || mark, box, role, state, since, note, who FROM community_members WHERE mark = ?`;
+  for (let n = 0; n < 999; n++) store.run(copy, `${n}`, eve.mark);
+  const { items } = (await conductor.list("requests")).body;
+  expect(JSON.stringify(items).length).toBeLessThan(2_500_000);
+  expect(items[0]).toMatchObject({ member: eve.mark });
+  expect(items.at(-1)).toMatchObject({ member: ana.mark, state: "paid" });
+});

@@ -7,6 +7,9 @@ import { reportsOf } from "./reports.ts";
 import { isBlocked, type MemberRow, outranks } from "./roster.ts";
 import { isWrap } from "./terms.ts";
 
+/** How much text of requests one answer has, or nobody with a slow line could ever answer any. The rest comes after these. */
+const mostText = 2_000_000;
+
 type Decision = (by: MemberRow, member: MemberRow, call: Call, asker: KnownAsker) => void;
 
 /** Whom a community's Conductor and co-Conductors see, let in and put out. */
@@ -47,11 +50,11 @@ export class Staff {
     [
       "requests",
       (id) =>
-        (["requested", "paid"] as const)
-          .flatMap((state) => this.communities.roster.in(id, state))
-          .map(({ box, mark, note, since, state, who }) => ({
+        [...this.#asking(id), ...this.communities.roster.in(id, "paid")].map(
+          ({ box, mark, note, since, state, who }) => ({
             ...{ member: mark, box, note, who: JSON.parse(who), at: since, state },
-          })),
+          }),
+        ),
     ],
     ["banned", (id) => this.communities.roster.in(id, "removed").map(({ mark }) => ({ member: mark }))],
     [
@@ -96,6 +99,15 @@ export class Staff {
       },
     ],
   ]);
+
+  /** The oldest first. */
+  #asking(community: string): MemberRow[] {
+    let text = 0;
+    return this.communities.roster.in(community, "requested").filter(({ note, who }) => {
+      text += note.length + who.length;
+      return text <= mostText;
+    });
+  }
 
   /** Lets somebody in, with the key that the others have now. */
   #admit(member: MemberRow, from: MemberRow["state"], { body }: Call, { community }: KnownAsker): void {

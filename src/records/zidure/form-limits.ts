@@ -36,11 +36,23 @@ const partsOfOne = 10;
 /** In the units of JavaScript: no text of any form is longer. */
 export const longestPost = 20_000 * partsOfOne;
 
+/** Each step of a segmenter copies the text that it was given: a long one as a whole would keep a relay busy for a minute. */
+const pieceLength = 1000;
+
 /** Whether a text has no more characters, as people count them. */
 export function fitsIn(text: string, most: number): boolean {
   if (text.length <= most) return true;
   if (text.length > most * partsOfOne) return false;
+  const segmenter = new Intl.Segmenter();
   let length = 0;
-  for (const _ of new Intl.Segmenter().segment(text)) if (++length > most) return false;
-  return true;
+  for (let from = 0; from < text.length && length <= most; ) {
+    const piece = text.slice(from, from + pieceLength);
+    const starts = Array.from(segmenter.segment(piece), ({ index }) => index);
+    const last = starts.at(-1) ?? 0;
+    // The last character may go on in the next piece, and is counted there.
+    const goesOn = last > 0 && from + piece.length < text.length;
+    length += starts.length - Number(goesOn);
+    from += goesOn ? last : piece.length;
+  }
+  return length <= most;
 }

@@ -46,3 +46,14 @@ test("forms have their limits, unless the service sets sound ones", () => {
   expect(fitsIn("👨‍👩‍👧".repeat(6), 5)).toBe(false);
   expect(fitsIn(`a${"\u0301".repeat(100)}`, 5)).toBe(false);
 });
+
+test("the longest text is counted before anybody has to wait for the relay, and no character twice", () => {
+  const longest = `a${"\u0301".repeat(9)}`.repeat(20_000);
+  const began = performance.now();
+  expect(fitsIn(longest, 20_000)).toBe(true);
+  expect(performance.now() - began).toBeLessThan(5000);
+  for (const character of ["👨‍👩‍👧", "🇩🇪", "e\u0301", "한", "\r\n"]) {
+    const text = character.repeat(3000);
+    expect([2999, 3000].map((most) => fitsIn(text, most))).toEqual([false, true]);
+  }
+});
