@@ -267,7 +267,9 @@ export async function runAlone(
   try {
     stop.throwIfAborted();
     await program.app.start.loadAlone();
-    await run(program.app);
+    // A lost device was killed, or switched off by a thief, before it was erased. No window may ever be opened again.
+    if (program.lostRun.lostPhase === "securing") await program.app.lost.finishErasing();
+    else await run(program.app);
   } finally {
     stop.removeEventListener("abort", end);
     await program.stop();
