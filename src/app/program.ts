@@ -22,7 +22,7 @@ import { GlobalStore } from "#storage/global-store.ts";
 import { SecureStore } from "#storage/secure-store.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { LangStore } from "#ui/language/lang-store.ts";
-import { eraseAccount } from "./accounts/erase-account.ts";
+import { emptyOwedVault, eraseAccount } from "./accounts/erase-account.ts";
 import { AppState } from "./app-state.ts";
 import { QuietGate } from "./quiet/quiet-gate.ts";
 import { QuietSwitch } from "./quiet/quiet-switch.ts";
@@ -113,7 +113,7 @@ export class Program extends ChangeNotifier {
       if (left === present && lostRun.lostPhase === "securing") lostRun.end(allGone);
     }
     const opened = slot ?? (await accountSlots.slotToOpen());
-    await bootHint.load(opened);
+    await Promise.all([bootHint.load(opened), emptyOwedVault(parts)]);
     return new Program(platform, build, gate, accountSlots, bootHint, lostRun, opened, startedAt);
   }
 
