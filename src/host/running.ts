@@ -42,7 +42,8 @@ export async function readRunning(folder: string): Promise<Running | undefined> 
 
 export async function writeRunning(folder: string, running: Running): Promise<void> {
   const fresh = `${placeOf(folder)}.new`;
-  await writeFile(fresh, JSON.stringify(running), { mode: 0o600 });
+  // A power cut could otherwise leave an empty one, and the relay of all accounts here would be forgotten.
+  await writeFile(fresh, JSON.stringify(running), { mode: 0o600, flush: true });
   await rename(fresh, placeOf(folder));
 }
 
