@@ -17,6 +17,9 @@ import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 
+/** In milliseconds, on a slow computer. */
+const longestBuild = 10 * 60_000;
+
 /** Installs what the lock file names, unless that was done already. */
 export function install() {
   const lock = readFileSync(join(root, "package-lock.json"), "utf8");
@@ -85,10 +88,12 @@ function begin(building) {
 function isBuilding(building) {
   try {
     const builder = Number(readFileSync(building, "utf8"));
+    const age = Date.now() - statSync(building).mtimeMs;
     // A full disk leaves an empty one. So does each start, for a moment.
-    if (!builder) return Date.now() - statSync(building).mtimeMs < 1000;
+    if (!builder) return age < 1000;
     process.kill(builder, 0);
-    return true;
+    // Another program may have the number of one that was killed.
+    return age < longestBuild;
   } catch {
     return false;
   }

@@ -144,7 +144,7 @@ test("a window's disk can run full", async () => {
   expect(await write()).toBeUndefined();
 });
 
-test("the program ends on a full disk too", async () => {
+test("the program starts and ends on a full disk too, and is found by other starts once there is room", async () => {
   const { velmura } = await openWindowAt(
     await startRelay({ folder: await emptyFolder() }),
     "/",
@@ -153,6 +153,7 @@ test("the program ends on a full disk too", async () => {
   );
   velmura.disk.fill();
   await velmura.signal("SIGINT");
-  velmura.disk.free();
   await velmura.startHost();
+  velmura.disk.free();
+  await velmura.startAgain();
 });

@@ -22,7 +22,7 @@ import { GlobalStore } from "#storage/global-store.ts";
 import { SecureStore } from "#storage/secure-store.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { LangStore } from "#ui/language/lang-store.ts";
-import { eraseAccount } from "./accounts/erase-account.ts";
+import { emptyOwedVault, eraseAccount } from "./accounts/erase-account.ts";
 import { AppState } from "./app-state.ts";
 import { QuietGate } from "./quiet/quiet-gate.ts";
 import { QuietSwitch } from "./quiet/quiet-switch.ts";
@@ -113,7 +113,7 @@ export class Program extends ChangeNotifier {
       if (left === present && lostRun.lostPhase === "securing") lostRun.end(allGone);
     }
     const opened = slot ?? (await accountSlots.slotToOpen());
-    await bootHint.load(opened);
+    await Promise.all([bootHint.load(opened), emptyOwedVault(parts)]);
     return new Program(platform, build, gate, accountSlots, bootHint, lostRun, opened, startedAt);
   }
 
@@ -267,7 +267,9 @@ export async function runAlone(
   try {
     stop.throwIfAborted();
     await program.app.start.loadAlone();
-    await run(program.app);
+    // A lost device was killed, or switched off by a thief, before it was erased. No window may ever be opened again.
+    if (program.lostRun.lostPhase === "securing") await program.app.lost.finishErasing();
+    else await run(program.app);
   } finally {
     stop.removeEventListener("abort", end);
     await program.stop();

@@ -108,9 +108,17 @@ async function main(): Promise<void> {
   host.lease.open({ link, files });
   const { port, secret } = host.door;
   const lasting = { usualPort: before?.usualPort ?? port, relay: isOwnRelay ? undefined : relay };
-  await writeRunning(folder, { ...lasting, port, secret });
-
   let stopping: Promise<void> | undefined;
+  // On a full disk, chats can still be read and room be made. Other starts find this one as soon as there is some.
+  const tellOtherStarts = async () => {
+    if (stopping) return;
+    await writeRunning(folder, { ...lasting, port, secret }).catch((error) => {
+      logError(log, "running_unsaved", error);
+      setTimeout(tellOtherStarts, 5000).unref();
+    });
+  };
+  await tellOtherStarts();
+
   const stop = ({ restart = false } = {}) => {
     stopping ??= (async () => {
       const next = optionsToGoOn(args, window.isOpen, launcherPath);

@@ -21,7 +21,8 @@ export function takeFolder(folder: string): boolean {
   mkdirSync(join(folder, "support"), { recursive: true, mode: 0o700 });
   const lock = new Sqlite(join(folder, "support/lock"), { timeout: 0 });
   try {
-    lock.exec("BEGIN EXCLUSIVE");
+    // A journal on the disk would need room there.
+    lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
     // This also keeps a reference to the lock. Without one it would be garbage-collected, and so released.
     process.once("exit", () => lock.close());
     return true;
@@ -42,7 +43,8 @@ export async function readRunning(folder: string): Promise<Running | undefined> 
 
 export async function writeRunning(folder: string, running: Running): Promise<void> {
   const fresh = `${placeOf(folder)}.new`;
-  await writeFile(fresh, JSON.stringify(running), { mode: 0o600 });
+  // A power cut could otherwise leave an empty one, and the relay of all accounts here would be forgotten.
+  await writeFile(fresh, JSON.stringify(running), { mode: 0o600, flush: true });
   await rename(fresh, placeOf(folder));
 }
 

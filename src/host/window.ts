@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
+import { orNone } from "#core/or-none.ts";
 import { mayKeepRunning } from "#platform/node/background.ts";
 import { findChromium, hasScreen, openTab, startChromium } from "./browser.ts";
 import type { Host } from "./host.ts";
@@ -75,7 +76,9 @@ export function show(newAddress: () => string, folder: string): ChildProcess | u
     // A browser from a snap may not look into hidden folders.
     const snap = chromium.startsWith("/snap/");
     const profile = snap ? join(homedir(), "snap/chromium/common/velmura") : join(folder, "window");
-    return startChromium(chromium, profile, wayIn(newAddress(), profile));
+    // A full disk has no room for that file, and the user's own browser may still show the page.
+    const way = orNone(() => wayIn(newAddress(), profile));
+    if (way) return startChromium(chromium, profile, way);
   }
   console.log(`Velmura is at ${newAddress()}`);
   // When no browser opens, the user still has the printed address.

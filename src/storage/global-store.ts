@@ -2,7 +2,15 @@ import type { Secrets } from "#platform/platform.ts";
 import { globalKey } from "./key-scope.ts";
 
 type GlobalName =
-  "accounts" | "active_slot" | "signed_in" | "leaving" | "org_pending" | "fresh_start_notice" | "ab_owner";
+  | "accounts"
+  | "active_slot"
+  | "signed_in"
+  | "leaving"
+  | "org_pending"
+  | "fresh_start_notice"
+  | "ab_owner"
+  /** The hash of a deleted account's words that the key ring hasn't given up yet. */
+  | "vault_owed";
 
 /** The few values that all accounts of this computer share. */
 export class GlobalStore {

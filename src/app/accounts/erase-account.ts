@@ -1,7 +1,8 @@
 import { decodePending } from "#features/orgs/records/pending.ts";
-import { ringPatience, SeedVault } from "#features/security/recovery/seed-vault.ts";
+import { hashOfWords, ringPatience, SeedVault } from "#features/security/recovery/seed-vault.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
+import { GlobalStore } from "#storage/global-store.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { rowFileName } from "#storage/rows/row-file.ts";
 import { SecureStore } from "#storage/secure-store.ts";
@@ -34,7 +35,7 @@ async function eraseOnce(
   const failed: string[] = [];
   const steps: Record<string, () => Promise<void>> = {
     start: () => accountSlots.startLeaving(slot),
-    vault: () => emptyVault(platform, secureStore),
+    vault: () => emptyVault({ build, platform }, secureStore),
     keys: () => secureStore.clear(kept),
     // There is one log for all accounts, and its lines don't say whose they are. A later try has nothing to erase there.
     log: async () => {
@@ -73,10 +74,33 @@ async function eraseOnce(
 }
 
 /** The key ring may have this account's words from before it moved to others. Whether it answers counts only where it should have some. */
-async function emptyVault(platform: Platform, { bioRecovery, mnemonic }: SecureStore): Promise<void> {
+async function emptyVault(
+  { build, platform }: Pick<Parts, "build" | "platform">,
+  { bioRecovery, mnemonic }: SecureStore,
+): Promise<void> {
   const vault = new SeedVault(platform);
-  if (await bioRecovery.read()) await platform.clock.within(ringPatience, () => vault.clear());
-  else await vault.forget(await mnemonic.read()).catch(() => {});
+  const words = await mnemonic.read();
+  if (!(await bioRecovery.read())) return vault.forget(words).catch(() => {});
+  try {
+    await platform.clock.within(ringPatience, () => vault.clear());
+  } catch (error) {
+    // The keys go next, and then nothing else says whose words these are.
+    if (words) await new GlobalStore(platform.secrets, build.flavour).write("vault_owed", hashOfWords(words));
+    throw error;
+  }
+}
+
+/** Takes words out of the key ring that it was closed for when their account was deleted. Until that works, each start tries again. */
+export async function emptyOwedVault({ build, platform }: Pick<Parts, "build" | "platform">): Promise<void> {
+  const store = new GlobalStore(platform.secrets, build.flavour);
+  const owed = await store.read("vault_owed");
+  if (owed === undefined) return;
+  try {
+    await new SeedVault(platform).forgetByHash(owed);
+    await store.write("vault_owed", undefined);
+  } catch (error) {
+    logError(platform.log, "seed_vault", error);
+  }
 }
 
 /** Also removes their journals, and the copies that were set aside as unreadable. */

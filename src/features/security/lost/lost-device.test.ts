@@ -216,6 +216,15 @@ test("killing a locked device while it erases itself doesn't save its chats, eve
   expect(lost.log.join("\n")).toContain("boot_locked");
 });
 
+test("a device that was killed while it erased itself goes on without a window", async () => {
+  const [a, lost] = await twoDevices();
+  await lost.program.lostRun.begin(lost.app.slot);
+  await lost.closeWindow();
+  await a.clock.skip(hours(1));
+  const files = async () => (await readdir(lost.folder, { recursive: true })).join("\n");
+  await expect.poll(files).not.toMatch(/velmura_messages|lost\.run/);
+});
+
 test.each<[string, (a: Phone) => Promise<unknown>, boolean]>([
   ["locked", async () => {}, true],
   ["signed out by a new PIN", (a) => a.app.accountPin.setVelmuraPin("271830"), false],

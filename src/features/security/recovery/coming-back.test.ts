@@ -72,6 +72,18 @@ test("words that a closed key ring doesn't give up aren't said to be gone", asyn
   expect(await app.accounts.deleteIdentity()).toBe(false);
 });
 
+test("words of a deleted account that a closed key ring kept go with a later start, whoever has begun here since", async () => {
+  const [a, user] = await inVault();
+  user.ringIsClosed = true;
+  expect(await a.app.accounts.deleteIdentity()).toBe(false);
+  await a.register();
+  await a.restart();
+  expect(user.inVault).toBeDefined();
+  user.ringIsClosed = false;
+  await a.restart();
+  expect([user.inVault, a.app.onboarding.onboarded]).toEqual([undefined, true]);
+});
+
 test("an account whose words were pushed out of the vault no longer says that it can come back", async () => {
   const [a] = await inVault();
   const { slot } = a.app;

@@ -52,6 +52,8 @@ export class ComingBack extends Family {
     if (!(await this.#vault.put({ words, bioKey }))) {
       return `The system’s key ring would not keep the seed on this ${word}. Check that there is one and that it is unlocked, then try again.`;
     }
+    // These may be the words that it was still to give up.
+    await this.app.aside("vault_owed_fail", program.globalStore.write("vault_owed", undefined));
     // The vault has room for one account, so no other may go on promising this way back.
     for (const { slot } of program.accountSlots.entries) {
       if (slot !== this.app.slot) await program.secureStoreOf(slot).bioRecovery.keep(false);

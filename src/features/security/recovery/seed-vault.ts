@@ -1,5 +1,6 @@
 import { asText, readJsonObject } from "#core/json.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 
@@ -10,6 +11,10 @@ export interface VaultSeed {
   readonly words: string;
   /** What the face or finger is checked against. It lies beside the words, since a new installation has nothing else. */
   readonly bioKey: string;
+}
+
+export function hashOfWords(words: string): string {
+  return shaHex(words.trim());
 }
 
 /** The words of at most one account, in the system's key ring. Only taking them out fails, and then they may still be there. */
@@ -31,7 +36,13 @@ export class SeedVault {
 
   /** Leaves the words of another account alone. */
   async forget(words: string | undefined): Promise<void> {
-    if (words && (await this.#read())?.words === words.trim()) await this.clear();
+    if (words) await this.forgetByHash(hashOfWords(words));
+  }
+
+  /** The same for words that are only in there any more. */
+  async forgetByHash(hash: string): Promise<void> {
+    const kept = await this.#read();
+    if (kept && hashOfWords(kept.words) === hash) await this.clear();
   }
 
   async #read(): Promise<VaultSeed | undefined> {
