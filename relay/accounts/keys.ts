@@ -49,13 +49,18 @@ export class Keys {
     },
 
     "POST /api/keys/pqauth": (call) => {
-      const { account } = this.relay.tokens.caller(call);
+      const { devices, tokens } = this.relay;
+      const { account, device = "" } = tokens.caller(call);
       const key = call.body.key("pq_signing_key", 1952);
       const signature = call.body.key("spk_pq_signature", 3309);
       const signedPrekey = this.#signedPrekey(account);
       if (!pqSignedBy(key, signature, bytesOf(signedPrekey.public_key), pqAuth.ctxSpk)) throw badSignature();
       // As with the prekey, another signature of the same key is no news.
-      if (key === this.of(account).pqSigningKey && signedPrekey.pq_signature) return {};
+      const { pqSigningKey } = this.of(account);
+      if (key === pqSigningKey && signedPrekey.pq_signature) return {};
+      // It comes from the words. Whoever first hears of the account with another one refuses all that is signed with the true one, for good.
+      if (pqSigningKey && key !== pqSigningKey && devices.find(account, device)?.role === "linked")
+        throw badSignature();
       this.#set(account, "signed_prekey", { ...signedPrekey, pq_signature: signature });
       this.#set(account, "pq_signing_key", key);
       return {};

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { pqAuth } from "#crypto/identity/pq-auth.ts";
+import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { mlDsa65 } from "#crypto/primitives/post-quantum.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { hours } from "#test/clock.ts";
 import type { PlainDevice } from "#test/plain/plain-device.ts";
@@ -177,6 +179,17 @@ test("a device without the words is linked by one that has them, and signs in wi
   expect((await b.register({ ...more, cert: null })).body.error).toBe("cert_required");
   expect((await b.register(more)).status).toBe(200);
   expect((await b.connect()).joining.status).toBe("ok");
+
+  // Friends who came by meanwhile would hold to a key of its own for good.
+  const { signed_prekey } = (await a.call(`GET /api/keys/${a.account.id}`)).body;
+  const proof = () => {
+    const { pk, sk } = mlDsa65.keygenFromSeed(randomBytes(32));
+    const signature = mlDsa65.sign(sk, fromBase64(signed_prekey.public_key), pqAuth.ctxSpk);
+    return { pq_signing_key: toBase64(pk), spk_pq_signature: toBase64(signature) };
+  };
+  expect((await a.call("POST /api/keys/pqauth", proof())).status).toBe(200);
+  expect((await b.call("POST /api/keys/pqauth", proof())).body.error).toBe("bad_signature");
+
   await a.call(`DELETE /api/devices/${b.id}`);
   expect((await b.signInAsDevice()).status).toBe(401);
 });

@@ -362,6 +362,25 @@ test("nobody's own account becomes a work account, and a wipe takes along what i
   await start();
   await bea.app.accounts.deleteIdentity();
   expect(await bea.program.accountSlots.orgPending()).toBeUndefined();
+
+  // On a computer that doesn't have it yet.
+  const desk = await bea.beside();
+  const join = (slot: string) => ({ slot, mode: "join", code, info: found.info });
+  await desk.app.accounts.startOrgAccount(join);
+  expect(await desk.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  desk.app.onboarding.completeOnboarding();
+  await desk.clock.settle();
+  expect(desk.app.orgs.isWorkAccount).toBe(false);
+  expect(desk.app.orgs.joining.finishError).toMatch(/^This is your own/);
+
+  // Whoever only tried to come back, and begins anew, is let in.
+  const laptop = await bea.beside();
+  await laptop.app.accounts.startOrgAccount(join);
+  laptop.relay.test.answer("/api/login/challenge", 422, { error: "no" }, { times: 1 });
+  const how = { mayBeNew: async () => false };
+  expect(await laptop.app.recovery.restoreFromPhrase(words, how)).toMatch(/^Nothing was restored/);
+  await laptop.register();
+  expect(laptop.app.orgs.isWorkAccount).toBe(true);
 });
 
 test("an organisation knows its members also after they have moved to other words, and on a device that never joined", async () => {

@@ -57,14 +57,29 @@ export class OrgJoining extends Family {
     void this.app.aside("org_finish_fail", this.finishPending());
   }
 
+  /** Whoever came back here went no further, and a new account may begin. */
+  override async accountForgotten(): Promise<void> {
+    await this.#amendPending({ isOld: undefined });
+  }
+
   /** If this slot is that of a new work account, the one in another slot does what this one was for. */
   async handOverTo(other: string): Promise<void> {
-    const { log, program, slot } = this.app;
-    const { accountSlots } = program;
-    const pending = decodePending(await accountSlots.orgPending());
-    if (pending?.slot !== slot) return;
-    await accountSlots.setOrgPending(encodePending({ ...pending, slot: other, isOld: true }));
-    log("org", "org_hand_over", { mode: pending.mode });
+    const pending = await this.#amendPending({ slot: other, isOld: true });
+    if (pending) this.app.log("org", "org_hand_over", { mode: pending.mode });
+  }
+
+  /** The account that comes into this slot was there before, and is on other devices too. */
+  async noteOldAccount(): Promise<void> {
+    await this.#amendPending({ isOld: true });
+  }
+
+  /** Of what waits for the account in this slot, if anything does. */
+  async #amendPending(changes: Partial<OrgPending>): Promise<OrgPending | undefined> {
+    const { program, slot } = this.app;
+    const pending = decodePending(await program.accountSlots.orgPending());
+    if (pending?.slot !== slot) return undefined;
+    await program.accountSlots.setOrgPending(encodePending({ ...pending, ...changes }));
+    return pending;
   }
 
   /** Does what the user had begun before this account was there. What may pass is tried again with the next connection. */
@@ -182,13 +197,14 @@ export class OrgJoining extends Family {
   }
 
   /**
-   * Whoever is asked to set up an account may type the words of their own. An organisation that takes out a member has the
-   * account deleted, and that would end it in the other slot as well.
+   * Whoever is asked to set up an account may type the words of their own, or link this device to it. An organisation that takes out a
+   * member has the account deleted, and that would end it in the other slot and on other devices as well.
    */
   #whyNotThis({ info, isOld }: OrgPending): string | undefined {
-    const { program, relayAccountId, slot } = this.app;
+    const { devices, program, relayAccountId, slot } = this.app;
     const isOwn =
       isOld ||
+      devices.linkedWithoutWords ||
       program.accountSlots.entries.some(
         (entry) => entry.slot !== slot && entry.accountId === relayAccountId && entry.orgId === undefined,
       );

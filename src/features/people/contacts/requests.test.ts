@@ -114,3 +114,16 @@ test("an invited friend is none who has to ask on any device, nor on one that wa
   await a.clock.skip(minutes(1));
   expect([chatOf(a, b).messages.at(-1)?.text, asks(a)]).toEqual(["here I am", false]);
 });
+
+test.each([-30, 400])("an invite counts for a week also where the clock is %i days off", async (days) => {
+  const [a, b] = await phones(2, { registered: true });
+  b.clockLead = hours(days * 24);
+  await b.app.relay.health();
+  const invite = b.app.invites.myInvite();
+  if (!invite) throw new Error("no invite");
+  await a.app.contacts.addContactFromInvite(invite);
+  await write(a, b, "hello");
+  expect(b.app.requests.isRequest(a.app.relayAccountId)).toBe(false);
+  await a.clock.jump(hours(8 * 24));
+  expect(b.app.invites.vouches(invite.preAuth ?? "", b.app.connection.toldByRelay)).toBe(false);
+});

@@ -44,7 +44,7 @@ export class Invites extends Family {
   }
 
   sweepPreAuth(): void {
-    const now = this.app.clock.now();
+    const now = this.app.connection.toldByRelay;
     for (const [code, end] of this.preAuthIssued) {
       if (end + lettersWait > now) continue;
       this.preAuthIssued.delete(code);
@@ -52,11 +52,13 @@ export class Invites extends Family {
     }
   }
 
-  /** The code for a link that is given away now. */
+  /** The code for a link that is given away now. It ends by the relay's clock, which says when letters with it came. */
   currentPreAuth(): string {
     this.sweepPreAuth();
-    const now = this.app.clock.now();
-    for (const [code, end] of this.preAuthIssued) if (end - now > freshFor) return code;
+    const now = this.app.connection.toldByRelay;
+    // One that a clock far ahead has dated would let people in for years.
+    const isFresh = (left: number) => left > freshFor && left <= codeLife + day;
+    for (const [code, end] of this.preAuthIssued) if (isFresh(end - now)) return code;
     const code = b64u(randomBytes(12));
     this.preAuthIssued.set(code, now + codeLife);
     this.#savePreAuth();
@@ -66,7 +68,7 @@ export class Invites extends Family {
   }
 
   /** A code that this account gave away, and that held when the relay took what came with it. */
-  vouches(code: string, relayAt = this.app.clock.now()): boolean {
+  vouches(code: string, relayAt = this.app.connection.toldByRelay): boolean {
     return relayAt < (this.preAuthIssued.get(code) ?? 0);
   }
 

@@ -84,9 +84,10 @@ async function signIn(
   identity: VelmuraIdentity,
   { wordsStay }: { wordsStay: boolean },
 ): Promise<string | undefined> {
-  const { accountPin, connection, log } = app;
+  const { accountPin, connection, log, orgs } = app;
   connection.setStatus("registering");
   try {
+    await orgs.joining.noteOldAccount();
     const login = await accountPin.loginWithPin(identity, "restore");
     if (!login) {
       return offline(
