@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { sessionAddress } from "#features/messaging/sessions/session-address.ts";
 import { minutes, seconds } from "#test/clock.ts";
+import { groupAt, stateBody } from "#test/group-states.ts";
 import {
   chainedTrio,
   groupChat,
@@ -27,6 +28,17 @@ test("a newcomer's first words and their edit count although they overtook the a
   await b.kill();
   await b.start();
   expect([await textsAt(b, gid), await b.app.messageStore.loadEarly()]).toEqual([["Hi all"], []]);
+});
+
+test("a newcomer's first words count although somebody's leave came here before the admin's state", async () => {
+  const [a, b, c, d] = await phones(4, { registered: true });
+  const gid = await makeGroup(a, [b, c]);
+  const group = { ...groupAt(a, gid), epoch: 2 };
+  await sendBody(c, b, stateBody(c, { ...group, members: [idOf(a), idOf(b)] }, "leave"));
+  await sendBody(d, b, { grp: { id: gid, e: 2 }, mid: "w1", text: "Hi" });
+  expect(await textsAt(b, gid)).toEqual([]);
+  await sendBody(a, b, stateBody(a, { ...group, members: [...group.members, idOf(d)] }, "add"));
+  expect([await textsAt(b, gid), await b.app.messageStore.loadEarly()]).toEqual([["Hi"], []]);
 });
 
 test("whoever was away reads all that a member wrote before being removed", async () => {
@@ -105,7 +117,7 @@ test("a stranger and a removed member are neither shown nor answered, whatever e
     for (const grp of [1, 2, 3].map((e) => ({ id: gid, e })))
       for (const body of [{ mid: "x", text: "Boo" }, { ctl: { op: "unsend", target } }, { gskq: { v: 1 } }])
         if (outsider !== c || !("gskq" in body)) await sendBody(outsider, b, { grp, ...body });
-  await a.app.groups.admin.groupRename(groupChat(a, gid), "Rowers");
+  for (const name of ["Rowers", "Sailors"]) await a.app.groups.admin.groupRename(groupChat(a, gid), name);
   await a.clock.skip(minutes(1));
   expect((await textsAt(b, gid)).sort()).toEqual(["After", "Before"]);
   expect(

@@ -108,7 +108,8 @@ export class GroupLetters extends Family {
     const group = groups.groupOf(mark.id) ?? (await this.#beginProvisional(mark.id, letter));
     const isMeant = group && this.#concernsUser(group, mark, letter);
     const lack = isMeant ? await this.#takeIn(group, letter) : ({ lacks: "state" } as const);
-    if (lack?.lacks !== "state" || !group || mark.e > group.epoch) return lack;
+    // Somebody else's change or leave may have the same epoch as the state that lets the sender in.
+    if (lack?.lacks !== "state" || !group || mark.e >= group.epoch) return lack;
     const { body } = letter;
     if (Object.hasOwn(body, "gskq") && !isMember(group, from)) await groups.remaking.tellFormer(mark, from);
     if (Object.hasOwn(body, "gsk")) this.app.log("crypto", "gk_dist_refused");

@@ -115,17 +115,21 @@ export class Adoption extends Family {
     { by, op, signedText }: State,
     sig: string | undefined,
   ): Promise<{ sig: string } | "sender" | "hearsay" | undefined> {
-    const { log, relayAccountId } = this.app;
-    const hearsay = sender === relayAccountId ? "hearsay" : undefined;
+    const { log, peerMoves, relayAccountId } = this.app;
+    // A signature that doesn't hold is worth as much as none: the author may have moved to new words since, or just before.
+    const unsigned = by === sender ? "sender" : sender === relayAccountId ? "hearsay" : undefined;
     const key = sig === undefined ? undefined : await this.#signingKeyOf(by);
     if (key === undefined || sig === undefined) {
-      const proof = by === sender ? "sender" : hearsay;
-      log("group", "sig_fallback", { ok: !!proof, why: sig === undefined ? "no_sig" : "no_key" });
-      return proof;
+      log("group", "sig_fallback", { ok: !!unsigned, why: sig === undefined ? "no_sig" : "no_key" });
+      return unsigned;
     }
-    const holds = signedBy(key, sig, signedText);
+    let holds = signedBy(key, sig, signedText);
+    if (!holds) {
+      await peerMoves.maybeApplyRotation(by);
+      holds = signedBy(await this.#signingKeyOf(by), sig, signedText);
+    }
     log("group", holds ? "sig_ok" : "sig_bad", { op });
-    return holds ? { sig } : hearsay;
+    return holds ? { sig } : unsigned;
   }
 
   async #signingKeyOf(account: string): Promise<string | undefined> {

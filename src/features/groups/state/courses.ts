@@ -72,7 +72,8 @@ export class Courses extends Family {
       const isOpen = ({ at, came }: Recent) => isUntold(at) || clock.now() - came < keptFor;
       if (course && (course.recent.some(isOpen) || neededLeaves(course).length > 0))
         this.#courses.set(id, this.#folded(course));
-      else await messageStore.keepCourse(id, undefined);
+      // A full disk refuses this, and the others have to be read all the same.
+      else this.app.aside("course_drop_fail", messageStore.keepCourse(id, undefined));
     }
   }
 

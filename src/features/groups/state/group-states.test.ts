@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { groupAt, stateBody } from "#test/group-states.ts";
 import {
   chainedTrio,
@@ -89,6 +89,23 @@ test("a change that the disk refuses is none, here and elsewhere", async () => {
   await a.clock.skip(seconds(15));
   for (const phone of [a, b])
     expect(groupChat(phone, gid).group).toMatchObject({ name: "Sailors", epoch: 1 });
+});
+
+test("a full disk at the start, when a group's old changes can go, doesn't have the others forget theirs", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const make = async (name: string) => {
+    const gid = await makeGroup(a, [b]);
+    await a.app.groups.admin.groupRename(groupChat(a, gid), name);
+    await a.clock.skip(seconds(15));
+    return gid;
+  };
+  await make("Old");
+  await a.clock.jump(hours(24 * 8));
+  const gid = await make("New");
+  await a.stop();
+  a.disk.fill();
+  await a.start();
+  expect(a.app.groups.courses.all).toEqual([gid]);
 });
 
 test("the lock takes groups out of memory, and what changed behind it is adopted afterwards", async () => {

@@ -3,7 +3,8 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
-import { chainedTrio, sayIn, textsAt as textsIn } from "#test/groups.ts";
+import { groupAt } from "#test/group-states.ts";
+import { chainedTrio, groupChat, sayIn, textsAt as textsIn, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -68,6 +69,19 @@ test("a group goes on with a member who has moved", async () => {
   for (const phone of [a, b, c])
     expect((await textsIn(phone, gid)).toSorted()).toEqual(["from 0", "from 0", "from 1", "from 2"]);
 });
+
+test.for([0, 20])(
+  "whom an admin removes right after a move is out for all, also with %d answers lost",
+  async (times) => {
+    const { a, b, c, gid } = await trio();
+    expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+    await move(a);
+    if (times > 0) b.relay.test.answer(`/api/keys/${idOf(a)}/rotations`, 502, {}, { times });
+    await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+    await a.clock.settle();
+    for (const phone of [b, c]) expect(groupAt(phone, gid).members).toEqual([idOf(a), idOf(b)]);
+  },
+);
 
 test("what a crash has left of following a move is done at the next start", async () => {
   const { a, b, gid } = await chainedTrio();
