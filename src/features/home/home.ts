@@ -27,6 +27,8 @@ interface Pane {
 /** Where the user was, and what they had written. */
 export interface HomePlace extends Readonly<Pick<Home, "tab" | "pane">> {
   readonly drafts: ReadonlyMap<string, Unsent>;
+  /** The next message may not be saved. */
+  readonly noSave: boolean;
   readonly ticket: KeptTicket;
   readonly unposted: ReadonlyMap<string, readonly Unposted[]>;
 }
@@ -48,14 +50,16 @@ export class Home extends Family {
   }
 
   get place(): HomePlace {
-    const { help, zidure } = this.app;
+    const { help, outgoing, zidure } = this.app;
     const [ticket, unposted] = [help.posts.kept, zidure.front.unposted.kept];
-    return { tab: this.tab, pane: this.pane, drafts: new Map(this.drafts), ticket, unposted };
+    const { drafts, pane, tab } = this;
+    return { tab, pane, drafts: new Map(drafts), noSave: outgoing.armNoSave, ticket, unposted };
   }
 
   /** Goes on where an earlier application of this account was left. */
-  resume({ drafts, pane, tab, ticket, unposted }: HomePlace): void {
+  resume({ drafts, noSave, pane, tab, ticket, unposted }: HomePlace): void {
     for (const [chat, unsent] of drafts) this.drafts.set(chat, unsent);
+    if (noSave) this.app.outgoing.armNoSave = true;
     this.app.help.posts.resume(ticket);
     this.app.zidure.front.unposted.resume(unposted);
     this.pane = pane;

@@ -69,6 +69,7 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
       const chat = conversations.byId(chatId);
       if (chat) await outgoing.sendMessage(chat, "new since then");
       home.drafts.set(chatId, { text: "half a thought" });
+      outgoing.armNoSave = true;
       await appLock.setAppPin("314159");
       await appLock.setAppLockEnabled(true);
     },
@@ -87,7 +88,9 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
 
   await page.keyboard.type("314159");
   await page.getByTestId("home-screen").waitFor();
-  expect(await inWindow(page, ({ home }, id) => home.drafts.get(id)?.text, chatId)).toBe("half a thought");
+  expect(
+    await inWindow(page, ({ home, outgoing }, id) => [home.drafts.get(id)?.text, outgoing.armNoSave], chatId),
+  ).toEqual(["half a thought", true]);
   server.hangs = false;
   const isMadeUpFor = () =>
     inWindow(page, ({ backups: { schedule } }) => (schedule.lastBackupAt ?? 0) > Date.now() - 3_600_000);

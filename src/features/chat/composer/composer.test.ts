@@ -65,8 +65,12 @@ test("in a window, a text is written, armed, sent and put off", {
   await gone(page.getByTestId("reply-preview-snippet"));
   expect(await field.inputValue()).toBe("later");
 
+  await page.getByTestId("composer-burn-clock").click();
+  await page.getByTestId("ephemeral-view-once").click();
+  await keyboard.press("Escape");
+  await gone(page.getByTestId("barrier"));
   await button("Send message").click({ button: "right" });
-  await button("In 8 hours").waitFor();
+  await page.getByText("View once doesn’t apply to this. It stays on for your next message.").waitFor();
   await keyboard.press("Escape");
   await gone(page.getByTestId("barrier"));
   // The finger that has opened the sheet doesn't tap on it, or beside it, when it is lifted.

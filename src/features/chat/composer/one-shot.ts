@@ -38,6 +38,16 @@ export class OneShot {
     return viewOnce || msgTtlSec > 0 || this.reply !== undefined;
   }
 
+  /** For what can't vanish: the user expects the next item to, and this one wouldn't. */
+  get notApplied(): string | undefined {
+    const { msgTtlSec, viewOnce } = this.armed;
+    if (viewOnce && msgTtlSec > 0)
+      return "View once and the message timer don’t apply to this. They stay on for your next message.";
+    if (viewOnce) return "View once doesn’t apply to this. It stays on for your next message.";
+    if (msgTtlSec > 0) return "The message timer doesn’t apply to this. It stays on for your next message.";
+    return undefined;
+  }
+
   /** Undefined once the quoted message is deleted, so that its text doesn't live on in the quote. */
   get reply(): ReplyRef | undefined {
     const { replyTo } = this.armed;

@@ -19,6 +19,8 @@ export interface ScheduledSend {
   readonly rw?: string | undefined;
   /** Who wrote that message: an account, or nobody for the user. Earlier versions didn't keep it. */
   readonly ra?: string | undefined;
+  /** What its reader may not do with it. */
+  readonly perms?: number | undefined;
   /** The wire id of the message that it is just becoming. */
   readonly mid?: string | undefined;
   /** Its time has come, it can't leave, and the chat has said why. */
@@ -51,14 +53,14 @@ export class Scheduled extends Family {
     { contact }: Conversation,
     text: string,
     at: number,
-    { ra, reply, rw }: Pick<ScheduledSend, "ra" | "reply" | "rw"> = {},
+    { perms, ra, reply, rw }: Pick<ScheduledSend, "perms" | "ra" | "reply" | "rw"> = {},
   ): Promise<boolean> {
     const { clock, log } = this.app;
     const trimmed = text.trim();
     if (!trimmed) return false;
     await this.#ensureRead();
     const id = this.#newId(at);
-    this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, reply, rw, ra });
+    this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, reply, rw, ra, perms });
     try {
       await this.#save();
     } catch (error) {
@@ -129,7 +131,7 @@ export class Scheduled extends Family {
   /** It knows its message before that is there, so that an end in between neither loses nor doubles it. */
   async #sendIn(conversation: Conversation, entry: ScheduledSend): Promise<void> {
     const { linkCards, log, messageStore, outgoing, storeBoot } = this.app;
-    const { cid, id, mid = outgoing.newWireId(), text } = entry;
+    const { cid, id, mid = outgoing.newWireId(), perms, text } = entry;
     this.scheduledSends = this.scheduledSends.map((one) => (one.id === id ? { ...entry, mid } : one));
     await this.#save();
     const isThere = (await messageStore.knownWire(cid, mid, byUser)) !== undefined;
@@ -137,7 +139,7 @@ export class Scheduled extends Family {
     // The lock may have taken the chats meanwhile, or the user the text.
     if (!storeBoot.isOpen || !this.scheduledSends.some((one) => one.id === id)) return;
     const isSent =
-      isThere || (await linkCards.sendMessageWithCard(conversation, text, { ...quote, wireId: mid }));
+      isThere || (await linkCards.sendMessageWithCard(conversation, text, { ...quote, perms, wireId: mid }));
     if (!isSent) return;
     await this.#replace(id);
     log("msg", "schedule_fired", {});
@@ -183,8 +185,8 @@ export class Scheduled extends Family {
 
 function scheduledSendOf(stored: Json): ScheduledSend[] {
   const [id, cid, text] = [stored.id, stored.cid, stored.text].map(asText);
-  const at = asInteger(stored.at);
+  const [at, perms] = [stored.at, stored.perms].map(asInteger);
   if (!id || !cid || !text || at === undefined) return [];
   const [reply, rw, ra, mid] = [stored.reply, stored.rw, stored.ra, stored.mid].map(asText);
-  return [{ id, cid, text, at, reply, rw, ra, mid, held: stored.held === true }];
+  return [{ id, cid, text, at, reply, rw, ra, perms, mid, held: stored.held === true }];
 }

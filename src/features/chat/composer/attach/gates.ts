@@ -132,14 +132,11 @@ export class Gates {
     return goes && !this.visit.isOver;
   }
 
-  /** The user expects the next item to vanish, and this one wouldn't. */
+  /** Why this item will stay, though the user may expect it to vanish. */
   #notApplied({ hasFiles }: { hasFiles: boolean }): string | undefined {
     const { app, conversation, draft } = this.visit;
-    const { msgTtlSec, viewOnce } = draft.oneShot.armed;
-    if (viewOnce && msgTtlSec > 0)
-      return "View once and the message timer don’t apply to this. They stay on for your next message.";
-    if (viewOnce) return "View once doesn’t apply to this. It stays on for your next message.";
-    if (msgTtlSec > 0) return "The message timer doesn’t apply to this. It stays on for your next message.";
+    const { notApplied } = draft.oneShot;
+    if (notApplied) return notApplied;
     if (hasFiles && app.disappearing.disappearForId(conversation.contact.id) > 0)
       return "This chat’s timer doesn’t apply to documents and large files. They won’t disappear.";
     return undefined;

@@ -24,10 +24,11 @@ const delays = [
 
 /** Asks when the text in the field is to go. */
 export async function showScheduleSheet(here: Place, visit: Visit): Promise<void> {
-  await attempt(here, () => sendLater(here, visit, () => showVelmuraModal(here, ScheduleSheet, {})));
+  const warning = visit.draft.oneShot.notApplied;
+  await attempt(here, () => sendLater(here, visit, () => showVelmuraModal(here, ScheduleSheet, { warning })));
 }
 
-function ScheduleSheet({ close }: PageProps<number>) {
+function ScheduleSheet({ warning, close }: { warning: string | undefined } & PageProps<number>) {
   const { word } = useAppState().program.platform.device;
   return (
     <div className={styles.sheet}>
@@ -35,6 +36,11 @@ function ScheduleSheet({ close }: PageProps<number>) {
       <Text as="p" className={styles.note}>
         {`Sends from THIS ${word} when the app is next running at or after the time. Until then it waits on this ${word}, never on the relay.`}
       </Text>
+      {warning && (
+        <Text as="p" role="alert" className={styles.note}>
+          {warning}
+        </Text>
+      )}
       <div className={styles.delays}>
         {delays.map(([label, seconds]) => (
           <VelmuraCapsule key={label} label={label} onTap={() => close(seconds)} />

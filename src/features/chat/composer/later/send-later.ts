@@ -6,7 +6,10 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { Visit } from "../../visit.ts";
 
-/** Schedules the text in the field, with its reply, after a delay that the user picks. Other options stay set. */
+/**
+ * Schedules the text in the field, with its reply and what its reader may not do with it, after a delay that the user picks. Other
+ * options stay set.
+ */
 export async function sendLater(
   here: Place,
   { app, conversation, draft }: Visit,
@@ -21,7 +24,13 @@ export async function sendLater(
   const at = app.clock.now() + seconds * 1000;
   const { replyTo } = armed;
   const ra = replyTo?.mine ? byUser : (replyTo?.senderId ?? conversation.contact.accountId);
-  if (!(await app.scheduled.scheduleSend(conversation, text, at, reply && { ...reply, ra }))) return;
+  const perms = app.outgoing.consumeSendPerms();
+  try {
+    await app.scheduled.scheduleSend(conversation, text, at, { perms, ...(reply && { ...reply, ra }) });
+  } catch (error) {
+    app.outgoing.giveBackSendPerms(perms);
+    throw error;
+  }
   // What was typed or armed while it was stored belongs to the next message.
   if (draft.text.startsWith(text)) draft.type(draft.text.slice(text.length));
   if (oneShot.armed.replyTo === replyTo) oneShot.arm({ replyTo: undefined });

@@ -93,6 +93,20 @@ test("a note whose microphone was unplugged doesn't seem to go on, and what was 
   expect(await notes()).toHaveLength(1);
 });
 
+test("a note for which the disk has no room waits for another try, with what it answers", async () => {
+  const { a, b, notes, visit, voice } = await user();
+  await say(b, a, "Well?");
+  visit.draft.armReply(visit.conversation.messages[0] as Message);
+  await voice.startRecording();
+  await a.clock.skip(seconds(2));
+  a.disk.fill();
+  await voice.stopAndSendRecording();
+  expect([voice.recording, voice.isPaused, voice.recSeconds]).toEqual([true, true, 2]);
+  a.disk.free();
+  await voice.stopAndSendRecording();
+  expect([await notes(), voice.recording]).toMatchObject([[{ replyToText: "Well?" }], false]);
+});
+
 test("a microphone that opens only after a call was accepted records nothing of it", async () => {
   const { a, b, mic, record, voice } = await user();
   const open = record.getMockImplementation() as Microphone["record"];

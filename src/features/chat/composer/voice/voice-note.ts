@@ -52,18 +52,31 @@ export class VoiceNote {
 
   /** One that is shorter than a second was a slip of the finger. */
   async stopAndSendRecording(): Promise<void> {
-    if (this.recSeconds === 0) return this.cancelRecording();
+    const seconds = this.recSeconds;
+    if (seconds === 0) return this.cancelRecording();
     const recording = this.#take();
     if (!recording) return;
     const { app, conversation, draft, list } = this.visit;
     await orTell(this.visit, "voice_send", "Could not send that", () =>
       draft.oneShot.spendReply((reply) =>
         app.media.handovers.sendRecording(conversation, recording, (bytes, perms) =>
-          app.media.sending.sendVoiceBytes(conversation, bytes, { perms, reply }),
+          app.media.sending.sendVoiceBytes(conversation, bytes, { perms, reply }).catch((error) => {
+            this.#takeBack(bytes, seconds);
+            throw error;
+          }),
         ),
       ),
     );
     list.scrollToBottom();
+  }
+
+  /** It couldn't be kept, and is nowhere else. So it waits for Send or Cancel again. */
+  #takeBack(sound: Uint8Array, seconds: number): void {
+    if (this.#isUnwanted || this.#starting || this.recording) return;
+    const nothing = () => {};
+    const pause = this.#follow({ level: -silence, cancel: nothing, pause: nothing, stop: async () => sound });
+    this.recSeconds = seconds;
+    pause();
   }
 
   cancelRecording(): void {
@@ -75,7 +88,8 @@ export class VoiceNote {
     return isOver || !canWriteIn(app, conversation);
   }
 
-  #follow(recording: Recording): void {
+  /** Gives what pauses it. */
+  #follow(recording: Recording): () => void {
     const { app, clock, ended } = this.visit;
     const over = new AbortController();
     // A hidden window doesn't draw, so the views wouldn't tell of a lock or a deleted chat.
@@ -102,6 +116,7 @@ export class VoiceNote {
     this.#running = { recording, pause, letGo };
     [this.recSeconds, this.recLevel, this.isPaused] = [0, 0, false];
     this.visit.changed();
+    return pause;
   }
 
   async #tick(): Promise<void> {
