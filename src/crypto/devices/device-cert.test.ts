@@ -82,7 +82,8 @@ test("what isn't exactly such a text is refused, and nothing else is ever signed
     deviceCertMsg.parseList(list().replace(/[^|]*\|$/, `${certs}|${revoked}`));
   for (const certs of ["a", ":h", "a:", "a:h,"]) expect(withDevices(certs), certs).toBeUndefined();
   expect(withDevices("a:h:i")?.certs).toEqual(new Map([["a", "h:i"]]));
-  expect(withDevices("", "a:soon")?.revoked).toEqual(new Map([["a", 0]]));
+  for (const time of ["soon", Number.MAX_SAFE_INTEGER])
+    expect(withDevices("", `a:${time}`)?.revoked).toEqual(new Map([["a", 0]]));
   expect(deviceCertMsg.parseList(list().replace("|1700000000|", "|now|"))).toBeUndefined();
 
   expect(deviceCertMsg.bytes(cert)).toEqual(utf8(cert));

@@ -7,6 +7,8 @@ const listTag = "velmura.devlist.v1";
 const certLifetime = 5_184_000;
 /** Each peer's list is kept as it came. This leaves room for a hundred devices, and a thousand revoked ones. */
 const longestList = 65_536;
+/** No clock shows a later time. In seconds. */
+const lastTime = 8_640_000_000_000;
 
 /** A holder keeps the twelve words; a linked device was let in by one. */
 export type DeviceRole = "holder" | "linked";
@@ -147,8 +149,14 @@ function parseList(text: string): DeviceListParts | undefined {
   const times = pairs(removed);
   if (!certs || !times) return undefined;
   // An unreadable time still counts as revoked.
-  const revoked = new Map([...times].map(([id, at]) => [id, readInteger(at) ?? 0]));
-  return { account, seq, identityEpoch, issuedAt, arkEpoch, arkX, arkKemHash, certs, revoked };
+  const revoked = new Map([...times].map(([id, at]) => [id, timeOf(readInteger(at))]));
+  const issued = timeOf(issuedAt);
+  return { account, seq, identityEpoch, issuedAt: issued, arkEpoch, arkX, arkKemHash, certs, revoked };
+}
+
+/** Whoever comes back needs a certificate with a later time, so the last one there is would keep a device out for good. */
+function timeOf(seconds = 0): number {
+  return seconds > lastTime ? 0 : seconds;
 }
 
 function pairs(field: string): Map<string, string> | undefined {

@@ -81,6 +81,9 @@ test("a list is replaced only by a signed one that isn't older", () => {
     expect([found.why, found.listText], name).toEqual([why, why ? pinned : good.msg]);
   }
 
+  // Somebody on the account has signed two with numbers far ahead while this device was off.
+  expect(deviceTrust.evaluate({ ...base, pinned, list: listOf(2_000_007) }).why).toBeUndefined();
+
   const removed = listText(5, { certs: new Map(), revoked: new Map([["phone", issuedAt]]) });
   const dated = { ...base, list: listOf(6), pinned: removed, datesReturns: true };
   expect(deviceTrust.evaluate(dated).why, "a list that forgets a removal").toBe("removal");

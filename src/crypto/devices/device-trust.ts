@@ -7,6 +7,8 @@ const ctxCert = "velmura/devcert/v1";
 const ctxList = "velmura/devlist/v1";
 /** Far more lists than any account ever signs. */
 const mostAhead = 1_000_000;
+/** In such steps, no account ever comes to a higher one. */
+const lastNumber = 2 ** 52;
 
 /** A signed text as the relay or a peer sends it: nothing in it is certain yet. */
 export interface SignedText {
@@ -98,6 +100,7 @@ export const deviceTrust = {
   evaluate,
   judgeCert,
   inband,
+  isOutOfReach,
   letsIn,
   narrow,
   signed,
@@ -141,7 +144,7 @@ function listInForce(input: DeviceTrustInput) {
   if (offered.account !== account.toLowerCase()) return keep("account");
   if (!signed(list, ctxList, keys)) return keep("sig");
   if (known && offered.seq < known.seq) return keep("rollback");
-  if (skipsAhead(offered, known)) return keep("ahead");
+  if (isOutOfReach(offered)) return keep("ahead");
   if (known && input.datesReturns && forgetsRemoval(known, offered, input.devices)) return keep("removal");
   return { list: offered, listText: text, why: undefined };
 }
@@ -239,17 +242,22 @@ function inband(
 ): DeviceListParts | undefined {
   const parts = deviceCertMsg.parseList(textOf(list));
   if (parts?.account !== account.toLowerCase() || parts.seq <= (known?.seq ?? 0)) return undefined;
-  if (skipsAhead(parts, known)) return undefined;
+  if (isOutOfReach(parts)) return undefined;
   if ([...(known?.revoked.keys() ?? [])].some((id) => parts.certs.has(id))) return undefined;
   return signed(list, ctxList, keys) ? parts : undefined;
 }
 
 /**
- * Each list has the next number, and none counts after the last number there is. Whoever was on an account once could use them up,
- * and its owner would never get them off it.
+ * For the relay, which sees all of an account's lists: each has the next number, and none counts after the last number there is. Whoever
+ * was on an account once could use them up, and its owner would never get them off it.
  */
 function skipsAhead({ arkEpoch, seq }: DeviceListParts, known: DeviceListParts | undefined): boolean {
   return seq - (known?.seq ?? 0) > mostAhead || arkEpoch - (known?.arkEpoch ?? 0) > mostAhead;
+}
+
+/** For everybody else. They may have missed any number of lists, so how far one is ahead of the last says nothing. */
+function isOutOfReach({ arkEpoch, seq }: DeviceListParts, last = lastNumber): boolean {
+  return Math.max(seq, arkEpoch) > last;
 }
 
 /** Drops the entries of devices that the list no longer names, or has revoked. */

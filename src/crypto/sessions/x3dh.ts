@@ -32,6 +32,8 @@ export function answerAgreement(
   identity: Uint8Array,
   ephemeral: Uint8Array,
 ): Uint8Array {
+  // X25519 passes over the last bit. With it, the same session would begin under another name, and its first message come again.
+  if ((ephemeral[31] ?? 0) > 127) throw new Error("ephemeral key");
   return derive(label, [
     x25519Shared(own.signed.secret, identity),
     x25519Shared(own.identity.secret, ephemeral),

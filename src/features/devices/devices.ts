@@ -26,6 +26,8 @@ const answerPause = 60_000;
 const renewalPause = 60_000;
 /** A connection may stand for months, and certificates have to be renewed meanwhile. */
 const upkeepPause = 6 * 3_600_000;
+/** So many lists the relay may have kept from this device. */
+const mostMissed = 1000;
 
 /** The user's own devices, and the signed list in which the account vouches for them. */
 export class Devices extends ThisDevice {
@@ -120,8 +122,9 @@ export class Devices extends ThisDevice {
       return;
     this.#toldRemovals.add(list.msg);
     for (const [id, at] of removals) this.#removalsHeard.set(id, at);
-    // Two devices may have signed lists of the same number, of which only one knows of the removal.
-    if (told.seq >= seq) await this.takeOwnList({ ...list, seq: told.seq });
+    // Two devices may have signed lists of the same number, of which only one knows of the removal. One that is far ahead never was at the
+    // relay, which would take no other after it.
+    if (told.seq >= seq && told.seq <= seq + mostMissed) await this.takeOwnList({ ...list, seq: told.seq });
     await this.refreshDevices();
   }
 

@@ -1,12 +1,14 @@
 import { cp } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo, scan } from "#test/linked.ts";
 import { Phone, phones } from "#test/phone.ts";
 import { readOwnCert } from "./certificates/own-cert.ts";
+import { signStatement } from "./certificates/signed-statement.ts";
 
 const pin = "314159";
 const textsOf = async (...at: Parameters<typeof storedAt>) => (await storedAt(...at)).map(({ text }) => text);
@@ -21,6 +23,25 @@ async function remove(by: Phone, device: string): Promise<void> {
   expect(await by.app.devices.revokeDevice(device)).toBeUndefined();
   await by.clock.skip(minutes(1));
 }
+
+test("a device also joins again when somebody on the account has dated its list as late as can be", async () => {
+  const [a] = await phones(1, { registered: true });
+  const old = await a.another();
+  await a.clock.jump(hours(73));
+  await a.app.accountPin.setVelmuraPin(pin);
+  const { devices, identity, relay } = old.app;
+  const { msg, ark_kem } = devices.ownDeviceList ?? {};
+  const fields = String(msg).split("|");
+  fields.splice(2, 3, "100", "0", String(Number.MAX_SAFE_INTEGER));
+  const late = identity && (await signStatement(identity, fields.join("|"), deviceTrust.ctxList));
+  await relay.putDeviceList({ ...late, ark_kem });
+  await remove(a, idOf(old));
+  old.app.accountPin.pinAsker = async () => ({ pin });
+  expect(await old.app.devices.joinAgain()).toBeUndefined();
+  await old.clock.skip(minutes(5));
+  expect(stateOf(old)).toEqual([true, undefined]);
+  expect(a.app.devices.siblingDevices().map(({ device_id }) => device_id)).toEqual([idOf(old)]);
+});
 
 test("a removed device with the words is out, and joins again with the PIN as a new one", async () => {
   const { a, b } = await friends();

@@ -60,8 +60,11 @@ export function loadOpened(db: Database): string[] {
   return db.lists("SELECT hash FROM opened_envelopes ORDER BY seq").map(([hash]) => String(hash));
 }
 
+/** Also under the address of another device: which one has begun a session is only written beside what it has sealed. */
 export function wasAnswered(db: Database, { address, ek }: AnsweredSession): boolean {
-  return db.get("SELECT 1 FROM answered_sessions WHERE address = ? AND ek = ?", address, ek) !== undefined;
+  const [peer = ""] = address.split("|");
+  const sql = "SELECT 1 FROM answered_sessions WHERE ek = ? AND (address = ? OR address BETWEEN ? AND ?)";
+  return db.get(sql, ek, peer, `${peer}|`, `${peer}|\u{10FFFF}`) !== undefined;
 }
 
 export function loadSession(db: Database, address: string): string | undefined {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { hours, minutes } from "#test/clock.ts";
@@ -9,6 +10,7 @@ import { linkedTo } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";
 import { PlainAccount, PlainDevice } from "#test/plain/plain-device.ts";
 import { leavers } from "./own-list.ts";
+import { signStatement } from "./signed-statement.ts";
 import { vouchedDevices } from "./vouching.ts";
 
 const day = 86_400;
@@ -107,6 +109,23 @@ test("a list follows on the last one that the account has signed, whatever the r
   a.relay.store.run("DELETE FROM device_lists");
   await devices.refreshDevices();
   expect(seq()).toBe(4);
+});
+
+test("nobody who was on the account brings its other devices to numbers that the relay doesn't take", async () => {
+  const [a] = await phones(1, { registered: true });
+  const other = await a.another();
+  await a.clock.skip(minutes(1));
+  const { devices, identity, sealing, selfSync } = other.app;
+  if (!identity) throw new Error("no identity");
+  const text = String(devices.ownDeviceList?.msg).replace(/\|\d+\|/, "|1000002|");
+  const dl = await signStatement(identity, text, deviceTrust.ctxList);
+  await selfSync.selfCtlSent({ ...(await sealing.announcement(idOf(a))), dl });
+  await a.clock.settle();
+  expect(await a.app.devices.revokeDevice(devices.deviceId ?? "")).toBeUndefined();
+  await a.clock.settle();
+  const { list = "{}" } = a.relay.store.get<{ list: string }>("SELECT list FROM device_lists") ?? {};
+  const certs = deviceCertMsg.parseList(JSON.parse(list).msg)?.certs ?? new Map();
+  expect([...certs.keys()]).toEqual([a.app.devices.deviceId]);
 });
 
 test("the list waits for a device without a certificate, and not for what is no device", async () => {

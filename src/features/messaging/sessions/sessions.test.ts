@@ -38,6 +38,18 @@ test("two accounts talk, also after a restart, and nothing is opened twice", asy
   expect(Envelope.read(await write(a, b, "good")).type).toBe("msg");
 });
 
+test("a first envelope isn't opened again with what it doesn't seal written otherwise", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const first = await write(a, b, "hello");
+  expect(await read(b, a, first)).toBe("hello");
+  const { fields } = Envelope.read(first).fields;
+  const again = (changes: object) => read(b, a, Envelope.write({ ...fields, ...changes }));
+  // X25519 passes over the last bit.
+  const ek = fromBase64(String(fields.ek));
+  expect(await again({ ek: toBase64(ek.with(31, (ek[31] ?? 0) | 0x80)) })).toBe("failed");
+  expect(await again({ sdev: "another" })).toBe("repeat");
+});
+
 test("two who write first at the same moment read each other, and go on in one session", async () => {
   const { a, b, atA, atB } = await friends();
   const texts = Array.from({ length: 11 }, (_, index) => String(index));
