@@ -15,7 +15,7 @@ import type { WithChange } from "./known-groups.ts";
 import { groupAfter, type Standing } from "./standing.ts";
 import { inKeptForm, readState, type State } from "./state-form.ts";
 import { noticeOfJoining, noticesOfChange } from "./state-notices.ts";
-import { groupFrom, isLetInAgain, longestLeap, losingRights } from "./state-rules.ts";
+import { groupFrom, isAheadOfTime, isLetInAgain, longestLeap, losingRights } from "./state-rules.ts";
 
 /** A state as it came. */
 interface Told {
@@ -51,6 +51,8 @@ export class Adoption extends Family {
     if (!state) return log("group", "adopt_reject", { why: "malformed", from: shortId(sender) });
     const { gid = mark.id, e = mark.e, op } = state;
     if (gid !== mark.id || e !== mark.e) return log("group", "adopt_reject", { why: "moved", op });
+    if (isAheadOfTime(mark.e, connection.sharedNow))
+      return log("group", "adopt_reject", { why: "ahead", op });
     if (this.#isOutdated(groups.groupOf(mark.id), mark.e, state)) return;
     // Before the turn, since the author's key may have to be fetched.
     const proof = await this.#verifyGroupMeta(sender, state, asText(sig));

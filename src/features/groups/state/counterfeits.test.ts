@@ -27,6 +27,24 @@ test.for([Number.MAX_SAFE_INTEGER, 900])(
   },
 );
 
+test.for(["the last one", "the time"])(
+  "an admin can be removed whatever epoch they name: %s",
+  async (named) => {
+    const { a, b, c, gid } = await trio();
+    await a.app.groups.admin.groupPromote(groupChat(a, gid), idOf(b));
+    await a.clock.skip(minutes(2));
+    const epoch = named === "the time" ? a.clock.now() + hours(24) : Number.MAX_SAFE_INTEGER;
+    const last = { ...groupAt(b, gid), name: "Mine", epoch };
+    for (const phone of [a, c]) await sendBody(b, phone, stateBody(b, last, "rename"));
+    await a.clock.skip(minutes(2));
+    await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(b));
+    await a.clock.skip(minutes(2));
+    await sayIn(c, gid, "Without him");
+    expect([await textsAt(a, gid), await textsAt(b, gid)]).toEqual([["Without him"], []]);
+    for (const phone of [a, c]) expect(groupAt(phone, gid).members).toEqual([a, c].map(idOf));
+  },
+);
+
 test("a contact's group takes the place of a stranger's who was quicker, and nobody's takes that of a contact", async () => {
   const [a, b, c, d] = await phones(4, { registered: true });
   for (const contact of [a, d]) await c.app.contacts.addContact("", "", idOf(contact));

@@ -5,6 +5,14 @@ import type { State } from "./state-form.ts";
 /** How far a member who is no admin may raise the epoch. Without a limit they could leave no room for any later change. */
 export const longestLeap = 1000;
 
+/**
+ * An admin may name a far later epoch. After the last number that there is no change would count, and nobody could remove them any more. So
+ * none is above the time in milliseconds, which is the same for everybody and always leaves room for the next.
+ */
+export function isAheadOfTime(epoch: number, now: number): boolean {
+  return epoch > now + 86_400_000;
+}
+
 /** Somebody puts the user into a group that they run, and says so themselves. */
 export function isLetInAgain({ admins, by, op }: State, sender: string): boolean {
   return op === "add" && by === sender && admins.includes(by);
