@@ -482,6 +482,13 @@ test("a device that is back after its lease loses no work account to one answer 
   await ada.clock.skip(seconds(20));
   expect([slots(), ada.app.orgs.membership?.seen]).toEqual([["", work], expect.closeTo(ada.clock.now(), -5)]);
 
+  // Thousands of people are a long answer on a slow line.
+  const release = ada.relay.test.holdRequests(directory);
+  const refreshed = ada.app.orgs.directory.refresh();
+  await ada.clock.skip(seconds(25));
+  release();
+  expect(await refreshed).toBeUndefined();
+
   // Whoever keeps it from asking doesn't keep the account.
   ada.relay.test.answer(directory, 503);
   await ada.clock.jump(15 * day);
