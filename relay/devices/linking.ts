@@ -25,9 +25,10 @@ export class Linking {
     "GET /api/provision/{rid}/offer": (call) => ({ offer: this.#find(call.part(0), "offer") }),
 
     "POST /api/provision": (call) => {
-      const { limits, rates, tokens } = this.relay;
+      const { disk, limits, rates, tokens } = this.relay;
       const { account } = tokens.caller(call);
       rates.count(`link ${account}`, limits.linksPerMinute);
+      disk.take("messages", call.address, call.bytes.length);
       this.#leave(call.body.text("rid"), "blob", call.body.text("blob", 100_000));
       return {};
     },

@@ -34,6 +34,7 @@ export class Decisions {
       if (call.body.text("op") !== "make" || codes.some(({ role }) => !role)) throw malformed("op");
       const hashes = codes.map(({ hash }) => hash);
       const { org, person } = this.roll.admin(call, (caller) => orgStatements.codesMessage(caller, hashes));
+      this.roll.takeRoom(call);
       for (const code of codes) {
         if (this.roll.person(org.id, code.member)?.left_at !== null) throw new Refusal(404, "not_member");
         addCode(this.roll, org.id, { ...code, role: "restore", by: person.mark });

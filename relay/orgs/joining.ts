@@ -44,6 +44,7 @@ export class Joining {
         if (this.roll.person(id, mark)?.left_at === null) return new Answer(201);
         throw new Refusal(409, "taken");
       }
+      this.roll.takeRoom(call);
       store.run("INSERT INTO orgs (id, name, sector, made) VALUES (?, ?, ?, ?)", id, name, sector, now);
       this.#let(id, mark, "admin", body.text("label", longestSealed), body);
       return new Answer(201);
@@ -82,6 +83,7 @@ export class Joining {
         store.run("UPDATE people SET entry = ? WHERE org = ? AND mark = ?", entry, id, mark);
         return { role: person.role };
       }
+      this.roll.takeRoom(call);
       this.#let(id, mark, code.role, code.label, body);
       return { role: code.role };
     },

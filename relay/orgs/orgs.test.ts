@@ -244,6 +244,18 @@ test("whoever runs the relay can pause an organisation, which wipes nobody, and 
   expect(await new OrgMember(closed.url, Date.now).create()).toEqual(refused("orgs_closed"));
 });
 
+test("organisations leave messages their room on the disk, and go on without any", async () => {
+  const { ada, bea, page, relay, somebody } = await acme();
+  const code = await page.joinCode();
+  relay.limits.filesSpareBytes = Number.MAX_SAFE_INTEGER;
+  const { reply } = await ada.restoreCode(bea.mark);
+  for (const answer of [reply, await somebody().create(), await somebody().join(code)])
+    expect(answer).toEqual(refused("no_room"));
+  await expect(page.joinCode()).rejects.toThrow("no_room");
+  expect((await bea.directory()).status).toBe(200);
+  expect((await ada.offboard(bea.mark)).status).toBe(200);
+});
+
 test("odd input is refused, and takes nothing with it", async () => {
   const { ada, relay } = await acme();
   const { body: before } = await ada.directory();

@@ -107,6 +107,7 @@ export class Portals {
       const { body } = call;
       const role = body.oneOf("role", ["member", "admin"]);
       if (!role) throw malformed("role");
+      this.roll.takeRoom(call);
       addCode(this.roll, org.id, {
         ...{ hash: hashIn(body, "h"), role, box: body.text("key", 500), by: person.mark },
         label: body.maybeText("label", longestSealed),

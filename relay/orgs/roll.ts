@@ -131,6 +131,11 @@ export class Roll {
     this.store.run(sql, org);
   }
 
+  /** For what stays: anybody can make an organisation, and nothing sweeps it. */
+  takeRoom({ address, bytes }: Call): void {
+    this.relay.disk.take("files", address, bytes.length);
+  }
+
   /** By address: whatever strangers may try. */
   limitTries(what: string, address: string): void {
     const { limits, rates } = this.relay;

@@ -11,6 +11,9 @@ export interface Upload extends Omit<HttpRequest, "onSent"> {
   file?: { path: string; from?: number; length: number };
 }
 
+/** What is short, and has a long answer. */
+type Question = Omit<HttpRequest, "method"> & Partial<Pick<HttpRequest, "method">>;
+
 /** A transfer that stood still for too long. */
 class TransferStalled extends PlatformError {
   constructor(
@@ -49,15 +52,12 @@ export class PacedHttp {
     });
   }
 
-  get(request: Omit<HttpRequest, "method">): Promise<Reply> {
+  get(request: Question): Promise<Reply> {
     return this.download(request, Reply.of);
   }
 
   /** Calls `take` when the answer begins. It must read the body with `watch`, or progress goes unnoticed. */
-  download<T>(
-    request: Omit<HttpRequest, "method">,
-    take: (answer: HttpAnswer, watch: BodyWatch) => Promise<T>,
-  ): Promise<T> {
+  download<T>(request: Question, take: (answer: HttpAnswer, watch: BodyWatch) => Promise<T>): Promise<T> {
     let received: number | undefined;
     const judge: Judge = (total, quiet) => {
       if (total > longestTransfer)
@@ -70,7 +70,7 @@ export class PacedHttp {
         received = bytes;
         moved();
       };
-      const answer = await client.send({ ...request, method: "GET" });
+      const answer = await client.send({ method: "GET", ...request });
       onReceived(0);
       return take(answer, { onReceived });
     });

@@ -470,6 +470,32 @@ test("a device that is out of touch for longer than its lease wipes the work acc
   expect(ada.app.orgs.isWorkAccount).toBe(true);
 });
 
+test("a device that is back after its lease loses no work account to one answer that gets lost", async () => {
+  const { ada } = await acme(0);
+  const slots = () => ada.program.accountSlots.entries.map(({ slot }) => slot);
+  const work = ada.app.slot;
+  const directory = `/api/org/${ada.app.orgs.membership?.id}/directory`;
+  await ada.app.orgs.directory.refresh();
+  await ada.clock.settle();
+  ada.relay.test.answer(directory, 503, {}, { times: 1 });
+  await ada.clock.jump(15 * day);
+  await ada.clock.skip(seconds(20));
+  expect([slots(), ada.app.orgs.membership?.seen]).toEqual([["", work], expect.closeTo(ada.clock.now(), -5)]);
+
+  // Thousands of people are a long answer on a slow line.
+  const release = ada.relay.test.holdRequests(directory);
+  const refreshed = ada.app.orgs.directory.refresh();
+  await ada.clock.skip(seconds(25));
+  release();
+  expect(await refreshed).toBeUndefined();
+
+  // Whoever keeps it from asking doesn't keep the account.
+  ada.relay.test.answer(directory, 503);
+  await ada.clock.jump(15 * day);
+  await ada.clock.skip(hours(2));
+  expect(slots()).toEqual([""]);
+});
+
 test("a work account outlives its lease behind the lock, and is heard of before it is judged", async () => {
   const { members } = await acme();
   const [bea] = members as [Phone];

@@ -62,7 +62,7 @@ export class OrgDirectory extends Family {
       await (code === "offboarded" ? ending.offboarded() : ending.leaseCheck());
       return whyNot(this.app, error);
     }
-    ending.noteDate({ isOff: false });
+    ending.heard();
     this.app.orgs.orgChanged();
     return undefined;
   }

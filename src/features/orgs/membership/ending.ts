@@ -8,12 +8,16 @@ const hour = 3_600_000;
 const day = 24 * hour;
 /** A start, or a computer that wakes up, gets so long to find its network. */
 const grace = 20_000;
+/** One that has its relay again after its lease gets so long for an answer of the organisation's. */
+const patience = hour / 2;
 
 /** How a work account ends: its organisation removes it, or this device was out of touch for longer than the rules allow. */
 export class OrgEnding extends Family {
   #ending = false;
   /** The organisation has answered that this device's date is wrong, so nobody can tell for how long it was out of touch. */
   #dateIsOff = false;
+  /** When the device had its relay again after its lease, until the organisation answers. */
+  #backSince: number | undefined;
 
   override load(): void {
     this.app.clock.every(hour, () => this.#askSoon());
@@ -22,6 +26,10 @@ export class OrgEnding extends Family {
   /** After a start, and after each lock, behind which nobody could ask. */
   override storeOpened(): void {
     this.#askSoon();
+  }
+
+  override joined(): void {
+    if (this.#isOver) this.#backSince ??= this.app.clock.steady();
   }
 
   #askSoon(): void {
@@ -38,6 +46,11 @@ export class OrgEnding extends Family {
     if (orgs.membership && clock.now() - orgs.membership.seen >= hour / 2) await orgs.directory.refresh();
   }
 
+  heard(): void {
+    this.#dateIsOff = false;
+    this.#backSince = undefined;
+  }
+
   noteDate({ isOff }: { isOff: boolean }): void {
     this.#dateIsOff = isOff;
   }
@@ -48,15 +61,23 @@ export class OrgEnding extends Family {
    * Gives whether it was ended.
    */
   async leaseCheck(): Promise<boolean> {
-    const { appLock, clock, orgs, start } = this.app;
+    const { appLock, clock, orgs, relayChannel, start } = this.app;
     const { membership } = orgs;
     // The lock may have kept this device from asking. Once it is open, it asks.
     if (appLock.locked) return false;
     // A task that runs without a window does its work and nothing else.
     if (!membership || !start.bootstrapped || membership.seen <= 0 || this.#dateIsOff) return false;
-    const { leaseDays, seen } = membership;
-    if (clock.now() - seen <= leaseDays * day) return false;
-    return this.#end(membership.name, undefined, { why: "lease", days: leaseDays });
+    if (!this.#isOver) return false;
+    // Or whoever comes back from a long holiday could lose all chats to one answer that got lost.
+    if (relayChannel?.joined) this.joined();
+    if (this.#backSince !== undefined && clock.steady() - this.#backSince < patience) return false;
+    return this.#end(membership.name, undefined, { why: "lease", days: membership.leaseDays });
+  }
+
+  get #isOver(): boolean {
+    const { clock, orgs } = this.app;
+    const { leaseDays, seen } = orgs.membership ?? { leaseDays: 0, seen: Number.POSITIVE_INFINITY };
+    return clock.now() - seen > leaseDays * day;
   }
 
   /** The organisation has taken this account out. */

@@ -12,6 +12,8 @@ export interface OrgRequest {
   readonly body: object;
   /** The statuses of success, where the usual ones don't do. */
   readonly ok?: readonly number[];
+  /** For a long answer, which may take its time on a slow line. */
+  readonly limit?: "paced";
 }
 
 export interface OrgCode {
@@ -44,6 +46,7 @@ export const orgRequests = {
   directory: (by: OrgSigner) => ({
     path: pathOf`/api/org/${by.org}/directory`,
     body: { mark: by.mark, ...signedDay(by, orgStatements.dirMessage(by)) },
+    limit: "paced" as const,
   }),
 
   box: (by: OrgSigner, box: string) => ({

@@ -23,9 +23,9 @@ export class OrgService extends Family {
     };
   }
 
-  async ask({ body, ok, path }: OrgRequest): Promise<Answer> {
+  async ask({ body, path, ...how }: OrgRequest): Promise<Answer> {
     await this.#opened();
-    return this.app.zidure.access.echoApi.v4Post(path, body, ok && { ok });
+    return this.app.zidure.access.echoApi.v4Post(path, body, how);
   }
 
   async look(path: string): Promise<Answer> {

@@ -101,10 +101,14 @@ export const openCalls = {
   v4Get: (path: string, { attune, q }: { attune?: string; q?: Record<string, string> } = {}) =>
     asked("v4", { to: `GET ${checked(path)}`, token: attune, query: q ?? {} }, (answer) => answer),
 
-  v4Post: (path: string, body: object, { attune, ok }: { attune?: string; ok?: readonly number[] } = {}) =>
+  v4Post: (
+    path: string,
+    body: object,
+    { attune, ok = [200, 201], ...limit }: { attune?: string; ok?: readonly number[]; limit?: "paced" } = {},
+  ) =>
     asked(
       "v4",
-      { to: `POST ${checked(path)}`, token: attune, body, ok: ok ?? [200, 201], mayBeEmpty: true },
+      { to: `POST ${checked(path)}`, token: attune, body, ok, mayBeEmpty: true, ...limit },
       (answer) => answer,
     ),
 
