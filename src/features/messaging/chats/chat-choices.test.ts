@@ -110,6 +110,26 @@ test("protecting all chats leaves alone those for which the user has chosen, and
   expect(a.app.protection.protectedByMe.has(other)).toBe(true);
 });
 
+test("who has photographed a chat is told there also after a start, and once somebody else has done so", async () => {
+  const { a, b, atA, atB } = await friends();
+  const carl = await a.beside();
+  await carl.register();
+  await a.app.contacts.addContact("", "", idOf(carl));
+  await carl.app.contacts.addContact("", "", idOf(a));
+  for (const chat of [atA, chatOf(a, carl)]) await a.app.protection.setProtectByHand(chat, true);
+  await a.clock.settle();
+  await b.app.protection.notifyPeerOfScreenshot(atB);
+  await a.clock.settle();
+  await carl.app.protection.notifyPeerOfScreenshot(chatOf(carl, a));
+  await a.clock.settle();
+  expect(a.app.protection.screenshotAlert).toBe(idOf(carl));
+  await a.restart();
+  const told = [a.app.protection.screenshotAlert];
+  a.app.protection.clearScreenshotAlert(chatOf(a, told[0] === idOf(b) ? b : carl));
+  told.push(a.app.protection.screenshotAlert);
+  expect(told.sort()).toEqual([idOf(b), idOf(carl)].sort());
+});
+
 test("an archived chat comes back, and an organisation's name is taken from whoever belongs to it", async () => {
   const { a, b, atA, atB } = await friends();
   const [toB = "", toA = ""] = [atA.contact.accountId, atB.contact.accountId];
