@@ -5,7 +5,8 @@ import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { ChatList } from "#features/home/chats/chat-list.ts";
 import type { Database } from "#platform/database.ts";
 import { databasesIn } from "#platform/node/database.ts";
-import { chatOf, friends, say } from "#test/friends.ts";
+import { minutes } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { heard, person } from "#test/history.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -67,6 +68,20 @@ test("a chat can be exported although one of its messages can't be read", async 
   const path = (await b.app.chatExport.exportChatTranscript(chatOf(b, a))) ?? "";
   const lines = fromUtf8((await b.app.storage.readRaw(path)) ?? new Uint8Array()).split("\n");
   expect(lines.slice(6).map((line) => line.split(": ")[1])).toEqual(["one", "two", undefined]);
+});
+
+test("a text for later goes although the message that it answers can't be read, and so do those after it", async () => {
+  const { a, b, atB } = await friends();
+  const { id } = atB.contact;
+  const large = heard("m", b.clock.now() + 1, { replyToText: "x".repeat(900_000) });
+  await b.app.messageStore.insertMessage(id, large);
+  const at = b.clock.now() + minutes(1);
+  await b.app.scheduled.scheduleSend(atB, "an answer", at, { reply: "m", rw: large.wireId });
+  await b.app.scheduled.scheduleSend(atB, "another text", at);
+  // That message fills most of the file.
+  await damage(b, (db) => db.get("SELECT page_count / 2 AS page FROM pragma_page_count"));
+  await b.clock.skip(minutes(3));
+  expect((await storedAt(a, b)).map(({ text }) => text)).toEqual(["an answer", "another text"]);
 });
 
 test("a history that can't be read doesn't look like an empty one, and is back once it can", async () => {

@@ -79,10 +79,10 @@ export class Attention {
   }
 
   #showScreenshotAlert(): void {
-    const { contacts, protection } = this.visit.app;
+    const { contacts, protection, rows } = this.visit.app;
     const { contact } = this.visit.conversation;
-    if (!contact.accountId || protection.screenshotAlert !== contact.accountId) return;
-    protection.clearScreenshotAlert();
+    if (!rows.photographed.has(contact.id)) return;
+    protection.clearScreenshotAlert(this.visit.conversation);
     this.visit.snack([
       "{0} may have screenshotted your protected message.",
       contacts.contactDisplay(contact),

@@ -288,6 +288,7 @@ export const surface = {
     deleteContact: "data",
     purgeExpiredMessages: "data",
     loadExpiredMessages: "data",
+    hasDisappeared: "data",
     keepFrank: "data",
     keepOrigin: "data",
     franksByWire: "data",

@@ -12,8 +12,6 @@ const tellingPause = 60_000;
 
 /** Asks people not to save or photograph what they are sent, and remembers who asked the same. */
 export class Protection extends Family {
-  /** Who has photographed a chat although they were asked not to. */
-  screenshotAlert: string | undefined;
   /** People who are asked, by their accounts. */
   readonly protectedByMe = new KeptSet(this.app.secureStore.protectedByMe);
   /** Those for whom the user has chosen; the choice for all no longer counts for them. */
@@ -83,15 +81,23 @@ export class Protection extends Family {
     await this.app.controls.queue(conversation, { op: "sshot" });
   }
 
-  noteScreenshot(accountId: string): void {
-    this.screenshotAlert = accountId;
-    this.app.log("trust", "peer_screenshot", { from: shortId(accountId) });
+  /** Somebody who has photographed a chat although they were asked not to, and whose chat has yet to show it. */
+  get screenshotAlert(): string | undefined {
+    return [...this.app.rows.photographed.all.values()].at(-1);
+  }
+
+  /** Done once it is on the disk: the user may open that chat only after the next start. */
+  async noteScreenshot({ contact }: Conversation, accountId: string): Promise<void> {
+    const { log, rows } = this.app;
+    rows.photographed.set(contact.id, accountId);
+    log("trust", "peer_screenshot", { from: shortId(accountId) });
     this.app.changed();
+    await rows.saved();
   }
 
   /** The chat has shown it. */
-  clearScreenshotAlert(): void {
-    this.screenshotAlert = undefined;
+  clearScreenshotAlert({ contact }: Conversation): void {
+    this.app.rows.photographed.delete(contact.id);
     this.app.changed();
   }
 

@@ -72,6 +72,18 @@ test("what goes nowhere stays here", async () => {
   expect(a.relay.test.received).toHaveLength(received);
 });
 
+test("a text to somebody who was only a name stays when they turn out to be blocked", async () => {
+  const { a, b, atA } = await friends();
+  const { blocks, contacts, conversations, messageStore, outgoing } = a.app;
+  await blocks.setBlocked(idOf(b), true);
+  await conversations.deleteConversation(atA);
+  const nameOnly = conversations.create({ id: "c1", nickname: "Bea", handle: "", online: false });
+  await outgoing.sendMessage(nameOnly, "waited");
+  await contacts.addContact("Bea", "", idOf(b));
+  await a.clock.settle();
+  expect(await messageStore.loadAllMessages("c1")).toMatchObject([{ text: "waited" }]);
+});
+
 test("after a start, a new text takes the place of no other", async () => {
   const { a, atA } = await friends();
   const { id } = atA.contact;

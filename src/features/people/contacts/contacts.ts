@@ -313,7 +313,7 @@ export class Contacts extends Family {
       // The old one goes only once the new one is kept.
       const { forwardHops: fwdHops, linkPreview, perms, replyToText, replyToWire, text, viewOnce } = message;
       const options = { fwdHops, linkPreview, perms, replyToText, replyToWire, viewOnce };
-      await this.app.outgoing.sendMessage(conversation, text, options);
+      if (!(await this.app.outgoing.sendMessage(conversation, text, options))) return;
       this.app.conversations.takeOut(conversation, (one) => one === message);
       this.app.changed(conversation);
       await messageStore.deleteMessage(conversation.contact.id, message.id, clock.now());

@@ -27,7 +27,7 @@ test("messages whose time is up go, with their files named before, and don't cou
     heard(`${expiresAt}`, 1, { expiresAt, mediaPath: "p" }),
   );
   store.seedAll([{ ...chat(person("c1")), messages }]);
-  const named = ["99", "100"].map((id) => ({ conversation: "c1", id, mediaPath: "p" }));
+  const named = ["99", "100"].map((id) => ({ conversation: "c1", id, mediaPath: "p", name: `w-${id}` }));
   expect(store.loadExpiredMessages(100)).toEqual(named);
   store.setUnread("c1", 3);
   expect(store.purgeExpiredMessages(100)).toEqual(new Map([["c1", 2]]));
