@@ -184,6 +184,45 @@ test("the feed goes on below its last rank, until all of it was given", async ()
   expect(new Set([...first.posts, ...second.posts].map(({ id }: { id: string }) => id)).size).toBe(60);
 });
 
+test("however long posts are, everybody can fetch those of the next pages, and moderators what waits", async () => {
+  const { users } = await publicSide({}, "ana", "eve");
+  const [ana, eve] = users;
+  // As long as a post can be: letters with as many accents as there is room for.
+  const body = `#tide ${`a${"\u0301".repeat(9)}`.repeat(19_990)}`;
+  const posts = 8;
+  for (let post = 0; post < posts; post++)
+    expect((await eve.post(eve.id, { body, form: "chapter", tags: ["tide"] })).status).toBe(201);
+  const fetched = async (path: string) => {
+    const { body } = await ana.call(`GET /api/echo/${path}`);
+    expect(JSON.stringify(body).length).toBeLessThan(1_500_000);
+    return body;
+  };
+  for (const path of ["feed?form=chapter", "frequency/tide?", "voice/eve?"]) {
+    const ids = new Set();
+    let next = "";
+    do {
+      const page = await fetched(`${path}&cursor=${next}`);
+      for (const { id } of page.posts) ids.add(id);
+      next = page.next;
+    } while (next);
+    expect(ids.size).toBe(posts);
+  }
+
+  const { id: parent } = (await ana.post(ana.id, { body: "Top" })).body;
+  await ana.moderate(ana.id, "review", "all");
+  for (let post = 0; post < posts; post++) await eve.post(ana.id, { body, parent, tags: ["tide"] });
+  const sig = ana.sign(echo.pendingMessage(ana.id, ana.day));
+  const decided = new Set();
+  while (decided.size < posts) {
+    const waiting = (await fetched(`${ana.id}/pending?by=${ana.pub}&day=${ana.day}&sig=${sig}`)).posts;
+    expect(waiting).not.toEqual([]);
+    for (const { id } of waiting) {
+      decided.add(id);
+      await ana.moderate(ana.id, "reject", id);
+    }
+  }
+});
+
 test("whoever is muted or waits for review stays so with new words", async () => {
   const { clock, users } = await publicSide({}, "ana", "", "");
   const [ana, bob, eve] = users;
