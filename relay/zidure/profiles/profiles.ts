@@ -127,13 +127,14 @@ export class Profiles {
       return {};
     },
 
-    "POST /api/echo/{echo}/avatar": ({ body, parts: [id = ""] }) => {
-      const { store } = this.zidure;
+    "POST /api/echo/{echo}/avatar": ({ address, body, bytes, parts: [id = ""] }) => {
+      const { relay, store } = this.zidure;
       const echo = this.zidure.echo(id);
       const picture = pictureIn(body.textOrEmpty("b64"));
       if (body.textOrEmpty("by") !== echo.conductor) throw new Refusal(403, "forbidden");
       const statement = EchoPublicCrypto.avatarMessage(id, picture.bytes);
       this.zidure.expectSigned(echo.conductor, body.textOrEmpty("sig"), statement);
+      relay.disk.take("files", address, bytes.length);
       const avatar = b64u(sha256(picture.bytes)).slice(0, 22);
       store.run("UPDATE echoes SET avatar = ?, picture = ? WHERE id = ?", avatar, picture.bytes, id);
       return { avatar };
