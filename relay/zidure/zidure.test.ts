@@ -223,6 +223,24 @@ test("however long posts are, everybody can fetch those of the next pages, and m
   }
 });
 
+test("a profile with very many words is gone at once, and they leave the index with the next sweep", async () => {
+  const { clock, relay, users } = await publicSide({}, "ana", "eve");
+  const [ana, eve] = users;
+  const word = (at: number) => `w${at.toString(36)}`;
+  const body = `tide ${Array.from({ length: 30_000 }, (_, at) => word(at)).join(" ")}`.slice(0, 19_999);
+  for (let post = 0; post < 15; post++) await eve.post(eve.id, { body, form: "chapter" });
+  await ana.post(ana.id, { body: "tide" });
+  const sig = eve.sign(echo.voiceDeleteMessage(eve.id, eve.day));
+  expect((await eve.call(`POST /api/echo/${eve.id}/delete`, { day: eve.day, sig })).status).toBe(200);
+  expect((await ana.call("GET /api/echo/search?q=tide")).body.posts).toHaveLength(1);
+  const { store } = relay.zidure;
+  expect(store.all("SELECT post FROM ended_words")).not.toEqual([]);
+  await clock.skip(hours(1));
+  expect(store.all("SELECT post FROM ended_words")).toEqual([]);
+  // Fails where the index has other words than the posts.
+  store.run("INSERT INTO words (words, rank) VALUES ('integrity-check', 1)");
+});
+
 test("whoever is muted or waits for review stays so with new words", async () => {
   const { clock, users } = await publicSide({}, "ana", "", "");
   const [ana, bob, eve] = users;
