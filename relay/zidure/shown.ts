@@ -55,6 +55,9 @@ const badges = [
   [3, "bronze"],
 ] as const;
 
+/** Whoever owns a profile may appoint any number of keys, and everybody who finds it is told of them. */
+const mostModerators = 200;
+
 /** Of a quoted post, only so much comes with the one that quotes it. */
 const quotedLength = 1000;
 
@@ -83,7 +86,7 @@ export class Shown {
   echo(row: EchoRow): Fields {
     if (row.kind === "community") return this.communityOf(row.id);
     const mods = this.shelf.store.all<{ pn: string }>(
-      "SELECT pn FROM members WHERE echo = ? AND mod",
+      `SELECT pn FROM members WHERE echo = ? AND mod LIMIT ${mostModerators}`,
       row.id,
     );
     return {
