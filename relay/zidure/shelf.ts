@@ -127,8 +127,8 @@ export class Shelf {
   }
 
   /** One after another: all that somebody has posted may be more than the relay's memory. */
-  *each(sql: string, ...values: (string | number)[]): Iterable<PostRow> {
-    for (const { n } of this.store.all<{ n: number }>(sql, ...values)) {
+  *each(found: Iterable<{ n: number }>): Iterable<PostRow> {
+    for (const { n } of found) {
       const post = this.store.get<PostRow>("SELECT * FROM posts WHERE n = ?", n);
       if (post) yield post;
     }
@@ -222,11 +222,11 @@ export class Shelf {
   deleteEcho(echo: EchoRow): void {
     const { store } = this;
     const elsewhere = "SELECT n FROM posts WHERE pn = ? AND echo <> ? AND status IN ('live', 'pending')";
-    for (const post of this.each(elsewhere, echo.conductor, echo.id)) this.withdraw(post);
+    for (const post of this.each(store.all(elsewhere, echo.conductor, echo.id))) this.withdraw(post);
     // Replies repost nothing, and no search finds them.
     const here = "SELECT n FROM posts WHERE echo = ? AND status = 'live' AND parent IS NULL";
     let text = 0;
-    for (const post of this.each(here, echo.id)) {
+    for (const post of this.each(store.all(here, echo.id))) {
       if (post.ref_id) this.#countRepost(post, -1);
       text += post.body.length;
       if (text <= mostForgotten) this.#forgetWords(post);
