@@ -179,8 +179,7 @@ test("however long the posts of open communities are, everybody can fetch the fe
   await conductor.found("gardeners", { listing: "open" });
   await conductor.rekey({ isOpen: true });
   await conductor.read();
-  for (let post = 0; post < 8; post++)
-    expect((await conductor.post("x".repeat(290_000))).status).toBe(201);
+  for (let post = 0; post < 8; post++) expect((await conductor.post("x".repeat(290_000))).status).toBe(201);
   const { items, keys } = (await rest[0].user.call("GET /api/echo/open_feed?form=clip")).body;
   expect(keys).toHaveLength(1);
   expect(items).not.toEqual([]);
