@@ -137,6 +137,34 @@ test("nobody can ask without end, whatever they show", async () => {
   expect(await ask("", "192.0.2.2")).toBe(200);
 });
 
+test("whoever has a stolen device can't use up the calls of its owner", async () => {
+  const { device, relay } = await relayAlone();
+  const owner = await device("192.0.2.1").signUp();
+  const stolen = owner.sibling();
+  stolen.address = "192.0.2.2";
+  await stolen.signIn();
+  await stolen.register();
+  expect((await owner.call("POST /api/lost/report", { proof: "proof" })).status).toBe(200);
+  relay.test.limits.callsPerMinute = 20;
+  const statuses = [];
+  for (let count = 0; count < 20; count++) statuses.push((await stolen.call("GET /api/devices")).status);
+  expect(statuses).toContain(429);
+  expect((await owner.call("GET /api/devices")).status).toBe(200);
+});
+
+test("an account on which very much has happened is told of the last", async () => {
+  const { device, relay } = await relayAlone();
+  const owner = await device().signUp();
+  for (let count = 1; count <= 1500; count++)
+    relay.store.run(
+      "INSERT INTO notices (account, kind, at, detail) VALUES (?, 'pin_wrong', ?, '{}')",
+      ...[owner.account.id, count],
+    );
+  const { notices } = (await owner.call("GET /api/security/notices?after=0")).body;
+  expect(notices).toHaveLength(1000);
+  expect(notices.at(-1).at).toBe(new Date(1500).toISOString());
+});
+
 test("a deleted account tells its other devices, and a token that never was doesn't", async () => {
   const { device, relay } = await relayAlone();
   const [a, b] = [await device().signUp(), await device().signUp()];

@@ -11,6 +11,8 @@ interface Notice {
 }
 
 const kept = 90 * day;
+/** Somebody may make any number of them on an account that they are in, and all would be more than the relay's memory. */
+const mostAtOnce = 1000;
 
 /** Security events of an account, kept so that its owner notices what somebody else did. */
 export class Notices {
@@ -22,11 +24,13 @@ export class Notices {
       // A device asks for them before it has registered.
       const { account } = tokens.caller(call);
       const rows = store.all<Notice>(
-        "SELECT id, kind, at, detail FROM notices WHERE account = ? AND id > ? ORDER BY id",
+        `SELECT id, kind, at, detail FROM notices WHERE account = ? AND id > ? ORDER BY id DESC LIMIT ${mostAtOnce}`,
         ...[account, Number(call.query.get("after")) || 0],
       );
       return {
-        notices: rows.map(({ at, detail, ...row }) => ({ ...row, at: iso(at), detail: JSON.parse(detail) })),
+        notices: rows
+          .reverse()
+          .map(({ at, detail, ...row }) => ({ ...row, at: iso(at), detail: JSON.parse(detail) })),
         ...pins.facts(account),
       };
     },

@@ -17,6 +17,9 @@ export interface Caller {
 
 type Kind = "account" | "device";
 
+/** Far more than sign in before their devices register. To end any number of them would hold everybody up. */
+const mostWithoutDevice = 10_000;
+
 /** Lets callers in. Tokens are given out once and kept as digests. */
 export class Tokens {
   constructor(private readonly relay: Relay) {}
@@ -27,7 +30,7 @@ export class Tokens {
       "INSERT INTO tokens (digest, kind, account, device) VALUES (?, ?, ?, ?)",
       ...[digestOf(token), kind, account, device],
     );
-    if (device) this.#forgetOlder(kind, account, device);
+    this.#forgetOlder(kind, account, device);
     return token;
   }
 
@@ -137,12 +140,12 @@ export class Tokens {
     this.relay.store.run("DELETE FROM signed_out WHERE account = ? AND device = ?", account, device);
   }
 
-  /** Keeps the newest two tokens: the device may not have stored the newest one yet. */
-  #forgetOlder(kind: Kind, account: string, device: string): void {
+  /** Keeps the newest two tokens of a device: it may not have stored the newest one yet. */
+  #forgetOlder(kind: Kind, account: string, device: string | null): void {
     this.relay.store.run(
       `DELETE FROM tokens WHERE id IN
-       (SELECT id FROM tokens WHERE kind = ? AND account = ? AND device = ? ORDER BY id DESC LIMIT -1 OFFSET 2)`,
-      ...[kind, account, device],
+       (SELECT id FROM tokens WHERE kind = ? AND account = ? AND device IS ? ORDER BY id DESC LIMIT -1 OFFSET ?)`,
+      ...[kind, account, device, device === null ? mostWithoutDevice : 2],
     );
   }
 }

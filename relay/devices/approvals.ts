@@ -17,6 +17,8 @@ interface ApprovalRow {
 
 /** The longest that a request waits, so that losing the only other device locks nobody out for good. */
 const longestWait = 72 * hour;
+/** Whoever has found the words may ask for any number of devices. */
+const mostShown = 100;
 
 /** Lets an account's devices decide who joins them, for accounts that want it. */
 export class Approvals {
@@ -55,7 +57,7 @@ export class Approvals {
   /** What the owner is shown of it. */
   of(account: string): { approval: boolean; requests: Fields[] } {
     const rows = this.relay.store.all<ApprovalRow>(
-      "SELECT * FROM requests WHERE account = ? AND approved = 0 AND until > ? ORDER BY at",
+      `SELECT * FROM requests WHERE account = ? AND approved = 0 AND until > ? ORDER BY at LIMIT ${mostShown}`,
       ...[account, this.relay.clock.now()],
     );
     return { approval: this.#wanted(account), requests: rows.map(shown) };

@@ -2,10 +2,12 @@ import type { WebSocket } from "ws";
 import { asText, readInteger, readJsonObject } from "#core/json.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import type { Timer } from "#platform/clock.ts";
+import { unlessOver } from "#platform/over.ts";
 import { ringLasts } from "../queues/envelopes.ts";
 import type { Relay } from "../relay.ts";
 import { digestOf } from "../server/digest.ts";
 import { WatchedSocket } from "../server/requests/watched-socket.ts";
+import type { Connection } from "../server/shares/shares.ts";
 import type { Sleeper } from "./push.ts";
 
 const wakePause = 10_000;
@@ -26,11 +28,15 @@ export class WakeLine extends WatchedSocket {
   constructor(
     private readonly relay: Relay,
     socket: WebSocket,
+    connection: Connection,
   ) {
     super(socket);
     socket.once("message", (token) => {
       this.#admit(digestOf(String(token)));
-      socket.on("message", (frame) => this.#hear(String(frame)));
+      socket.on(
+        "message",
+        (frame) => void unlessOver(connection.turn(async () => this.#hear(String(frame)))),
+      );
     });
     socket.once("close", () => {
       this.#afterPause?.stop();

@@ -92,11 +92,12 @@ export class Portals {
         "SELECT kind, body ->> 'member' AS member FROM acts WHERE org = ? AND NOT signed",
         org.id,
       );
+      const leaving = new Set(acts.map(({ member }) => member));
       return {
         ...rulesOf(org.policy),
         people: this.roll.members(org.id).map(({ entry, label, mark, role }) => ({
           ...present({ label, entry }),
-          ...{ m: mark, role, leaving: acts.some(({ member }) => member === mark) },
+          ...{ m: mark, role, leaving: leaving.has(mark) },
         })),
         proposed: acts.some(({ kind }) => kind === "policy"),
       };

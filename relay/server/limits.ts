@@ -17,8 +17,9 @@ export interface Limits {
   devices: number;
   /** By connection, where nobody knows who sends. For a group, each member counts. */
   envelopesPerMinute: number;
-  /** By account, and by line for everybody who has none. */
+  /** By line, for each account and for everybody who has none. */
   callsPerMinute: number;
+  /** By account. */
   linksPerMinute: number;
   turnCredentialsPerMinute: number;
   /** Ports that the TURN server holds for callers, in all and for each account. */

@@ -1,6 +1,12 @@
-import { Answer, type Fields } from "../server/requests/calls.ts";
+import type { Store } from "../server/disk/store.ts";
+import { Answer } from "../server/requests/calls.ts";
 import { pictureIn } from "./media-types.ts";
-import type { ShownRow } from "./shown.ts";
+import { readPosts, type ShownRow } from "./shown.ts";
+
+interface Page {
+  readonly rows: readonly ShownRow[];
+  readonly last: ShownRow | undefined;
+}
 
 /** A picture under an address that changes with it. */
 export function pictureAnswer(bytes: Uint8Array, headers: Record<string, string> = {}): Answer {
@@ -24,13 +30,22 @@ export function bytesAnswer(
   });
 }
 
+/** So many posts are on a page, unless they are long. */
+export const pageSize = 50;
+
+/** The posts of a page, by their numbers. `last` is where the next one goes on, if there may be one. */
+export function pageOf(store: Store, found: readonly { n: number }[]): Page {
+  const rows = [...readPosts(store, found)];
+  const isLast = found.length < pageSize && rows.length === found.length;
+  return { rows, last: isLast ? undefined : rows.at(-1) };
+}
+
 /** Where a page of posts goes on: below a time, and a post that has it. New posts don't move that. */
 export function readCursor(cursor: string | null): [at: number, n: number] {
   const [, at, n] = /^(\d{1,15})\.(\d{1,15})$/.exec(cursor ?? "") ?? [];
   return at && n ? [Number(at), Number(n)] : [Number.MAX_SAFE_INTEGER, 0];
 }
 
-export function cursorAfter(rows: readonly ShownRow[], pageSize: number): Fields[string] {
-  const last = rows.at(-1);
-  return last && rows.length === pageSize ? `${last.created}.${last.n}` : null;
+export function cursorAfter({ last }: Page): string | null {
+  return last ? `${last.created}.${last.n}` : null;
 }

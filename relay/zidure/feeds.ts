@@ -2,12 +2,10 @@ import { EchoText } from "#records/zidure/post-text.ts";
 import type { Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
-import { cursorAfter, readCursor } from "./answers.ts";
+import { cursorAfter, pageOf, pageSize, readCursor } from "./answers.ts";
 import { hashtagOf } from "./shelf.ts";
-import { type ShownRow, shownPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
-const pageSize = 50;
 const hashtagsLast = 30 * day;
 const mostWords = 8;
 /** As the index takes a text apart. A quoted text of several words is a phrase, and a long one takes seconds to look for. */
@@ -22,12 +20,11 @@ export class Feeds {
     "GET /api/echo/feed": ({ query }) => {
       const form = query.get("form") === "chapter" ? "chapter" : "clip";
       const cursor = query.get("cursor");
-      const rows = this.#posts(
+      const { last, rows } = this.#page(
         `SELECT n FROM posts WHERE form = ? AND status = 'live' AND parent IS NULL AND kind = 'post'
           AND ref_kind IS NOT 'resound' AND (rank, n) < (?, ?) ORDER BY rank DESC, n DESC LIMIT ${pageSize}`,
         ...[form, ...readRank(cursor)],
       );
-      const last = rows.length === pageSize ? rows.at(-1) : undefined;
       const next = last ? `${last.rank}_${last.n}` : null;
       const broadcast = cursor === null ? this.zidure.broadcasts.live() : null;
       return { posts: this.zidure.shown.cards(rows), next, broadcast };
@@ -37,13 +34,13 @@ export class Feeds {
       const tag = EchoText.normTag(call.part(0));
       if (!tag) throw new Refusal(400, "bad_tag");
       const [at, n] = readCursor(call.query.get("cursor"));
-      const rows = this.#posts(
+      const page = this.#page(
         `SELECT post AS n FROM hashtags WHERE tag = ? AND at > ? AND (at, post) < (?, ?)
           ORDER BY at DESC, post DESC LIMIT ${pageSize}`,
         ...[hashtagOf(tag), this.zidure.now - hashtagsLast, at, n],
       );
       const broadcast = call.query.has("cursor") ? null : this.zidure.broadcasts.live(tag);
-      return { posts: this.zidure.shown.cards(rows), next: cursorAfter(rows, pageSize), broadcast };
+      return { posts: this.zidure.shown.cards(page.rows), next: cursorAfter(page), broadcast };
     },
 
     "GET /api/echo/search": ({ headers, query }) => {
@@ -55,7 +52,7 @@ export class Feeds {
       const quoted = words.slice(0, mostWords).map((word) => `"${word}"`);
       const form = query.get("form");
       const ofForm = form === "clip" || form === "chapter" ? ` AND form : "${form}"` : "";
-      const rows = this.#posts(
+      const { rows } = this.#page(
         `SELECT rowid AS n FROM words WHERE words MATCH ? ORDER BY rowid DESC LIMIT ${pageSize}`,
         `{title body} : (${quoted.join(" AND ")})${ofForm}`,
       );
@@ -65,12 +62,9 @@ export class Feeds {
     },
   };
 
-  #posts(sql: string, ...values: (string | number)[]): ShownRow[] {
+  #page(sql: string, ...values: (string | number)[]) {
     const { store } = this.zidure;
-    return store
-      .all<{ n: number }>(sql, ...values)
-      .map(({ n }) => store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, n))
-      .filter((row) => row !== undefined);
+    return pageOf(store, store.all(sql, ...values));
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Calls, Fields } from "../server/requests/calls.ts";
 import type { PostRow } from "./shelf.ts";
-import { type ShownRow, shownPosts } from "./shown.ts";
+import { readPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
 const mostVoices = 200;
@@ -15,17 +15,10 @@ export class Flashes {
 
   readonly calls: Calls = {
     "GET /api/echo/flashes": ({ query }) => {
-      const { shown } = this.zidure;
-      const rows = named(query, "voices", mostVoices).flatMap((voice) => this.#liveOf(voice));
-      rows.sort((one, other) => other.created - one.created || other.n - one.n);
-      const flashes: Fields[] = [];
-      let text = 0;
-      for (const row of rows) {
-        text += row.body.length;
-        if (text > mostText) break;
-        flashes.push(shown.post(row));
-      }
-      return { flashes };
+      const { shown, store } = this.zidure;
+      const found = named(query, "voices", mostVoices).flatMap((voice) => this.#liveOf(voice));
+      found.sort((one, other) => other.created - one.created || other.n - one.n);
+      return { flashes: Array.from(readPosts(store, found, mostText), (row) => shown.post(row)) };
     },
 
     "GET /api/echo/{echo}/flash_stats": (call) => {
@@ -39,10 +32,11 @@ export class Flashes {
   };
 
   /** Nobody but the owner of a profile has Flashes there. */
-  #liveOf(voice: string): ShownRow[] {
-    return this.zidure.store.all<ShownRow>(
-      `${shownPosts} WHERE p.echo = ? AND p.expires > ? AND NOT p.wiped AND p.kind = 'flash' AND p.status = 'live'
-        AND v.id = p.echo ORDER BY p.created DESC LIMIT ${mostOfOne}`,
+  #liveOf(voice: string): Pick<PostRow, "n" | "created">[] {
+    return this.zidure.store.all(
+      `SELECT p.n, p.created FROM posts p JOIN echoes v ON v.id = p.echo AND v.conductor = p.pn AND v.kind = 'voice'
+        WHERE p.echo = ? AND p.expires > ? AND NOT p.wiped AND p.kind = 'flash' AND p.status = 'live'
+        ORDER BY p.created DESC LIMIT ${mostOfOne}`,
       ...[voice, this.zidure.now],
     );
   }

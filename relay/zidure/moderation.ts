@@ -4,7 +4,7 @@ import type { Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { isKey } from "./ids.ts";
 import type { EchoRow, PostRow } from "./shelf.ts";
-import { type ShownRow, shownPosts } from "./shown.ts";
+import { readPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
 type Role = "owner" | "moderator" | "other";
@@ -50,11 +50,12 @@ export class Moderation {
       const by = query.get("by") ?? "";
       this.zidure.expectSignedToday(by, query, (today) => EchoPublicCrypto.pendingMessage(id, today));
       if (this.#roleOf(by, echo) === "other") throw new Refusal(403, "forbidden");
-      const rows = store.all<ShownRow>(
-        `${shownPosts} WHERE p.echo = ? AND p.status = 'pending' ORDER BY p.created LIMIT ${mostWaiting}`,
+      const found = store.all<{ n: number }>(
+        `SELECT n FROM posts WHERE echo = ? AND status = 'pending' ORDER BY created LIMIT ${mostWaiting}`,
         id,
       );
-      return { posts: rows.map((row) => shown.post(row)) };
+      // Where they are long, the others come once these are decided.
+      return { posts: Array.from(readPosts(store, found), (row) => shown.post(row)) };
     },
   };
 

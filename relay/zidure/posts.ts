@@ -10,10 +10,10 @@ import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
 import { isId, isKey } from "./ids.ts";
 import type { EchoRow, PostRow } from "./shelf.ts";
-import { type ShownRow, shownPosts } from "./shown.ts";
+import { readPosts, type ShownRow, shownPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
-/** How far back a thread is read, and how much text one answer has. */
+/** How far back a thread is read, and how much text an answer has of that, of what is open, and of what these answer. */
 const newest = 5000;
 const mostText = 8_000_000;
 /** Of a post from before that, and how many of those somebody may have open. */
@@ -47,6 +47,7 @@ export class Posts {
       this.zidure.expectWork(call.body.maybeObject("pow"));
       const isStaff = draft.pn === echo.conductor || this.zidure.shelf.member(echo.id, draft.pn)?.mod;
       if (!isStaff) this.zidure.limitLine("posts", echo.id, call);
+      this.zidure.relay.disk.take("files", call.address, call.bytes.length);
       return new Answer(201, this.#shown(this.#keep(echo, draft)));
     },
 
@@ -89,17 +90,19 @@ export class Posts {
       rows.push(row);
     }
     const ids = new Set(rows.map(({ id }) => id));
-    for (const post of opened.slice(0, mostOpened)) {
-      if (ids.has(post)) continue;
-      for (const row of this.#withReplies(echo, post)) {
-        if (!ids.has(row.id)) rows.push(row);
-        ids.add(row.id);
-      }
+    const open = opened.slice(0, mostOpened).filter((post) => !ids.has(post));
+    const around = open.flatMap((post) => this.#withReplies(echo, post));
+    for (const row of readPosts(store, around, mostText)) {
+      if (!ids.has(row.id)) rows.push(row);
+      ids.add(row.id);
     }
+    text = 0;
     for (const { parent } of rows) {
+      if (text > mostText) break;
       if (parent === null || ids.has(parent)) continue;
       ids.add(parent);
       const row = store.get<ShownRow>(`${shownPosts} WHERE p.echo = ? AND p.id = ?`, echo, parent);
+      text += row?.body.length ?? 0;
       // Its own parent follows, since it now stands at the end.
       if (row) rows.push(row);
     }
@@ -107,16 +110,16 @@ export class Posts {
   }
 
   /** A post with what is below it. */
-  #withReplies(echo: string, id: string): ShownRow[] {
+  #withReplies(echo: string, id: string): Pick<PostRow, "n" | "id">[] {
     const { store } = this.zidure;
-    const those = `${shownPosts} WHERE p.echo = ? AND p.status IN ('live', 'removed')`;
-    const rows = store.all<ShownRow>(`${those} AND p.id = ?`, echo, id);
-    for (const row of rows) {
-      if (rows.length >= mostReplies) break;
+    const those = "SELECT n, id FROM posts WHERE echo = ? AND status IN ('live', 'removed')";
+    const found = store.all<Pick<PostRow, "n" | "id">>(`${those} AND id = ?`, echo, id);
+    for (const post of found) {
+      if (found.length >= mostReplies) break;
       // Their own replies follow, since they now stand at the end.
-      rows.push(...store.all<ShownRow>(`${those} AND p.parent = ? LIMIT ${mostReplies}`, echo, row.id));
+      found.push(...store.all<PostRow>(`${those} AND parent = ? LIMIT ${mostReplies}`, echo, post.id));
     }
-    return rows;
+    return found;
   }
 
   #refuse(echo: EchoRow, draft: Draft): void {

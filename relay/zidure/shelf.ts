@@ -64,6 +64,8 @@ export interface PostRow {
   open: number;
 }
 
+type Words = Pick<PostRow, "n" | "title" | "body" | "form">;
+
 export interface MemberRow {
   mod: number;
   muted: number;
@@ -78,6 +80,8 @@ export interface MemberRow {
 export const halfLife = 7;
 /** Somebody spends one of three in a week for it, so it weighs more than a like. */
 const hypeWeight = 10;
+/** So many characters are taken from the index at once when a profile is deleted. The rest goes with the next sweep. */
+const mostForgotten = 200_000;
 
 /** A picture can be large, so it's only read where it is asked for. */
 const echoColumns = `id, kind, handle, title, blurb, conductor, box, box_sig, line, pav, dm, closed, review, topics,
@@ -120,6 +124,14 @@ export class Shelf {
 
   post(echo: string, id: string): PostRow | undefined {
     return this.store.get("SELECT * FROM posts WHERE echo = ? AND id = ?", echo, id);
+  }
+
+  /** One after another: all that somebody has posted may be more than the relay's memory. */
+  *each(found: Iterable<{ n: number }>): Iterable<PostRow> {
+    for (const { n } of found) {
+      const post = this.store.get<PostRow>("SELECT * FROM posts WHERE n = ?", n);
+      if (post) yield post;
+    }
   }
 
   livePost(echo: string, id: string): PostRow | undefined {
@@ -209,14 +221,17 @@ export class Shelf {
   /** Deletes all that there is of an echo, and what its owner said elsewhere. */
   deleteEcho(echo: EchoRow): void {
     const { store } = this;
-    const elsewhere = "SELECT * FROM posts WHERE pn = ? AND echo <> ? AND status IN ('live', 'pending')";
-    for (const post of store.all<PostRow>(elsewhere, echo.conductor, echo.id)) this.withdraw(post);
-    for (const post of store.all<PostRow>(
-      "SELECT * FROM posts WHERE echo = ? AND status = 'live'",
-      echo.id,
-    )) {
+    const elsewhere = "SELECT n FROM posts WHERE pn = ? AND echo <> ? AND status IN ('live', 'pending')";
+    for (const post of this.each(store.all(elsewhere, echo.conductor, echo.id))) this.withdraw(post);
+    // Replies repost nothing, and no search finds them.
+    const here = "SELECT n FROM posts WHERE echo = ? AND status = 'live' AND parent IS NULL";
+    let text = 0;
+    for (const post of this.each(store.all(here, echo.id))) {
       if (post.ref_id) this.#countRepost(post, -1);
-      this.#forgetWords(post);
+      text += post.body.length;
+      if (text <= mostForgotten) this.#forgetWords(post);
+      else if (isFound(post))
+        store.run("INSERT INTO ended_words SELECT n, title, body, form FROM posts WHERE n = ?", post.n);
     }
     store.run(
       "UPDATE echoes SET reach = reach - 1 WHERE id IN (SELECT echo FROM follows WHERE voice = ?)",
@@ -224,6 +239,16 @@ export class Shelf {
     );
     store.run("DELETE FROM follows WHERE voice = ?", echo.id);
     store.drop("DELETE FROM echoes WHERE id = ?", echo.id);
+  }
+
+  /** Takes the words of one deleted post from the index. Gives whether there was any. */
+  forgetEnded(): boolean {
+    const { store } = this;
+    const ended = store.get<Words>("SELECT post AS n, title, body, form FROM ended_words LIMIT 1");
+    if (!ended) return false;
+    this.#dropWords(ended);
+    store.run("DELETE FROM ended_words WHERE post = ?", ended.n);
+    return true;
   }
 
   /** Posts fade at the same pace, so their order only changes when one is liked. */
@@ -267,11 +292,13 @@ export class Shelf {
   #forgetWords(post: PostRow): void {
     if (!isFound(post)) return;
     this.store.run("DELETE FROM hashtags WHERE post = ?", post.n);
-    // The index has no copy of the words: to find what it has of them, it has to be told.
-    this.store.run(
-      "INSERT INTO words (words, rowid, title, body, form) VALUES ('delete', ?, ?, ?, ?)",
-      ...[post.n, post.title, post.body, post.form],
-    );
+    this.#dropWords(post);
+  }
+
+  /** The index has no copy of the words: to find what it has of them, it has to be told. */
+  #dropWords({ body, form, n, title }: Words): void {
+    const sql = "INSERT INTO words (words, rowid, title, body, form) VALUES ('delete', ?, ?, ?, ?)";
+    this.store.run(sql, n, title, body, form);
   }
 
   #wipe({ n }: PostRow): void {

@@ -1,4 +1,5 @@
 import { EchoFormLimits } from "#records/zidure/form-limits.ts";
+import type { Store } from "../server/disk/store.ts";
 import type { Fields } from "../server/requests/calls.ts";
 import { iso } from "../server/times.ts";
 import { type EchoRow, halfLife, listed, type PostRow, type Shelf } from "./shelf.ts";
@@ -25,12 +26,37 @@ export const shownPosts = `SELECT p.*, m.posts AS live, m.pav, m.pph, v.id AS vo
   LEFT JOIN members m ON m.echo = p.echo AND m.pn = p.pn
   LEFT JOIN echoes v ON v.conductor = p.pn AND v.kind = 'voice'`;
 
+/** How much text of posts an answer has that everybody fetches, or nobody with a slow line ever could. */
+const mostText = 1_000_000;
+
+/**
+ * Posts by their numbers, until there is so much text of them. What comes after that isn't even read: some thousands of the
+ * longest have more than the relay's memory.
+ */
+export function* readPosts(
+  store: Store,
+  found: Iterable<{ n: number }>,
+  most = mostText,
+): Iterable<ShownRow> {
+  let text = 0;
+  for (const { n } of found) {
+    const row = store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, n);
+    if (!row) continue;
+    yield row;
+    text += JSON.stringify(row.body).length;
+    if (text > most) return;
+  }
+}
+
 const badges = [
   [500, "platinum"],
   [100, "gold"],
   [25, "silver"],
   [3, "bronze"],
 ] as const;
+
+/** Whoever owns a profile may appoint any number of keys, and everybody who finds it is told of them. */
+const mostModerators = 200;
 
 /** Of a quoted post, only so much comes with the one that quotes it. */
 const quotedLength = 1000;
@@ -60,7 +86,7 @@ export class Shown {
   echo(row: EchoRow): Fields {
     if (row.kind === "community") return this.communityOf(row.id);
     const mods = this.shelf.store.all<{ pn: string }>(
-      "SELECT pn FROM members WHERE echo = ? AND mod",
+      `SELECT pn FROM members WHERE echo = ? AND mod LIMIT ${mostModerators}`,
       row.id,
     );
     return {

@@ -261,6 +261,16 @@ ALTER TABLE media ADD COLUMN size INTEGER;
 CREATE UNIQUE INDEX files_of_media ON media (file) WHERE file IS NOT NULL;
 ${endedFilesOf("media")}`;
 
+/** What was deleted with many others, and is still in the index: to find the words of all there takes minutes. */
+const endedWords = `
+CREATE TABLE ended_words (
+  post INTEGER PRIMARY KEY,
+  title TEXT NOT NULL,
+  body TEXT NOT NULL,
+  form TEXT NOT NULL
+) STRICT;
+`;
+
 /** The schema's migrations, in order. Add a step for each change. */
 export const zidureSteps: readonly string[] = [
   tables,
@@ -275,6 +285,7 @@ export const zidureSteps: readonly string[] = [
   sweptByTime,
   reportsOfMembers,
   mediaFiles,
+  endedWords,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true, remembered: ["notices", "requests"] };

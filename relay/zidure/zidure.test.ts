@@ -184,6 +184,63 @@ test("the feed goes on below its last rank, until all of it was given", async ()
   expect(new Set([...first.posts, ...second.posts].map(({ id }: { id: string }) => id)).size).toBe(60);
 });
 
+test("however long posts are, everybody can fetch those of the next pages, and moderators what waits", async () => {
+  const { users } = await publicSide({}, "ana", "eve");
+  const [ana, eve] = users;
+  // As long as a post can be: letters with as many accents as there is room for.
+  const body = `#tide ${`a${"\u0301".repeat(9)}`.repeat(19_990)}`;
+  const posts = 8;
+  for (let post = 0; post < posts; post++)
+    expect((await eve.post(eve.id, { body, form: "chapter", tags: ["tide"] })).status).toBe(201);
+  const fetched = async (path: string) => {
+    const { body } = await ana.call(`GET /api/echo/${path}`);
+    expect(JSON.stringify(body).length).toBeLessThan(1_500_000);
+    return body;
+  };
+  for (const path of ["feed?form=chapter", "frequency/tide?", "voice/eve?"]) {
+    const ids = new Set();
+    let next = "";
+    do {
+      const page = await fetched(`${path}&cursor=${next}`);
+      for (const { id } of page.posts) ids.add(id);
+      next = page.next;
+    } while (next);
+    expect(ids.size).toBe(posts);
+  }
+
+  const { id: parent } = (await ana.post(ana.id, { body: "Top" })).body;
+  await ana.moderate(ana.id, "review", "all");
+  for (let post = 0; post < posts; post++) await eve.post(ana.id, { body, parent, tags: ["tide"] });
+  const sig = ana.sign(echo.pendingMessage(ana.id, ana.day));
+  const decided = new Set();
+  while (decided.size < posts) {
+    const waiting = (await fetched(`${ana.id}/pending?by=${ana.pub}&day=${ana.day}&sig=${sig}`)).posts;
+    expect(waiting).not.toEqual([]);
+    for (const { id } of waiting) {
+      decided.add(id);
+      await ana.moderate(ana.id, "reject", id);
+    }
+  }
+});
+
+test("a profile with very many words is gone at once, and they leave the index with the next sweep", async () => {
+  const { clock, relay, users } = await publicSide({}, "ana", "eve");
+  const [ana, eve] = users;
+  const word = (at: number) => `w${at.toString(36)}`;
+  const body = `tide ${Array.from({ length: 30_000 }, (_, at) => word(at)).join(" ")}`.slice(0, 19_999);
+  for (let post = 0; post < 15; post++) await eve.post(eve.id, { body, form: "chapter" });
+  await ana.post(ana.id, { body: "tide" });
+  const sig = eve.sign(echo.voiceDeleteMessage(eve.id, eve.day));
+  expect((await eve.call(`POST /api/echo/${eve.id}/delete`, { day: eve.day, sig })).status).toBe(200);
+  expect((await ana.call("GET /api/echo/search?q=tide")).body.posts).toHaveLength(1);
+  const { store } = relay.zidure;
+  expect(store.all("SELECT post FROM ended_words")).not.toEqual([]);
+  await clock.skip(hours(1));
+  expect(store.all("SELECT post FROM ended_words")).toEqual([]);
+  // Fails where the index has other words than the posts.
+  store.run("INSERT INTO words (words, rank) VALUES ('integrity-check', 1)");
+});
+
 test("whoever is muted or waits for review stays so with new words", async () => {
   const { clock, users } = await publicSide({}, "ana", "", "");
   const [ana, bob, eve] = users;

@@ -129,7 +129,8 @@ export class HttpDoor {
   #mayBring(request: IncomingMessage, path: string): Room {
     const { blobs, board, limits, rates, tokens, zidure } = this.relay;
     const caller = tokens.find(tokens.of(request.headers) ?? "");
-    rates.count(`calls ${caller?.account ?? addressOf(request)}`, limits.callsPerMinute);
+    // Also a stolen device has a token, and its owner has to be heard.
+    rates.count(`calls ${caller?.account} ${addressOf(request)}`, limits.callsPerMinute);
     const method = request.method ?? "";
     if (path.startsWith("/api/blobs")) {
       // Whose token has ended gets a new one and tries again, but would give up a file that is "too large".

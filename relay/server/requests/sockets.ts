@@ -109,7 +109,7 @@ export class Sockets {
     if (staged) return staged.status;
     if (pathname === "/sealed/websocket")
       return (socket, connection) => new SealedLane(relay, socket, connection);
-    if (pathname === wakePath) return (socket) => new WakeLine(relay, socket);
+    if (pathname === wakePath) return (socket, connection) => new WakeLine(relay, socket, connection);
     if (pathname !== "/socket/websocket") return 404;
     const caller = relay.tokens.find(searchParams.get("token") ?? "");
     if (!caller) return 401;

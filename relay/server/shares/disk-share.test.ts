@@ -1,6 +1,7 @@
 import { statfsSync } from "node:fs";
 import { expect, test } from "vitest";
 import { relayAlone } from "#test/relay.ts";
+import { PublicUser } from "#test/zidure/public-user.ts";
 
 test("a line that has taken its share of the disk leaves the others theirs, and uploads count when they begin", async () => {
   const { device, relay } = await relayAlone();
@@ -56,4 +57,18 @@ test("nobody gets the first half of a batch that found no room for the rest, or 
   await lane.closed;
   await (await device("192.0.2.2").lane()).push("sealed:send", { to, ciphertext: "next" });
   expect(await line.hears("message:new")).toMatchObject([{ ciphertext: "next" }]);
+});
+
+test("long posts take of the share of their line", async () => {
+  const { clock, device, relay } = await relayAlone();
+  const ana = new PublicUser(await device("192.0.2.1").signUp(), () => clock.now());
+  await ana.create("ana");
+  const { bavail, bsize } = statfsSync(relay.zidure.folder);
+  // Half a megabyte for each line.
+  relay.limits.diskShare = 500_000 / (bavail * bsize);
+  const body = `a${"\u0301".repeat(9)}`.repeat(19_990);
+  const statuses = [];
+  for (let post = 0; post < 2; post++)
+    statuses.push((await ana.post(ana.id, { body, form: "chapter" })).status);
+  expect(statuses).toEqual([201, 507]);
 });

@@ -25,6 +25,24 @@ test("a line that keeps the relay busy waits itself, and loses nothing", async (
   await Promise.all(asked);
 });
 
+test("what a sleeping device says takes of its line's share too", async () => {
+  const { device, relay } = await relayAlone({ lineThreadMs: 1 });
+  await device(quiet).lane();
+  const sleeper = await device().signUp();
+  await sleeper.call("POST /api/push_token", { token: "theirs" });
+  const socket = new WebSocket(`${relay.url}/push/websocket`, { headers: { "x-forwarded-for": busy } });
+  onTestFinished(() => socket.terminate());
+  await once(socket, "open");
+  socket.send("theirs");
+  for (let count = 0; count < 3000; count++) socket.send('{"k":"declined","cid":"none"}');
+  socket.ping();
+  const heard = once(socket, "pong");
+  const longEnough = new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(await Promise.race([heard, longEnough])).toBeUndefined();
+  relay.test.limits.lineThreadMs = 1000;
+  await heard;
+});
+
 test("a file goes when its sender has gone before their line's turn", async () => {
   const { device, relay } = await relayAlone();
   await device(quiet).lane();

@@ -174,6 +174,18 @@ test("strangers read what was posted while a community was open, and only while 
   expect(await ana.words()).toEqual(["Before", "For all", "Among us"]);
 });
 
+test("however long the posts of open communities are, everybody can fetch the feed", async () => {
+  const { conductor, rest } = await community(1);
+  await conductor.found("gardeners", { listing: "open" });
+  await conductor.rekey({ isOpen: true });
+  await conductor.read();
+  for (let post = 0; post < 8; post++) expect((await conductor.post("x".repeat(290_000))).status).toBe(201);
+  const { items, keys } = (await rest[0].user.call("GET /api/echo/open_feed?form=clip")).body;
+  expect(keys).toHaveLength(1);
+  expect(items).not.toEqual([]);
+  expect(JSON.stringify(items).length).toBeLessThan(2_500_000);
+});
+
 /** All that is kept of communities, to see whether a call has changed anything. */
 function kept({ zidure: { store } }: Relay): string {
   const tables = store.all<{ name: string }>(

@@ -2,13 +2,15 @@ import type { Calls, Fields } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
 import { listed, type PostRow } from "../shelf.ts";
 import type { Communities } from "./communities.ts";
-import { openKeysOf, sealedPost } from "./sealed-posts.ts";
+import { sealedPost } from "./sealed-posts.ts";
 
 const feedSize = 50;
 /** A search looks through these on the device. */
 const widePoolSize = 200;
 /** How far down the feed is read for posts on somebody's topics. */
 const mostLookedAt = 2000;
+/** How much sealed text there is of one form, or nobody with a slow line could ever fetch it. */
+const mostText = 2_000_000;
 
 /** How people come to communities that they are not in. */
 export class Finding {
@@ -31,9 +33,10 @@ export class Finding {
 
   /** Those that are liked most, of communities for everybody. */
   #posts(form: string, topics: readonly string[], most: number): PostRow[] {
-    const found: PostRow[] = [];
-    const rows = this.communities.zidure.store.each<PostRow & { topics: string }>(
-      `SELECT p.*, e.topics FROM posts p CROSS JOIN echoes e ON e.id = p.echo
+    const { shelf, store } = this.communities.zidure;
+    const found: { n: number }[] = [];
+    const rows = store.each<{ n: number; topics: string }>(
+      `SELECT p.n, e.topics FROM posts p CROSS JOIN echoes e ON e.id = p.echo
         WHERE p.form = ? AND p.open AND p.status = 'live' AND p.parent IS NULL AND NOT e.hidden AND NOT e.adult
         ORDER BY p.rank DESC LIMIT ${mostLookedAt}`,
       form,
@@ -43,17 +46,26 @@ export class Finding {
       found.push(row);
       if (found.length === most) break;
     }
-    return found;
+    const posts: PostRow[] = [];
+    let text = 0;
+    for (const post of shelf.each(found)) {
+      posts.push(post);
+      text += post.body.length;
+      if (text > mostText) break;
+    }
+    return posts;
   }
 
   /** Posts with the keys that open them, and what they are in. */
   #feed(posts: readonly PostRow[]): Fields {
     const ids = [...new Set(posts.map(({ echo }) => echo))];
-    const used = new Set(posts.map(({ echo, epoch }) => `${echo} ${epoch}`));
-    const keys = ids.flatMap((community) =>
-      openKeysOf(this.communities.zidure.store, community)
-        .filter(({ epoch }) => used.has(`${community} ${epoch}`))
-        .map((key) => ({ community, ...key })),
+    const used = new Map(posts.map((post) => [`${post.echo} ${post.epoch}`, post]));
+    // Whoever runs a community may have made any number of others.
+    const keys = [...used.values()].flatMap(({ echo, epoch }) =>
+      this.communities.zidure.store.all<Fields>(
+        "SELECT community, epoch, key FROM community_open_keys WHERE community = ? AND epoch = ?",
+        ...[echo, epoch],
+      ),
     );
     return {
       communities: ids.map((id) => this.communities.describe(id)),

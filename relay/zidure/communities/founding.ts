@@ -104,9 +104,11 @@ export class Founding {
   }
 
   #askForPicture(call: Call, statement: (community: string) => string) {
-    return this.communities.ask(call, { may: "conductor", proof: "signature" }, ({ community }) =>
+    const asker = this.communities.ask(call, { may: "conductor", proof: "signature" }, ({ community }) =>
       statement(community),
     );
+    this.communities.zidure.relay.disk.take("files", call.address, call.bytes.length);
+    return asker;
   }
 
   #write(id: string, terms: CommunityTerms): void {

@@ -15,10 +15,10 @@ export function takeDown(shelf: Shelf, post: PostRow): void {
 
 /** All that somebody has posted in a community, under each mark that they had. */
 export function takeDownAll(shelf: Shelf, { community, n }: MemberRow): void {
-  const posts = shelf.store.all<PostRow>(
-    `SELECT p.* FROM community_marks k JOIN posts p ON p.pn = k.mark AND p.echo = k.community
+  const posts = shelf.store.all<{ n: number }>(
+    `SELECT p.n FROM community_marks k JOIN posts p ON p.pn = k.mark AND p.echo = k.community
       WHERE k.member = ? AND k.community = ? AND p.status IN ('live', 'held')`,
     ...[n, community],
   );
-  for (const post of posts) takeDown(shelf, post);
+  for (const post of shelf.each(posts)) takeDown(shelf, post);
 }

@@ -56,7 +56,7 @@ export class Members {
 
   /** Whoever signed this, if they may still act here. */
   #member(call: Call, statement: string): [echo: string, pn: string] {
-    const { marks, shelf, store, tokens } = this.zidure;
+    const { marks, relay, shelf, store, tokens } = this.zidure;
     const { id } = this.zidure.echo(call.part(0));
     const token = tokens.expectAttune(call.headers, id);
     this.zidure.limitWrites(token);
@@ -67,6 +67,7 @@ export class Members {
     if (shelf.member(id, pn)?.muted) throw new Refusal(403, "muted");
     // Keys cost nothing and photos stay, so a token gives a face to one key. With new words, people get another token.
     if (!marks.once(token, "face", pn)) throw new Refusal(401, "bad_token");
+    relay.disk.take("files", call.address, call.bytes.length);
     return [id, pn];
   }
 }

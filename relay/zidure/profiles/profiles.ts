@@ -8,14 +8,13 @@ import { isReservedName } from "#records/zidure/reserved-names.ts";
 import { Answer, type Calls } from "../../server/requests/calls.ts";
 import type { Given } from "../../server/requests/given.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
-import { cursorAfter, pictureAnswer, readCursor } from "../answers.ts";
+import { cursorAfter, pageOf, pageSize, pictureAnswer, readCursor } from "../answers.ts";
 import { isKey } from "../ids.ts";
 import { pictureIn } from "../media-types.ts";
-import { type ShownRow, shownPosts } from "../shown.ts";
+import { readPosts } from "../shown.ts";
 import type { Zidure } from "../zidure.ts";
 
 export const handleForm = /^[a-z0-9_]{3,24}$/;
-const pageSize = 50;
 const listedEchoes = 200;
 const longest = { title: 48, blurb: 140 };
 
@@ -76,21 +75,20 @@ export class Profiles {
       const voice = shelf.echoNamed(call.part(0).toLowerCase());
       if (voice?.kind !== "voice") throw new Refusal(404, "no_echo");
       const [at, n] = readCursor(call.query.get("cursor"));
-      const rows = store.all<ShownRow>(
-        `${shownPosts} WHERE p.echo = ? AND p.parent IS NULL AND p.status = 'live' AND p.kind <> 'flash'
-          AND (p.created, p.n) < (?, ?)
-          ORDER BY p.created DESC, p.n DESC LIMIT ${pageSize}`,
+      const found = store.all<{ n: number }>(
+        `SELECT n FROM posts WHERE echo = ? AND parent IS NULL AND status = 'live' AND kind <> 'flash'
+          AND (created, n) < (?, ?) ORDER BY created DESC, n DESC LIMIT ${pageSize}`,
         ...[voice.id, at, n],
       );
-      const next = cursorAfter(rows, pageSize);
+      const page = pageOf(store, found);
+      const next = cursorAfter(page);
       // What its owner has answered elsewhere, as far back as the posts of this page.
-      const replies = store.all<ShownRow>(
-        `${shownPosts} WHERE p.pn = ? AND p.parent IS NOT NULL AND p.status = 'live' AND p.kind <> 'sealed'
-          AND (p.created, p.n) < (?, ?) AND (p.created, p.n) > (?, ?)
-          ORDER BY p.created DESC, p.n DESC LIMIT ${pageSize}`,
-        ...[voice.conductor, at, n, ...(next === null ? [0, 0] : readCursor(`${next}`))],
+      const replies = store.all<{ n: number }>(
+        `SELECT n FROM posts WHERE pn = ? AND parent IS NOT NULL AND status = 'live' AND kind <> 'sealed'
+          AND (created, n) < (?, ?) AND (created, n) > (?, ?) ORDER BY created DESC, n DESC LIMIT ${pageSize}`,
+        ...[voice.conductor, at, n, ...(next === null ? [0, 0] : readCursor(next))],
       );
-      const posts = [...rows, ...replies].sort(
+      const posts = [...page.rows, ...readPosts(store, replies)].sort(
         (one, other) => other.created - one.created || other.n - one.n,
       );
       return { voice: shown.echo(voice), posts: shown.cards(posts), next };
@@ -129,13 +127,14 @@ export class Profiles {
       return {};
     },
 
-    "POST /api/echo/{echo}/avatar": ({ body, parts: [id = ""] }) => {
-      const { store } = this.zidure;
+    "POST /api/echo/{echo}/avatar": ({ address, body, bytes, parts: [id = ""] }) => {
+      const { relay, store } = this.zidure;
       const echo = this.zidure.echo(id);
       const picture = pictureIn(body.textOrEmpty("b64"));
       if (body.textOrEmpty("by") !== echo.conductor) throw new Refusal(403, "forbidden");
       const statement = EchoPublicCrypto.avatarMessage(id, picture.bytes);
       this.zidure.expectSigned(echo.conductor, body.textOrEmpty("sig"), statement);
+      relay.disk.take("files", address, bytes.length);
       const avatar = b64u(sha256(picture.bytes)).slice(0, 22);
       store.run("UPDATE echoes SET avatar = ?, picture = ? WHERE id = ?", avatar, picture.bytes, id);
       return { avatar };
