@@ -1,6 +1,7 @@
 import type { CSSProperties, HTMLAttributes, ReactElement } from "react";
 import { partsOf, type Slot, type Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
+import { withoutPiles } from "./heavy-text.ts";
 import styles from "./text.module.css";
 
 export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children"> {
@@ -22,6 +23,9 @@ export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children">
   selectable?: boolean;
 }
 
+/** More characters than a line can hold in any window. */
+const longestLine = 2000;
+
 /** Every text of the application, in the language in use. */
 export function Text({
   children,
@@ -34,7 +38,8 @@ export function Text({
   ...rest
 }: TextProps) {
   const lang = useLang();
-  const look = (text: string) => (verbatim ? text : lang.tx(text, ...slots));
+  const look = (text: string) =>
+    withoutPiles(verbatim ? text : lang.tx(text, ...slots)).slice(0, maxLines && maxLines * longestLine);
   const shown = typeof children === "string" ? look(children) : children;
   return (
     <Tag data-selectable={selectable} {...rest} {...clamped(maxLines, rest)}>
