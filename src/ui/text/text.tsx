@@ -1,7 +1,7 @@
 import type { CSSProperties, HTMLAttributes, ReactElement } from "react";
 import { partsOf, type Slot, type Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
-import { withoutPiles } from "./heavy-text.ts";
+import { textBlock, withoutPiles } from "./heavy-text.ts";
 import styles from "./text.module.css";
 
 export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children"> {
@@ -25,6 +25,8 @@ export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children">
 
 /** More characters than a line can hold in any window. */
 const longestLine = 2000;
+/** In characters. What is longer is set in blocks. */
+const longestWhole = 10_000;
 
 /** Every text of the application, in the language in use. */
 export function Text({
@@ -40,7 +42,7 @@ export function Text({
   const lang = useLang();
   const look = (text: string) =>
     withoutPiles(verbatim ? text : lang.tx(text, ...slots)).slice(0, maxLines && maxLines * longestLine);
-  const shown = typeof children === "string" ? look(children) : children;
+  const shown = typeof children === "string" ? inBlocks(look(children)) : children;
   return (
     <Tag data-selectable={selectable} {...rest} {...clamped(maxLines, rest)}>
       {label === undefined ? (
@@ -53,6 +55,15 @@ export function Text({
       )}
     </Tag>
   );
+}
+
+function inBlocks(text: string): string | ReactElement[] {
+  if (text.length <= longestWhole) return text;
+  return Array.from(text.matchAll(textBlock), ({ 0: block, index }) => (
+    <span key={index} className={styles.block}>
+      {block}
+    </span>
+  ));
 }
 
 /** For a text that was handed on: `<Text {...worded(title)} as="h2" />`. */
