@@ -23,6 +23,8 @@ const uses = {
   chosen: ({ width, height }) => width * height <= mostPixels,
   /** A photo or a sticker in a chat, which may have been sent unscaled. */
   message: ({ width, height }) => width * height <= mostPixels,
+  /** What strangers show to everybody. It is sent with 1,600 pixels at most, and a feed has many that no list scales. */
+  post: (header) => fits(header, 4096, 4096),
   /** A frame of a video. */
   poster: (header) => fits(header, 4096, 4096),
   avatar: (header) => avatarTypes.includes(header.type) && fits(header, 4096, 4096),

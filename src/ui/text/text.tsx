@@ -1,6 +1,7 @@
 import type { CSSProperties, HTMLAttributes, ReactElement } from "react";
 import { partsOf, type Slot, type Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
+import { textBlock, withoutPiles } from "./heavy-text.ts";
 import styles from "./text.module.css";
 
 export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children"> {
@@ -22,6 +23,11 @@ export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children">
   selectable?: boolean;
 }
 
+/** More characters than a line can hold in any window. */
+const longestLine = 2000;
+/** In characters. What is longer is set in blocks. */
+const longestWhole = 10_000;
+
 /** Every text of the application, in the language in use. */
 export function Text({
   children,
@@ -34,8 +40,9 @@ export function Text({
   ...rest
 }: TextProps) {
   const lang = useLang();
-  const look = (text: string) => (verbatim ? text : lang.tx(text, ...slots));
-  const shown = typeof children === "string" ? look(children) : children;
+  const look = (text: string) =>
+    withoutPiles(verbatim ? text : lang.tx(text, ...slots)).slice(0, maxLines && maxLines * longestLine);
+  const shown = typeof children === "string" ? inBlocks(look(children)) : children;
   return (
     <Tag data-selectable={selectable} {...rest} {...clamped(maxLines, rest)}>
       {label === undefined ? (
@@ -48,6 +55,15 @@ export function Text({
       )}
     </Tag>
   );
+}
+
+function inBlocks(text: string): string | ReactElement[] {
+  if (text.length <= longestWhole) return text;
+  return Array.from(text.matchAll(textBlock), ({ 0: block, index }) => (
+    <span key={index} className={styles.block}>
+      {block}
+    </span>
+  ));
 }
 
 /** For a text that was handed on: `<Text {...worded(title)} as="h2" />`. */

@@ -130,6 +130,21 @@ test("a card counts only from its organiser, and can't ring another group of the
   expect(onlyOf(b).cancelled).toBe(true);
 });
 
+test("nobody can fill what is read with each start, and a friend's calls stay while strangers plan thousands", async () => {
+  const { a, b } = await friends();
+  const at = a.clock.now() + week;
+  const card = { id: "board", n: "Board", at, org: idOf(a), gid: "g".repeat(16), inv: [idOf(b)] };
+  await sendBody(a, b, { mid: "w1", scall: card });
+  const { callSchedules } = b.app.rows;
+  const known = callSchedules.get("board") ?? expect.fail("it isn't kept");
+  const invitees = Array.from({ length: 4000 }, (_, one) => `${one}`.padStart(64, "0"));
+  for (let one = 0; one < 40; one++)
+    callSchedules.set(`${one}`, { ...known, id: `${one}`, org: `stranger-${one % 3}`, invitees });
+  await sendBody(a, b, { mid: "w2", scall: { ...card, id: "choir" } });
+  expect([...callSchedules.all.keys()]).toEqual(expect.arrayContaining(["board", "choir"]));
+  expect(callSchedules.all.size).toBeLessThan(20);
+});
+
 test("in a group its chat has the card, members come to its own call, and both go with the chat", async () => {
   const [a, b] = await phones(2, { registered: true });
   const gid = await makeGroup(a, [b]);

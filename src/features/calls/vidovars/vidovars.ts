@@ -23,6 +23,7 @@ import type { Conversation } from "#records/conversation.ts";
 import { type Group, isCallBetween, isMember } from "#records/group.ts";
 import { nextAfter } from "#records/last-change.ts";
 import { capacityFor } from "../group/known-calls.ts";
+import { givingWay } from "./giving-way.ts";
 import { isOpenAt, occurrence, occurrences, runsFor } from "./occurrences.ts";
 import { reminderLeads } from "./reminder-leads.ts";
 
@@ -97,13 +98,7 @@ export class VidovArs extends Family {
       const others = invitees.filter((one) => one !== this.app.relayAccountId);
       return org === accountId || (others.length === 1 && others[0] === accountId);
     };
-    const { notices, rows } = this.app;
-    const gone = [...rows.callSchedules.all.values()].filter(isOfChat);
-    for (const { id } of gone) rows.callSchedules.delete(id);
-    if (gone.length === 0) return;
-    this.app.changed();
-    for (const { id } of gone) await notices.scheduled.cancelScheduleReminder(id);
-    await rows.saved();
+    await this.#drop([...this.app.rows.callSchedules.all.values()].filter(isOfChat));
   }
 
   /** Invites these chats: people, or one group. Gives a text for the user when it can't. */
@@ -256,6 +251,7 @@ export class VidovArs extends Family {
     // Each invitee's chat has a card of its own, and a copy of one may come after the user has removed the call.
     const staysRemoved = held?.removed && encodeScheduleCard(card) === encodeScheduleCard(held);
     if (stands === card) await this.#keep(staysRemoved ? { ...card, removed: true } : card);
+    await this.#makeRoom();
     const isUpdate = held !== undefined && !stands.cancelled;
     if (groupId === undefined) this.app.aside("scall_reminder_fail", this.#remindOnceKnown(from));
     log("scall", "card_in", { x: stands.cancelled, u: isUpdate });
@@ -280,7 +276,27 @@ export class VidovArs extends Family {
         rows.callSchedules.set(card.id, { ...held, ...card });
     }
     await rows.saved();
+    await this.#makeRoom();
     this.remind();
+  }
+
+  /** The cards of those that go say what they did when they came. */
+  async #makeRoom(): Promise<void> {
+    const { conversations, groups, relayAccountId: me, requests, rows } = this.app;
+    const others = [...rows.callSchedules.all.values()].filter(({ org }) => org !== me);
+    const isContact = (org: string) => conversations.byAccount(org) !== undefined && !requests.isRequest(org);
+    const isInGroup = (org: string) =>
+      groups.all.some((group) => isMember(group, org) && groups.isWelcome(group));
+    await this.#drop(givingWay(others, (org) => !isContact(org) && !isInGroup(org)));
+  }
+
+  async #drop(gone: readonly CallSchedule[]): Promise<void> {
+    if (gone.length === 0) return;
+    const { notices, rows } = this.app;
+    for (const { id } of gone) rows.callSchedules.delete(id);
+    this.app.changed();
+    for (const { id } of gone) await notices.scheduled.cancelScheduleReminder(id);
+    await rows.saved();
   }
 
   #isForUser({ invitees, org }: CallSchedule, held: CallSchedule | undefined): boolean {

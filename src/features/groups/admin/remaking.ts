@@ -11,6 +11,8 @@ import { isLacking, isUndoing } from "./wishes.ts";
 
 /** Others may be about to do the same. */
 const [shortestWait, longestWait] = [2000, 10_000];
+/** Of one group, the last ones. An admin can change all members with each state, and each start reads who was one. */
+const mostFormer = 1000;
 
 /**
  * Sees to it that what was decided holds although somebody, who didn't know of it, has changed the group as well: the user's changes are made
@@ -32,7 +34,7 @@ export class Remaking extends Family {
     const known = formerMembers.get(chat) ?? new Set<string>();
     const gone = [...known, ...(before?.members ?? [])].filter((member) => !isMember(group, member));
     if (gone.length !== known.size || gone.some((member) => !known.has(member)))
-      formerMembers.set(chat, new Set(gone));
+      formerMembers.set(chat, new Set(gone.slice(-mostFormer)));
   }
 
   /** Somebody who isn't in the group asks for its chains. Whoever was in it may have restored an old backup, and strangers learn nothing. */

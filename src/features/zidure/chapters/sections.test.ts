@@ -32,6 +32,14 @@ test("nobody can freeze the readers with a line of spaces, or with thousands of 
   expect(lengths).toEqual([1, 200]);
 });
 
+test("the card of a long post is there at once, whatever marks a stranger has put on its letters", () => {
+  const begin = performance.now();
+  for (const text of [`a${"\u0301".repeat(9)}`.repeat(20_000), `a${"\u0301".repeat(199_999)}`])
+    expect(EchoSection.preview(text).shown.length).toBeLessThan(7000);
+  // The first one took seconds, and to draw the second one minutes.
+  expect(performance.now() - begin).toBeLessThan(1000);
+});
+
 const family = "👨‍👩‍👧";
 test.each([
   ["all of it, where it fits", family.repeat(600), false, family.repeat(600)],

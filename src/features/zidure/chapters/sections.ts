@@ -1,3 +1,5 @@
+import { withoutPiles } from "#ui/text/heavy-text.ts";
+
 /** A heading of a long post. */
 export interface EchoSection {
   readonly title: string;
@@ -11,6 +13,8 @@ export const EchoSection = { of, preview };
 
 /** As people count characters. */
 const longestPreview = 600;
+/** In the units of JavaScript. Each step of a segmenter copies the text that it was given, so it gets no whole book. */
+const longestSegmented = 12_000;
 /** Thousands would keep the window busy for seconds. What follows belongs to the last one. */
 const mostSections = 200;
 const fence = "```";
@@ -67,7 +71,7 @@ function isBlank(sign: string | undefined): boolean {
 
 /** The beginning of a long post, for a card. */
 function preview(text: string): { cut: boolean; shown: string } {
-  const whole = text.trimEnd();
+  const whole = withoutPiles(text.trimEnd());
   const end = endOfPreview(whole);
   if (end === undefined) return { cut: false, shown: whole };
   const start = whole.slice(0, end);
@@ -83,9 +87,12 @@ function preview(text: string): { cut: boolean; shown: string } {
 /** Nothing when all of it fits. */
 function endOfPreview(text: string): number | undefined {
   if (text.length <= longestPreview) return undefined;
-  let count = 0;
-  for (const { index } of new Intl.Segmenter().segment(text)) if (count++ === longestPreview) return index;
-  return undefined;
+  let [count, last] = [0, 0];
+  for (const { index } of new Intl.Segmenter().segment(text.slice(0, longestSegmented))) {
+    if (count++ === longestPreview) return index;
+    last = index;
+  }
+  return text.length > longestSegmented ? last : undefined;
 }
 
 export interface Selection {

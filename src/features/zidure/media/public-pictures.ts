@@ -107,6 +107,6 @@ export function publicFileOf(bytes: Uint8Array | undefined): PublicFile | undefi
   if (!bytes) return undefined;
   if (String.fromCharCode(...bytes.subarray(4, 8)) === "ftyp") return { type: "video/mp4", bytes };
   const type = pictureTypes.find((one) => one === readPictureHeader(bytes)?.type);
-  const picture = type && admitPicture(bytes, "message");
+  const picture = type && admitPicture(bytes, "post");
   return picture && { type, bytes: picture };
 }

@@ -43,9 +43,7 @@ function SealedPicture({ community, file }: { community: string; file: SealedFil
   useEffect(() => {
     if (!wanted) return;
     let left = false;
-    void reading
-      .openFile(community, file)
-      .then((bytes) => left || setPicture(admitPicture(bytes, "message")));
+    void reading.openFile(community, file).then((bytes) => left || setPicture(admitPicture(bytes, "post")));
     return () => {
       left = true;
     };

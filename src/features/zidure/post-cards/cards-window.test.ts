@@ -45,9 +45,12 @@ test("what a stranger puts into a Chapter runs nothing, loads nothing and stops 
     "[press](javascript:document.title='evil')",
     "![picture](https://evil.example/seen.png)",
   ].join("\n\n");
+  // One letter with that many accents took minutes to draw.
+  const pile = `a${"\u0301".repeat(150_000)}`;
+  expect(await posting.postPublic(home, pile, { form: "chapter" })).toBeUndefined();
   const text = `${hostile}\n\n${"word ".repeat(4000)}`.slice(0, 19_990).trim();
   expect(await posting.postPublic(home, `${text}\n\n# End`, { form: "chapter" })).toBeUndefined();
-  const post = posts.of(home)[0]?.id ?? "";
+  const post = posts.of(home).find(({ body }) => body.startsWith(hostile))?.id ?? "";
   await page.getByTestId("v4-tab-1").click();
   await page.getByTestId(`v4-comment-${post}`).click();
   const thread = page.getByTestId("thread-chapter");

@@ -77,6 +77,14 @@ test("no text is nested or repeated so often that it stops the window", () => {
   }
 });
 
+test("an endless text loses nothing, and none of its paragraphs is so long that it stops the window", () => {
+  const text = "אa".repeat(100_000);
+  const paragraphs = readMarkdown(text).map((piece) => outlined([piece]).slice("<paragraph>".length, -3));
+  expect(paragraphs.join("") === text).toBe(true);
+  expect(Math.max(...paragraphs.slice(1).map(({ length }) => length))).toBeLessThan(2100);
+  expect(outlined(readMarkdown(`a${"\u0301".repeat(9000)}`)).length).toBeLessThan(60);
+});
+
 function measured(pieces: readonly Piece[]): [count: number, depth: number] {
   let [count, deepest] = [pieces.length, 1];
   for (const piece of pieces) {

@@ -1,5 +1,6 @@
 import { Lexer, type Token, Tokenizer, type Tokens, type TokensList } from "marked";
 import { EchoText } from "#records/zidure/post-text.ts";
+import { textBlock, withoutPiles } from "#ui/text/heavy-text.ts";
 
 export type Piece = string | Mark;
 
@@ -46,11 +47,13 @@ const mostStray = 200;
  * What a post's Markdown says. Strangers write it: raw HTML is text like any other, and whatever is nested or repeated beyond
  * reason is shown as it was typed.
  */
-export function readMarkdown(text: string, { linkify = false } = {}): readonly Piece[] {
+export function readMarkdown(written: string, { linkify = false } = {}): readonly Piece[] {
+  const text = withoutPiles(written);
   const marked = text.slice(0, longestMarked);
   const source = linkify ? EchoText.linkify(marked) : marked;
   const pieces = new Reader().all(new BoundedLexer().lex(source));
-  return marked.length < text.length ? [...pieces, paragraph([text.slice(longestMarked)])] : pieces;
+  const rest = text.slice(longestMarked).match(textBlock) ?? [];
+  return [...pieces, ...rest.map((block) => paragraph([block]))];
 }
 
 class BoundedLexer extends Lexer {

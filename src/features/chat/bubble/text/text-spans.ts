@@ -1,4 +1,5 @@
 import type { Links } from "#net/links/links.ts";
+import { textBlock, withoutPiles } from "#ui/text/heavy-text.ts";
 
 /** A piece of a message, as it was written. */
 export type Span =
@@ -14,8 +15,6 @@ export interface Mentionable {
 const mentionStart = /(?<![^ \n]):/g;
 /** Thousands of links or mentions take seconds to draw, so the text after this many spans stays plain. */
 const mostSpans = 600;
-/** Cuts runs of combining marks at 30. No script needs more, and drawing time grows with the square of a run. */
-const pile = /([\p{M}\p{Join_Control}]{30})[\p{M}\p{Join_Control}]+/gu;
 
 export function mayMention(text: string): boolean {
   return text.search(mentionStart) >= 0;
@@ -23,7 +22,7 @@ export function mayMention(text: string): boolean {
 
 /** Cuts a text into its mentions, its links and what lies between them. */
 export function textSpans(text: string, links: Links, mentionable: Mentionable): Span[] {
-  const spans = allSpans(text.replace(pile, "$1"), links, mentionable);
+  const spans = allSpans(withoutPiles(text), links, mentionable);
   const rest = spans.splice(mostSpans).map(({ text }) => text);
   return rest.length > 0 ? [...spans, { kind: "plain", text: rest.join("") }] : spans;
 }
@@ -62,16 +61,10 @@ function linkify(text: string, links: Links): Span[] {
   return spans.filter(({ text }) => text !== "");
 }
 
-/** A block ends at a line break if it can, else at a space, else after 2,000 characters. */
-const block = /.{1,2000}$|.{1,2000}\n|.{1,2000} |.{1,2000}/gsu;
-
-/**
- * Splits a very long text into blocks. Layout time grows with the square of a paragraph's changes of font or
- * direction, and some scripts have one at every space.
- */
+/** Splits a very long text into blocks that are quick to draw. */
 export function inBlocks(spans: readonly Span[]): Span[][] {
   const whole = spans.map(({ text }) => text).join("");
-  return [...whole.matchAll(block)].map(({ 0: { length }, index: from }) => {
+  return [...whole.matchAll(textBlock)].map(({ 0: { length }, index: from }) => {
     let end = 0;
     return spans.flatMap((span) => {
       const start = end;

@@ -75,7 +75,7 @@ function V4SealedImages({
     let left = false;
     for (const file of missing())
       void reading.openFile(membership.id, file).then((bytes) => {
-        const picture = admitPicture(bytes, "message");
+        const picture = admitPicture(bytes, "post");
         if (!left) setOpened((before) => new Map(before).set(file, picture));
       });
     return () => {

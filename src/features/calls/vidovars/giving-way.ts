@@ -1,0 +1,41 @@
+import type { CallSchedule } from "#records/calls/call-schedule.ts";
+
+/** In characters. */
+const mostKept = 4_000_000;
+
+/**
+ * Which of the calls that others have planned have to go. All that are kept are read with each start, and anybody can send any number of
+ * them, with thousands of names in each. So those of strangers go first, and then the oldest of whoever takes the most room.
+ */
+export function givingWay(
+  planned: readonly CallSchedule[],
+  isStranger: (organiser: string) => boolean,
+): CallSchedule[] {
+  const shares = new Map<string, { isStranger: boolean; size: number; oldest: CallSchedule[] }>();
+  let size = 0;
+  for (const schedule of planned.toSorted((one, other) => other.writtenAt - one.writtenAt)) {
+    const { org } = schedule;
+    const share = shares.get(org) ?? { isStranger: isStranger(org), size: 0, oldest: [] };
+    shares.set(org, share);
+    share.oldest.push(schedule);
+    share.size += sizeOf(schedule);
+    size += sizeOf(schedule);
+  }
+  const gone: CallSchedule[] = [];
+  while (size > mostKept) {
+    const largest = [...shares.values()].reduce((one, other) =>
+      (one.isStranger === other.isStranger ? one.size >= other.size : one.isStranger) ? one : other,
+    );
+    const next = largest.oldest.pop();
+    if (!next) break;
+    gone.push(next);
+    largest.size -= sizeOf(next);
+    size -= sizeOf(next);
+    if (largest.oldest.length === 0) shares.delete(next.org);
+  }
+  return gone;
+}
+
+function sizeOf({ agenda, invitees, name }: CallSchedule): number {
+  return 300 + name.length + agenda.length + invitees.length * 64;
+}
