@@ -97,6 +97,9 @@ test("a removed device stays out until its user wants it back", async () => {
   const line = await b.connect();
   await a.call(`DELETE /api/devices/${b.id}`);
   await line.closed;
+  // Another one may have been about to renew its certificate.
+  const renewal = await a.call("POST /api/devices/link", { ...b.record(), renews: true });
+  expect(renewal.body.error).toBe("no_device");
   // It has the words.
   await b.signIn();
   const refused = { status: 403, body: { error: "device_removed" } };

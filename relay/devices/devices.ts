@@ -73,6 +73,8 @@ export class Devices {
       if (!record.cert) throw new Refusal(422, "cert_required");
       blocks.refuse(record.account, record.id);
       const known = this.find(record.account, record.id);
+      // It was removed while another device renewed its certificate, and would be let in again.
+      if (!known && call.body.flag("renews")) throw new Refusal(404, "no_device");
       const renewed = known?.cert && sameDevice(JSON.parse(known.cert), record.cert);
       if (!renewed) this.refuseNew(device);
       this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known);

@@ -109,8 +109,8 @@ export const deviceCalls = {
       errors: [pinError, notByRelay, on(404, RelayDeviceRequestGone), failed("device request")],
     }),
 
-  /** Adds a device, or gives one a new certificate. */
-  linkDevice: (device: DeviceRecord) =>
+  /** Adds a device, or gives one a new certificate. One that `renews` adds none. */
+  linkDevice: (device: DeviceRecord & { renews?: true }) =>
     call({
       to: "POST /api/devices/link",
       as: "device",

@@ -281,3 +281,18 @@ test("what the lock has cut short holds after the unlock, and friends hear of it
   await a.clock.skip(minutes(1));
   expect([a.app.settings.protectDefault, b.app.protection.isProtectedByPeer(idOf(a))]).toEqual([true, true]);
 });
+
+test.each([32, 70])("what was decided while a device was off for %i days holds there too", async (days) => {
+  const { a, b } = await friends();
+  const other = await a.another();
+  await a.clock.skip(minutes(1));
+  await other.stop();
+  await a.app.blocks.setBlocked(idOf(b), true);
+  await a.clock.skip(minutes(1));
+  // By then, the relay has dropped what it had for that device.
+  await a.clock.jump(hours(24 * days));
+  await a.clock.skip(hours(2));
+  await other.start();
+  await a.clock.skip(minutes(1));
+  expect(other.app.blocks.isBlocked(idOf(b))).toBe(true);
+});

@@ -7,6 +7,7 @@ import {
   type ToldDecision,
   toldDecision,
 } from "#features/messaging/receiving/book-letter.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
 import type { Timer } from "#platform/clock.ts";
 import { isOver } from "#platform/over.ts";
 import type { Json } from "#platform/platform.ts";
@@ -19,6 +20,9 @@ import { decisionKinds } from "./decisions.ts";
 const leeway = 60_000;
 /** A new device speaks first: when two begin a session at once, earlier versions lose what is said in that moment. */
 const untilHeard = 10_000;
+const day = 86_400_000;
+/** The relay may have dropped some of what the others told a device that was off for longer. */
+const longestAway = retentionWindow / 2;
 /** An upload may have failed. */
 const retryAfter = 5 * 60_000;
 
@@ -138,7 +142,7 @@ export class Book extends Family {
   }
 
   async #meet(): Promise<void> {
-    const { devices, quiet, secureStore, storeBoot } = this.app;
+    const { connection, devices, quiet, secureStore, storeBoot } = this.app;
     if (quiet.decoyActive || !storeBoot.isOpen || !devices.deviceRecordKnown) return;
     const known = await secureStore.bookDevices.read();
     const ids = devices.siblingDevices().map(({ device_id }) => device_id);
@@ -148,9 +152,12 @@ export class Book extends Family {
     if (ids.some((id) => !known.has(id)) || ids.length !== known.size)
       await secureStore.bookDevices.save(new Set(ids));
     const kinds = Object.keys(decisionKinds).sort().join();
-    if ((await secureStore.bookKinds.read()) === kinds) return;
-    if (ids.length > 0) await this.askOthers();
-    await secureStore.bookKinds.save(kinds);
+    const now = connection.toldByRelay;
+    const away = Math.abs(now - (await secureStore.bookMetAt.read()));
+    const isNew = (await secureStore.bookKinds.read()) !== kinds;
+    if (ids.length > 0 && (isNew || away > longestAway)) await this.askOthers();
+    if (isNew) await secureStore.bookKinds.save(kinds);
+    if (away > day) await secureStore.bookMetAt.save(now);
   }
 
   /** From another device of the user. */

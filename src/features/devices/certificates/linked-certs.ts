@@ -76,5 +76,6 @@ async function renew(
     spk: dspk,
     spk_sig: stale ? sign(deviceSpk.message(id, dspk)) : spk_sig,
     cert: await signLinkedCert(app, identity, account, { did: id, dsk, dik, dspk, dkem, label }, now),
+    renews: true,
   });
 }

@@ -128,6 +128,24 @@ test("nobody who was on the account brings its other devices to numbers that the
   expect([...certs.keys()]).toEqual([a.app.devices.deviceId]);
 });
 
+test("a new device gets its place on a list that somebody has filled with removals", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { devices, identity, relay } = a.app;
+  const fields = String(devices.ownDeviceList?.msg).split("|");
+  fields[2] = "2";
+  const gone = (_: unknown, i: number) => `${String(i).padStart(12, "x")}:${fields[4]}`;
+  const room = 65_536 - fields.join("|").length;
+  fields[9] = Array.from({ length: Math.floor(room / `${gone(0, 0)},`.length) }, gone).join();
+  const list = identity && (await signStatement(identity, fields.join("|"), deviceTrust.ctxList));
+  await relay.putDeviceList({ ...list, ark_kem: devices.ownDeviceList?.ark_kem });
+  await devices.refreshDevices();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  const { certs, revoked } = a.app.peerDevices.signedListOf(idOf(a)) ?? {};
+  expect(certs?.has(tablet.app.devices.deviceId ?? "")).toBe(true);
+  expect(revoked?.size).toBe(1000);
+});
+
 test("the list waits for a device without a certificate, and not for what is no device", async () => {
   const [a] = await phones(1, { registered: true });
   const { ownDevices, ownDeviceList } = a.app.devices;

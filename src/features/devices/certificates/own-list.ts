@@ -14,6 +14,8 @@ type PublishedList = Readonly<Record<string, unknown>>;
 
 /** How long a list tells of a device that has left. In seconds. */
 const remembered = 7_776_000;
+/** A list that is too long can't be read. */
+const mostRemembered = 1000;
 
 /**
  * Has the list name exactly the devices in `certs`, which are the texts of their certificates by id, and signs a new
@@ -69,8 +71,11 @@ export function leavers(
   now: number,
 ): { removed: string[]; revoked: Map<string, number> } {
   const removed = [...(last?.certs.keys() ?? [])].filter((id) => !certs.has(id));
-  const before = [...(last?.revoked ?? [])].filter(([id, at]) => !certs.has(id) && now - at < remembered);
-  return { removed, revoked: new Map([...before, ...removed.map((id) => [id, now] as const)]) };
+  const before = [...(last?.revoked ?? [])]
+    .filter(([id, at]) => !certs.has(id) && Math.abs(now - at) < remembered)
+    .sort(([, one], [, other]) => other - one);
+  const all = [...removed.map((id) => [id, now] as const), ...before];
+  return { removed, revoked: new Map(all.slice(0, mostRemembered)) };
 }
 
 function namesExactly({ certs }: DeviceListParts, texts: ReadonlyMap<string, string>): boolean {
