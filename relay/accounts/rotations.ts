@@ -89,8 +89,8 @@ export class Rotations {
 
   /** Whether an account is about to have this key. Its owner may try the new words too early. */
   awaits(identityKey: string): boolean {
-    const sql = "SELECT 1 FROM pending_rotations WHERE instr(statement, ?)";
-    return this.relay.store.get(sql, `|${identityKey}|`) !== undefined;
+    const sql = "SELECT 1 FROM pending_rotations WHERE identity_key = ?";
+    return this.relay.store.get(sql, identityKey) !== undefined;
   }
 
   /** Ends a move that waits, if there is one. */
@@ -135,9 +135,9 @@ export class Rotations {
       commit_at: Math.max(now, fields.at * 1000) + rotationStatement.lanes[fields.lane] * 1000,
     };
     store.run(
-      "INSERT INTO pending_rotations VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
+      "INSERT INTO pending_rotations VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
       ...[account, pending.id, pending.device, pending.commit_at, pending.lane],
-      ...[JSON.stringify(signed), JSON.stringify(prekeys), pin, lostVerifier],
+      ...[JSON.stringify(signed), JSON.stringify(prekeys), pin, lostVerifier, fields.newIdentityKey],
     );
     notices.write(account, "rotation_requested", { device: device.id, commit_at: iso(pending.commit_at) });
     this.#wait();

@@ -190,6 +190,7 @@ test("a device without the words is linked by one that has them, and signs in wi
     const signature = mlDsa65.sign(sk, fromBase64(signed_prekey.public_key), pqAuth.ctxSpk);
     return { pq_signing_key: toBase64(pk), spk_pq_signature: toBase64(signature) };
   };
+  expect((await b.call("POST /api/keys/pqauth", proof())).body.error).toBe("bad_signature");
   expect((await a.call("POST /api/keys/pqauth", proof())).status).toBe(200);
   expect((await b.call("POST /api/keys/pqauth", proof())).body.error).toBe("bad_signature");
 

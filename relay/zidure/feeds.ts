@@ -53,7 +53,8 @@ export class Feeds {
       const form = query.get("form");
       const ofForm = form === "clip" || form === "chapter" ? ` AND form : "${form}"` : "";
       const { rows } = this.#page(
-        `SELECT rowid AS n FROM words WHERE words MATCH ? ORDER BY rowid DESC LIMIT ${pageSize}`,
+        `SELECT rowid AS n FROM words WHERE words MATCH ? AND rowid NOT IN (SELECT post FROM ended_words)
+          ORDER BY rowid DESC LIMIT ${pageSize}`,
         `{title body} : (${quoted.join(" AND ")})${ofForm}`,
       );
       // Names are found before they are typed to the end.

@@ -224,12 +224,15 @@ test("however long posts are, everybody can fetch those of the next pages, and m
 });
 
 test("a profile with very many words is gone at once, and they leave the index with the next sweep", async () => {
-  const { clock, relay, users } = await publicSide({}, "ana", "eve");
+  const limits = { publicPostsPerHour: 100, publicPostsPerLine: 100, publicWritesPerMinute: 100 };
+  const { clock, relay, users } = await publicSide(limits, "ana", "eve");
   const [ana, eve] = users;
   const word = (at: number) => `w${at.toString(36)}`;
   const body = `tide ${Array.from({ length: 30_000 }, (_, at) => word(at)).join(" ")}`.slice(0, 19_999);
-  for (let post = 0; post < 15; post++) await eve.post(eve.id, { body, form: "chapter" });
   await ana.post(ana.id, { body: "tide" });
+  for (let post = 0; post < 15; post++) await eve.post(eve.id, { body, form: "chapter" });
+  // More than a search gives, and newer than what it has to find.
+  for (let post = 0; post < 50; post++) await eve.post(eve.id, { body: "tide" });
   const sig = eve.sign(echo.voiceDeleteMessage(eve.id, eve.day));
   expect((await eve.call(`POST /api/echo/${eve.id}/delete`, { day: eve.day, sig })).status).toBe(200);
   expect((await ana.call("GET /api/echo/search?q=tide")).body.posts).toHaveLength(1);

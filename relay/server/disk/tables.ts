@@ -422,6 +422,12 @@ ALTER TABLE envelopes ADD COLUMN settled TEXT;
 UPDATE envelopes SET settled = '' WHERE rings_until IS NOT NULL;
 `;
 
+const awaitedKeys = `
+-- The key that the account is about to have. Moves from before that was noted end within a week.
+ALTER TABLE pending_rotations ADD COLUMN identity_key TEXT;
+CREATE INDEX awaited_keys ON pending_rotations (identity_key);
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
   tables,
@@ -442,4 +448,5 @@ export const steps: readonly string[] = [
   removals,
   previews,
   settledCalls,
+  awaitedKeys,
 ];
