@@ -45,14 +45,13 @@ test("a chat is read only while it is seen, and one receipt tells of all that ca
 
   front.inFront = false;
   await say("while another window is in front");
-  expect(atB.unread).toBe(1);
+  await a.app.controls.queue(atA, { op: "sshot" });
+  await a.clock.skip(seconds(1));
+  expect([atB.unread, b.app.snacks.shown]).toEqual([1, undefined]);
   front.inFront = true;
   window.changed();
   await a.clock.settle();
   expect(atB.unread).toBe(0);
-
-  await a.app.controls.queue(atA, { op: "sshot" });
-  await a.clock.skip(seconds(1));
   expect(b.app.snacks.shown?.message).toContain("{0} may have screenshotted your protected message.");
 });
 

@@ -50,10 +50,10 @@ export class Attention {
     const { app, conversation } = this.visit;
     // A chat that was deleted, or closed by the lock, is drawn for one more frame.
     if (!this.#shown || !app.conversations.has(conversation)) return;
-    this.#showScreenshotAlert();
     app.media.sending.showSendNotice();
     this.#awaitExpiry();
     if (!app.program.platform.front.inFront) return;
+    this.#showScreenshotAlert();
     app.readMarks.markSeen(conversation);
     app.readMarks.markRead(conversation);
   }

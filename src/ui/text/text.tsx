@@ -42,7 +42,9 @@ export function Text({
   const lang = useLang();
   const look = (text: string) =>
     withoutPiles(verbatim ? text : lang.tx(text, ...slots)).slice(0, maxLines && maxLines * longestLine);
-  const shown = typeof children === "string" ? inBlocks(look(children)) : children;
+  const text = typeof children === "string" ? look(children) : children;
+  // An ellipsis needs the lines of one block.
+  const shown = typeof text === "string" && maxLines === undefined ? inBlocks(text) : text;
   return (
     <Tag data-selectable={selectable} {...rest} {...clamped(maxLines, rest)}>
       {label === undefined ? (

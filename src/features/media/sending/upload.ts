@@ -44,17 +44,16 @@ export class Upload {
 
   async #upload(): Promise<void> {
     const { message } = this;
-    const wasThere = message.blobId !== undefined;
     if (!message.blobId) {
       // In memory first: on a full disk the next try must not upload it all again.
       message.blobId = await this.#uploadForAll();
+      // Said once: under new words, this account would count as a second one, and the relay delete what its reader has yet to fetch.
+      void this.app.media.held.sayHeld(message.blobId);
       this.#logDone();
     }
     const { blobId } = message;
     if (!(await this.#store({ path: this.#file.path, blobId })))
       throw new Error("the history doesn't have this message");
-    // Said once: under new words, this account would count as a second one, and the relay delete what its reader has yet to fetch.
-    if (!wasThere) void this.app.media.held.sayHeld(blobId);
   }
 
   /** A video in parts needs none, since its reader can play it at once. */
