@@ -123,6 +123,9 @@ export function purgeExpiredMessages(db: Database, now: number): ReadonlyMap<str
   return unread;
 }
 
+/** A reply may be dated before what it answers, by a clock that is behind by so much. */
+const mostBehind = 86_400_000;
+
 /** A reply may stay longer than the message that it quotes, and would keep its words. */
 function dropExpiredQuotes(db: Database, now: number): void {
   const chats = db.all<{ chat: string; since: number }>(
@@ -133,7 +136,7 @@ function dropExpiredQuotes(db: Database, now: number): void {
     db.run(
       `UPDATE messages SET reply_text = NULL WHERE contact_id = ? AND sent_ts >= ? AND reply_text IS NOT NULL
         AND reply_wire IN (SELECT ${nameInReplies} FROM messages WHERE +contact_id = ? AND ${expired})`,
-      ...[chat, since, chat, now],
+      ...[chat, since - mostBehind, chat, now],
     );
 }
 
