@@ -2,6 +2,7 @@ import type { Database, SqlValue } from "#platform/database.ts";
 import { syncKeyFor } from "#records/conversation.ts";
 import { accountIdOfContact } from "../contact-rows.ts";
 import { deleteGroup } from "../group-rows.ts";
+import { isDamage } from "../report.ts";
 import { authorOfMessage } from "./authors.ts";
 import { dropProofs } from "./proofs.ts";
 
@@ -133,11 +134,23 @@ function dropExpiredQuotes(db: Database, now: number): void {
     now,
   );
   for (const { chat, since } of chats)
-    db.run(
-      `UPDATE messages SET reply_text = NULL WHERE contact_id = ? AND sent_ts >= ? AND reply_text IS NOT NULL
-        AND reply_wire IN (SELECT ${nameInReplies} FROM messages WHERE +contact_id = ? AND ${expired})`,
-      ...[chat, since - mostBehind, chat, now],
+    unlessDamaged(() =>
+      db.run(
+        `UPDATE messages SET reply_text = NULL WHERE contact_id = ? AND sent_ts >= ? AND reply_text IS NOT NULL
+          AND reply_wire IN (SELECT ${nameInReplies} FROM messages WHERE +contact_id = ? AND ${expired})`,
+        ...[chat, since - mostBehind, chat, now],
+      ),
     );
+}
+
+/** Another message that can't be read keeps none from disappearing. */
+function unlessDamaged<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch (error) {
+    if (isDamage(error)) return undefined;
+    throw error;
+  }
 }
 
 /** A chat's count stands for the last messages that came there. */
@@ -148,11 +161,13 @@ function expiredUnread(db: Database, now: number): ReadonlyMap<string, number> {
     now,
   );
   const countIn = ({ id, unread }: { id: string; unread: number }) =>
-    db.get<{ n: number }>(
-      `SELECT COUNT(*) AS n FROM (SELECT expires_at FROM messages
-        WHERE contact_id = ? AND mine = 0 AND system = 0 AND deleted = 0 ORDER BY ts DESC LIMIT ?)
-        WHERE ${expired}`,
-      ...[id, unread, now],
+    unlessDamaged(() =>
+      db.get<{ n: number }>(
+        `SELECT COUNT(*) AS n FROM (SELECT expires_at FROM messages
+          WHERE contact_id = ? AND mine = 0 AND system = 0 AND deleted = 0 ORDER BY ts DESC LIMIT ?)
+          WHERE ${expired}`,
+        ...[id, unread, now],
+      ),
     )?.n ?? 0;
   return new Map(chats.map((chat) => [chat.id, countIn(chat)]));
 }
