@@ -84,6 +84,20 @@ test("a text for later goes although the message that it answers can't be read, 
   expect((await storedAt(a, b)).map(({ text }) => text)).toEqual(["an answer", "another text"]);
 });
 
+test("messages disappear also from a chat in which another one can't be read", async () => {
+  const { a, b, atA, atB } = await friends();
+  await a.app.outgoing.sendMessage(atA, "a secret", { msgTtlSec: 60 });
+  await a.clock.settle();
+  const quote = { replyToText: "x".repeat(900_000), replyToWire: "another" };
+  await b.app.messageStore.insertMessage(atB.contact.id, heard("m", b.clock.now() + 1, quote));
+  // That message fills most of the file.
+  await damage(b, (db) => db.get("SELECT page_count / 2 AS page FROM pragma_page_count"));
+  const expired = () => b.app.messageStore.loadExpiredMessages(b.clock.now() + minutes(2));
+  expect(await expired()).toHaveLength(1);
+  await b.clock.skip(minutes(6));
+  expect(await expired()).toEqual([]);
+});
+
 test("a history that can't be read doesn't look like an empty one, and is back once it can", async () => {
   const { a, b, atA, atB } = await friends();
   const mend = await damage(b, (db) =>

@@ -29,7 +29,7 @@ export class BackupArchives extends Family {
   /** The work of the lock's last opening ends when it closes. */
   #opening = new AbortController();
 
-  /** "files" also stands for messages: a backup with media reads both. */
+  /** "files" also stands for messages: a backup with media reads both. "rows" stands for nothing else. */
   #lacks: string | undefined;
 
   /** Why the last backup file could not be made, where the user can do something about it. */
@@ -39,7 +39,7 @@ export class BackupArchives extends Family {
     this.#lacks = await this.app.secureStore.backupLacks.read();
   }
 
-  /** A part of the history is damaged, and the last backup lacks what was there. Older ones may have it. */
+  /** A part of the history or the rows can't be read, and the last backup lacks what was there. Older ones may have it. */
   get lacksMessages(): boolean {
     return this.#lacks !== undefined;
   }
@@ -119,11 +119,12 @@ export class BackupArchives extends Family {
       history: await this.history(),
     });
     const { bytesOfFiles, chats, files, unchanged, unread } = written;
-    // Neither changes nor chats alone tell whether all files can be read again.
-    const looksAtAll = how.since === undefined && (backup.media || this.#lacks !== "files");
+    // Neither changes nor chats alone tell whether all files can be read again. The rows are whole in each backup.
+    const looksAtAll =
+      this.#lacks === "rows" || (how.since === undefined && (backup.media || this.#lacks !== "files"));
     if (unread > 0) log("backup", "unread", { n: unread });
-    if (unread > 0 && backup.media) await this.#noteLack("files");
-    else if (unread > 0 || !backup.hasRows) await this.#noteLack(this.#lacks ?? "messages");
+    if (unread > 0) await this.#noteLack(backup.media || this.#lacks === "files" ? "files" : "messages");
+    else if (!backup.hasRows) await this.#noteLack(this.#lacks ?? "rows");
     else if (looksAtAll) await this.#noteLack(undefined);
     const mb = inMb(bytesOfFiles);
     log("backup", "collected", { chats, media: files, mb });

@@ -1,4 +1,4 @@
-import { copyFile, rm, truncate, writeFile } from "node:fs/promises";
+import { copyFile, readFile, rm, truncate, writeFile } from "node:fs/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { historyNames } from "#storage/history/names.ts";
@@ -280,6 +280,29 @@ test.each([
   const { restore } = fresh.app.backups;
   for (const one of await restore.backupsIn(destination)) await restore.restoreFrom(destination, one);
   expect(fresh.app.circles.circle("c")?.name).toBe("Choir");
+});
+
+test("older backups may go again once circles can be read again", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToFolder(a);
+  await a.app.circles.upsertCircle({ id: "c", name: "Choir", ds: 0, pr: false, mu: false });
+  const path = `${a.folder}/support/${rowFileName("")}`;
+  const lacksAnything = async () => {
+    await a.clock.skip(minutes(1));
+    expect(await a.app.backups.run.backupNow()).toBe(true);
+    return a.app.backups.archives.lacksMessages;
+  };
+  await a.stop();
+  const whole = await readFile(path);
+  for (const [bytes, lacks] of [
+    [whole.map((byte) => byte ^ 1), true],
+    [whole, false],
+  ] as const) {
+    await writeFile(path, bytes);
+    await a.start();
+    expect(await lacksAnything()).toBe(lacks);
+    await a.stop();
+  }
 });
 
 test("a transcript can be read after a restore when it was edited between two backups, and is as long as before", async () => {

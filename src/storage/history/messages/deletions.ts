@@ -2,6 +2,7 @@ import type { Database, SqlValue } from "#platform/database.ts";
 import { syncKeyFor } from "#records/conversation.ts";
 import { accountIdOfContact } from "../contact-rows.ts";
 import { deleteGroup } from "../group-rows.ts";
+import { isDamage } from "../report.ts";
 import { authorOfMessage } from "./authors.ts";
 import { dropProofs } from "./proofs.ts";
 
@@ -123,6 +124,9 @@ export function purgeExpiredMessages(db: Database, now: number): ReadonlyMap<str
   return unread;
 }
 
+/** A reply may be dated before what it answers, by a clock that is behind by so much. */
+const mostBehind = 86_400_000;
+
 /** A reply may stay longer than the message that it quotes, and would keep its words. */
 function dropExpiredQuotes(db: Database, now: number): void {
   const chats = db.all<{ chat: string; since: number }>(
@@ -130,11 +134,23 @@ function dropExpiredQuotes(db: Database, now: number): void {
     now,
   );
   for (const { chat, since } of chats)
-    db.run(
-      `UPDATE messages SET reply_text = NULL WHERE contact_id = ? AND sent_ts >= ? AND reply_text IS NOT NULL
-        AND reply_wire IN (SELECT ${nameInReplies} FROM messages WHERE +contact_id = ? AND ${expired})`,
-      ...[chat, since, chat, now],
+    unlessDamaged(() =>
+      db.run(
+        `UPDATE messages SET reply_text = NULL WHERE contact_id = ? AND sent_ts >= ? AND reply_text IS NOT NULL
+          AND reply_wire IN (SELECT ${nameInReplies} FROM messages WHERE +contact_id = ? AND ${expired})`,
+        ...[chat, since - mostBehind, chat, now],
+      ),
     );
+}
+
+/** Another message that can't be read keeps none from disappearing. */
+function unlessDamaged<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch (error) {
+    if (isDamage(error)) return undefined;
+    throw error;
+  }
 }
 
 /** A chat's count stands for the last messages that came there. */
@@ -145,11 +161,13 @@ function expiredUnread(db: Database, now: number): ReadonlyMap<string, number> {
     now,
   );
   const countIn = ({ id, unread }: { id: string; unread: number }) =>
-    db.get<{ n: number }>(
-      `SELECT COUNT(*) AS n FROM (SELECT expires_at FROM messages
-        WHERE contact_id = ? AND mine = 0 AND system = 0 AND deleted = 0 ORDER BY ts DESC LIMIT ?)
-        WHERE ${expired}`,
-      ...[id, unread, now],
+    unlessDamaged(() =>
+      db.get<{ n: number }>(
+        `SELECT COUNT(*) AS n FROM (SELECT expires_at FROM messages
+          WHERE contact_id = ? AND mine = 0 AND system = 0 AND deleted = 0 ORDER BY ts DESC LIMIT ?)
+          WHERE ${expired}`,
+        ...[id, unread, now],
+      ),
     )?.n ?? 0;
   return new Map(chats.map((chat) => [chat.id, countIn(chat)]));
 }
