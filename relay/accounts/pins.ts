@@ -291,6 +291,8 @@ export class Pins {
   /** A move that waits has the old one with it, and would bring that back. */
   #replace(account: string, verifier: Uint8Array): void {
     this.relay.rotations.stop(account, "pin");
+    // Nobody has guessed this one yet, and the account's devices have to sign in with it.
+    this.#tries.forgetStrangers(account);
     const before = this.#existing(account);
     const earlier = [before.verifier, ...former(before)].slice(0, formerPins);
     this.#set(account, { verifier, previous_verifier: Buffer.concat(earlier) });
