@@ -122,6 +122,9 @@ test("a passkey stands in for the PIN, once it was registered", async () => {
   expect((await b.signIn({ recovery: "key", new_pin: other })).body.error).toBe("no_recovery");
   await a.call("PUT /api/pin/recovery", { recovery: "key" });
   expect((await b.signIn({ recovery: "wrong", new_pin: other })).body.error).toBe("pin_wrong");
+  for (let tries = 0; tries < 4; tries++) await b.signIn({ pin: third });
+  for (const guess of [{ pin }, { recovery: "wrong", new_pin: other }])
+    expect((await b.signIn(guess)).body.error).toBe("pin_locked");
   expect((await b.signIn({ recovery: "key", new_pin: other })).body.share).toBe(share);
   expect((await a.sibling().signIn({ pin: other })).status).toBe(200);
 

@@ -216,7 +216,8 @@ export class Pins {
   expectRecovery(account: string, given: string | undefined): void {
     const { recovery } = this.#existing(account);
     if (!recovery || given === undefined) throw new Refusal(403, "no_recovery");
-    this.#tries.count(account, "", sameBytes(digestOf(given), recovery));
+    // Nobody guesses the right one, so it counts also while the PIN is locked.
+    if (!sameBytes(digestOf(given), recovery)) this.#tries.count(account, "", false);
   }
 
   readVerifier(body: Given, name: "pin" | "new_pin"): Uint8Array {
