@@ -17,7 +17,7 @@ export class PinTries {
     return tries && tries.at + lockTime > this.relay.clock.now() ? most - tries.wrong : most;
   }
 
-  /** For an account whose words have changed: nobody who guessed with the old ones can sign in any more. */
+  /** For an account whose PIN or words have changed: what was guessed before says nothing about them. */
   forgetStrangers(account: string): void {
     this.relay.store.run("DELETE FROM pin_tries WHERE account = ? AND device = ''", account);
   }

@@ -29,6 +29,11 @@ test("the words alone don't let anybody in once there is a PIN, and guessing end
   expect((await a.call("POST /api/pin/check", { pin })).body).toEqual({ share });
   await clock.jump(hours(24));
   expect((await a.sibling().signIn({ pin })).body.share).toBe(share);
+
+  // The owner, who was told of it, changes the PIN, and the other devices sign in with the new one.
+  for (let tries = 0; tries < 5; tries++) await thief.signIn({ pin: other });
+  await a.call("PUT /api/pin", { pin: third });
+  expect((await a.sibling().signIn({ pin: third })).body.share).toBe(share);
 });
 
 test("a new PIN signs the other devices out, and their old one doesn't count as a guess", async () => {
@@ -117,6 +122,9 @@ test("a passkey stands in for the PIN, once it was registered", async () => {
   expect((await b.signIn({ recovery: "key", new_pin: other })).body.error).toBe("no_recovery");
   await a.call("PUT /api/pin/recovery", { recovery: "key" });
   expect((await b.signIn({ recovery: "wrong", new_pin: other })).body.error).toBe("pin_wrong");
+  for (let tries = 0; tries < 4; tries++) await b.signIn({ pin: third });
+  for (const guess of [{ pin }, { recovery: "wrong", new_pin: other }])
+    expect((await b.signIn(guess)).body.error).toBe("pin_locked");
   expect((await b.signIn({ recovery: "key", new_pin: other })).body.share).toBe(share);
   expect((await a.sibling().signIn({ pin: other })).status).toBe(200);
 

@@ -216,7 +216,8 @@ export class Pins {
   expectRecovery(account: string, given: string | undefined): void {
     const { recovery } = this.#existing(account);
     if (!recovery || given === undefined) throw new Refusal(403, "no_recovery");
-    this.#tries.count(account, "", sameBytes(digestOf(given), recovery));
+    // Nobody guesses the right one, so it counts also while the PIN is locked.
+    if (!sameBytes(digestOf(given), recovery)) this.#tries.count(account, "", false);
   }
 
   readVerifier(body: Given, name: "pin" | "new_pin"): Uint8Array {
@@ -291,6 +292,8 @@ export class Pins {
   /** A move that waits has the old one with it, and would bring that back. */
   #replace(account: string, verifier: Uint8Array): void {
     this.relay.rotations.stop(account, "pin");
+    // Nobody has guessed this one yet, and the account's devices have to sign in with it.
+    this.#tries.forgetStrangers(account);
     const before = this.#existing(account);
     const earlier = [before.verifier, ...former(before)].slice(0, formerPins);
     this.#set(account, { verifier, previous_verifier: Buffer.concat(earlier) });

@@ -7,7 +7,6 @@ import { RelayPinRequired, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { giveWay } from "../pin/account/pending-pin.ts";
-import { SeedVault } from "../recovery/seed-vault.ts";
 import { answerChallenge, keepPinShare } from "../sign-in/challenge.ts";
 import { endedWaysBack, type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
 import type { RotationRecord } from "./rotation-record.ts";
@@ -112,10 +111,8 @@ async function changeWords(
   { mnemonic, verifier }: RotationRecord,
   share: string | undefined,
 ): Promise<void> {
-  const { program, secureStore, storeBoot } = app;
-  const vault = new SeedVault(program.platform);
-  const kept = await vault.peek();
-  if (kept?.words === old.phrase) await vault.put({ ...kept, words: mnemonic });
+  const { recovery, secureStore, storeBoot } = app;
+  if (old.isHolder) await recovery.comingBack.followMove(old.phrase, mnemonic);
   await (share && verifier ? keepPinShare(app, verifier, share) : secureStore.pinVerifier.save(verifier));
   // It was made with the old words, and would lock the user out.
   if (await secureStore.pinPending.read()) await giveWay(app);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { firstScreenOf } from "#app/start-up/first-screen.ts";
-import { seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { Credentials } from "#test/servers/credentials.ts";
 
@@ -82,6 +82,24 @@ test("words of a deleted account that a closed key ring kept go with a later sta
   user.ringIsClosed = false;
   await a.restart();
   expect([user.inVault, a.app.onboarding.onboarded]).toEqual([undefined, true]);
+});
+
+test("old words that a closed key ring kept over a move are no way back any more, and go with a later start", async () => {
+  const [a, user] = await inVault();
+  const pin = "314159";
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  const { newWords, onboarding, recovery } = a.app;
+  const words = newWords.newWordsForRotation();
+  expect(await newWords.requestRotation(words, pin)).toBeUndefined();
+  user.ringIsClosed = true;
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
+  expect([onboarding.recoveryPhrase, recovery.comingBack.bioRecovery]).toEqual([words, false]);
+  user.ringIsClosed = false;
+  await a.restart();
+  expect(user.inVault).toBeUndefined();
 });
 
 test("an account whose words were pushed out of the vault no longer says that it can come back", async () => {

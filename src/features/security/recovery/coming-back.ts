@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { bioMismatch } from "../lock/biometric-auth.ts";
 import { resetPending, unknownIdentity } from "../onboarding/restore.ts";
 import { whyNoWords } from "../words/without-words.ts";
-import { SeedVault, type VaultSeed } from "./seed-vault.ts";
+import { hashOfWords, SeedVault, type VaultSeed } from "./seed-vault.ts";
 
 /** Lets an account come back after Velmura was installed anew, by face or finger in place of the words. */
 export class ComingBack extends Family {
@@ -108,6 +108,19 @@ export class ComingBack extends Family {
   /** These words leave this device. While the key ring doesn't give them up, the switch stays on, and can be turned off later. */
   async forget(words: string): Promise<void> {
     await this.#vault.forget(words);
+    await this.#keep(false);
+  }
+
+  /**
+   * The account has moved to new words. A key ring that is closed just then keeps the old ones, which bring nobody back: the switch
+   * goes off, and the next start that can takes them out.
+   */
+  async followMove(old: string, words: string): Promise<void> {
+    const kept = await this.#vault.peek();
+    const isOld = kept?.words === old;
+    if (isOld && (await this.#vault.put({ ...kept, words }))) return;
+    if (!isOld && (kept || !this.#isOn)) return;
+    await this.app.program.globalStore.write("vault_owed", hashOfWords(old));
     await this.#keep(false);
   }
 

@@ -164,3 +164,29 @@ test("where the account's PIN isn't known, a forgotten one is replaced for the l
   expect(await accountPin.confirmVelmuraPin(first)).toBeUndefined();
   await expectPin(a, first);
 });
+
+test("a forgotten PIN is replaced for the lock also on a device that was removed, or that a move to new words has left behind", {
+  timeout: 60_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  const [removed, leftBehind] = [await a.another(), await a.another()];
+  expect(await a.app.accountPin.setVelmuraPin(first)).toBeUndefined();
+  expect(await leftBehind.app.accountPin.confirmVelmuraPin(first)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  const { devices, newWords } = a.app;
+  await devices.refreshDevices();
+  expect(await devices.revokeDevice(removed.app.devices.deviceId ?? "")).toBeUndefined();
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), first)).toBeUndefined();
+  await a.stop();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
+  expect([removed.app.connection.turnedAway, leftBehind.app.newWords.keysOutdated]).toEqual([
+    "device_removed",
+    true,
+  ]);
+  for (const { app } of [removed, leftBehind]) {
+    app.appLock.requirePinChange();
+    expect(await app.accountPin.setVelmuraPin(second)).toBeUndefined();
+    expect([app.accountPin.pinMustChange, await app.appLock.verifyAppPin(second)]).toEqual([false, true]);
+  }
+});

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { RelayDeviceTooNew, RelayPinWrong } from "#net/api/pin-errors.ts";
-import { RelayException } from "#net/api/relay-errors.ts";
+import { RelayBusy, RelayException } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { diskIsFull } from "#ui/attempt.ts";
@@ -19,35 +19,40 @@ const mistake = (text: string): PinRefusal => ({ text, kind: "mistake" });
 const failure = (text: string): PinRefusal => ({ text, kind: "failure" });
 
 const noAnswer = "The relay could not be reached. Try again when you are online.";
+const needsConnection =
+  "Your Velmura PIN is kept with your account, so this needs a connection. Try again when you are online.";
 export const keysOnTheirWay =
   "Your account has moved to new recovery words, and this device still waits for its new keys. Open Velmura on the device that asked for the move, then try again.";
 
 /** Chooses or changes the PIN. Gives why it didn't work. */
 export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefusal | undefined> {
-  const { accountPin, appLock, devices, quiet, secureStore, settings } = app;
+  const { accountPin, appLock, quiet, secureStore, settings } = app;
   const refusal = appPin.validate(pin);
   if (refusal) return mistake(refusal);
   if (quiet.decoyActive) {
     await appLock.setAppPin(pin);
     return undefined;
   }
-  if (!settings.connectedMode || !(await secureStore.token.read())) {
-    return failure(
-      "Your Velmura PIN is kept with your account, so this needs a connection. Try again when you are online.",
-    );
-  }
+  const isAlone = !settings.connectedMode || !(await secureStore.token.read());
+  if (isAlone && !accountPin.pinMustChange) return failure(needsConnection);
   if (secureStore.memoryOnly) return failure(storesNothing);
   const verifier = await accountPin.newVerifierFor(pin);
   if (!verifier) return failure(accountPin.noIdentity);
   if (await appLock.duressCollides(pin)) return mistake(appPin.tooEasy);
-  if (!(await devices.deviceToken())) return failure(unprovenDevice);
-  if (await hasOldKeys(app)) return failure(keysOnTheirWay);
+  const obstacle = isAlone ? needsConnection : await obstacleOf(app);
+  if (obstacle && !accountPin.pinMustChange) return failure(obstacle);
   try {
-    return await change(app, verifier, await appLock.recordOf(pin));
+    return await change(app, verifier, await appLock.recordOf(pin), obstacle);
   } catch (error) {
     if (isFull(error)) return failure(diskIsFull);
     throw error;
   }
+}
+
+/** Why the account takes no PIN from this device. */
+async function obstacleOf(app: AppState): Promise<string | undefined> {
+  if (!(await app.devices.deviceToken())) return unprovenDevice;
+  return (await hasOldKeys(app)) ? keysOnTheirWay : undefined;
 }
 
 function isFull(error: unknown): boolean {
@@ -55,7 +60,12 @@ function isFull(error: unknown): boolean {
 }
 
 /** Gives why the relay didn't take it. */
-async function change(app: AppState, verifier: string, lockRecord: string): Promise<PinRefusal | undefined> {
+async function change(
+  app: AppState,
+  verifier: string,
+  lockRecord: string,
+  obstacle: string | undefined,
+): Promise<PinRefusal | undefined> {
   const { accountPin, appLock, clock, log, secureStore, website } = app;
   const first = !accountPin.accountPinSet;
   // A first PIN can't wait: nothing would guard the account meanwhile, and it may have got one elsewhere.
@@ -64,14 +74,16 @@ async function change(app: AppState, verifier: string, lockRecord: string): Prom
   if (mayWait) await notePending(app, verifier, lockRecord);
   let outcome: "sent" | "waits" | "here" = "sent";
   try {
+    if (obstacle) throw new RelayException(obstacle);
     await putPin(app, verifier);
   } catch (error) {
     const tooNew = error instanceof RelayDeviceTooNew;
     if (tooNew) accountPin.pinSettlesInSec = error.settlesIn;
     const unanswered = !(error instanceof RelayException);
-    if (mayWait && (tooNew || unanswered)) outcome = "waits";
-    // Somebody who forgot the PIN must get past the lock; the account's is asked for once the relay can be reached.
-    else if (unanswered && accountPin.pinMustChange) outcome = "here";
+    // Somebody who forgot the PIN must get past the lock, also on a device from which the account never takes another.
+    const mustPass = accountPin.pinMustChange && !(error instanceof RelayBusy);
+    if (mayWait && (tooNew || unanswered || mustPass)) outcome = "waits";
+    else if (mustPass) outcome = "here";
     else {
       if (mayWait) await dropPending(app, before);
       if (isFull(error)) throw error;
