@@ -288,7 +288,6 @@ export class MessageStore {
   readonly loadGoneFiles = this.#reads(loadGoneFiles);
   readonly forgetGoneFiles = this.#writes(forgetGoneFiles);
   readonly loadExpiredMessages = this.#reads(deletions.loadExpiredMessages);
-  readonly hasDisappeared = this.#reads(deletions.hasDisappeared);
 
   purgeExpiredMessages(now: number): ReadonlyMap<string, number> {
     this.#hasErased = true;

@@ -288,7 +288,6 @@ export const surface = {
     deleteContact: "data",
     purgeExpiredMessages: "data",
     loadExpiredMessages: "data",
-    hasDisappeared: "data",
     keepFrank: "data",
     keepOrigin: "data",
     franksByWire: "data",

@@ -127,8 +127,6 @@ export class ArchiveRestore {
   readonly #bodies = new Map<string, Map<string, Body>>();
   /** By chat, the ids of messages that got another one. */
   readonly #renamed = new Map<string, Map<string, string>>();
-  /** By which replies name them: messages that have disappeared since the archive was made. */
-  readonly #over = new Set<string>();
   readonly #restored: RestoredArchives = { messages: 0, added: 0, files: 0, faces: [] };
   #places: Places = new Map();
   /** For what another device of the user has sent. */
@@ -203,9 +201,7 @@ export class ArchiveRestore {
   #add(next: Portion, from: string, message: Message): void {
     const { filedFromChat: source } = message;
     this.#restored.messages++;
-    if (isOver(message, this.job.now)) return void this.#over.add(message.wireId ?? message.id);
-    // The quote would bring its words back.
-    if (this.#over.has(message.replyToWire ?? "")) message.replyToText = undefined;
+    if (isOver(message, this.job.now)) return;
     const body = this.#bodies.get(from)?.get(message.id);
     if (this.#admission) {
       if (!this.#admission.wants(next.chat, message)) return;

@@ -78,23 +78,6 @@ test("a restore that the lock cuts off at its end doesn't pass for a whole one",
   expect(app.chatSettings.starred.has("c1")).toBe(true);
 });
 
-test("a restore doesn't bring the words of a message back that has disappeared since", async () => {
-  const [a] = await phones(1, { registered: true });
-  const { backups, conversations } = a.app;
-  const fresh = await a.another();
-  const bob = conversations.create({ id: "c1", nickname: "Bob", handle: "", online: false });
-  const now = a.clock.now();
-  const secret = { expiresAt: now + minutes(1), wireId: "w1" };
-  await conversations.add(bob, newMessage("m1", false, "a secret", now, secret));
-  const quote = { replyToText: "a secret", replyToWire: "w1" };
-  await conversations.add(bob, newMessage("m2", true, "thanks", now + 1, quote));
-  const path = await backups.archives.exportBackupToFile();
-  await a.clock.skip(minutes(2));
-  await importFile(fresh, path);
-  const restored = await fresh.app.messageStore.loadAllMessages("c1");
-  expect(restored.map(({ replyToText, text }) => [text, replyToText])).toEqual([["thanks", undefined]]);
-});
-
 test("a single chat that was exported comes back with its timer, and a message that hadn't left can be sent", async () => {
   const { a, b, atA } = await friends();
   await a.app.disappearing.put(atA.contact.id, 3600);

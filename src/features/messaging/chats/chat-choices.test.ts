@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { newConversation } from "#records/conversation.ts";
 import { newGroup } from "#records/group.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
 import { groupChat, makeGroup, noticesAt, sayIn } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
@@ -42,30 +42,6 @@ test("both sides follow the timer of a chat, and what has had its time is gone f
   const chat = newConversation({ id: "g:1", nickname: "Us", handle: "", online: false }, 0, [], { group });
   expect(await a.app.disappearing.setDisappearing(chat, 60)).toContain("Only an admin");
   expect(a.app.disappearing.disappearForId("g:1")).toBe(0);
-});
-
-test("a reply doesn't keep the words of a message that has disappeared", async () => {
-  const { a, b, atA, atB } = await friends();
-  await a.app.outgoing.sendMessage(atA, "the code is 4711", { msgTtlSec: 60 });
-  await a.clock.skip(seconds(5));
-  const quote = { replyToText: "the code is 4711", replyToWire: atB.messages[0]?.wireId };
-  await b.app.outgoing.sendMessage(atB, "thanks", quote);
-  await a.clock.settle();
-  expect(atA.messages.at(-1)).toMatchObject({ text: "thanks", ...quote });
-  a.wire.cut();
-  await b.app.outgoing.sendMessage(atB, "it works", quote);
-  await a.clock.skip(minutes(5));
-  a.wire.mend();
-  await a.clock.skip(minutes(5));
-  for (const [phone, chat, other] of [
-    [a, atA, b],
-    [b, atB, a],
-  ] as const)
-    for (const left of [chat.messages, await storedAt(phone, other)])
-      expect(left.map(({ replyToText, text }) => [text, replyToText])).toEqual([
-        ["thanks", undefined],
-        ["it works", undefined],
-      ]);
 });
 
 test("a timer is told in the largest unit that fits", () => {

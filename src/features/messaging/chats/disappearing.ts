@@ -2,7 +2,6 @@ import { Family } from "#core/family.ts";
 import { type Conversation, isForNotes, isGroup, syncKeyFor } from "#records/conversation.ts";
 import { holdsAfter, type Moment } from "#records/last-change.ts";
 import { isOver, type Json } from "#records/message.ts";
-import type { Expired } from "#storage/history/messages/deletions.ts";
 import { nextTime } from "../receiving/control.ts";
 
 /** How long new messages of a chat stay, on both sides. */
@@ -170,7 +169,6 @@ export class Disappearing extends Family {
       this.app.log("msg", "disappear_purge", { n: expired.length });
     } finally {
       this.#pruneExpiredInMemory(now);
-      this.#dropQuotes(expired);
     }
   }
 
@@ -193,16 +191,6 @@ export class Disappearing extends Family {
       for (const message of gone) notices.retractMsgNotif(conversation, message);
       if (gone.length > 0) this.app.changed(conversation);
     }
-  }
-
-  /** The history drops them too, with the messages. */
-  #dropQuotes(expired: readonly Expired[]): void {
-    for (const { conversation: id, name } of expired)
-      for (const reply of this.app.conversations.byId(id)?.messages ?? []) {
-        if (reply.replyToWire !== name || reply.replyToText === undefined) continue;
-        reply.replyToText = undefined;
-        this.app.changed(reply);
-      }
   }
 
   async #forget(id: string): Promise<void> {

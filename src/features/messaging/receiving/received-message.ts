@@ -60,11 +60,7 @@ export async function admitted(
   { groupId, sentAt }: PlaceAndTime,
 ): Promise<ReadMessage | undefined> {
   const take = takenBy[read.fields.mediaKind];
-  const taken = take ? await take(app, from, read, { groupId, sentAt }) : read;
-  const { replyToWire } = read.fields;
-  if (!taken || !replyToWire || !(await app.messageStore.hasDisappeared(replyToWire))) return taken;
-  // The quote would keep the words of a message that is gone.
-  return { ...taken, fields: { ...taken.fields, replyToText: undefined } };
+  return take ? take(app, from, read, { groupId, sentAt }) : read;
 }
 
 /** Whether this author's message has been here before. What it forbids counts all the same. */

@@ -27,25 +27,11 @@ test("messages whose time is up go, with their files named before, and don't cou
     heard(`${expiresAt}`, 1, { expiresAt, mediaPath: "p" }),
   );
   store.seedAll([{ ...chat(person("c1")), messages }]);
-  const named = ["99", "100"].map((id) => ({ conversation: "c1", id, mediaPath: "p", name: `w-${id}` }));
+  const named = ["99", "100"].map((id) => ({ conversation: "c1", id, mediaPath: "p" }));
   expect(store.loadExpiredMessages(100)).toEqual(named);
   store.setUnread("c1", 3);
   expect(store.purgeExpiredMessages(100)).toEqual(new Map([["c1", 2]]));
   expect(store.loadAllMessages("c1").map(({ id }) => id)).toEqual(["0", "101"]);
-});
-
-test("a reply loses the words of a message whose time is up, also when its author's clock is behind", async () => {
-  const { store } = await history();
-  const now = 1_700_000_000_000;
-  const quote = { replyToText: "a secret", replyToWire: "w-a secret" };
-  const messages = [
-    heard("a secret", now, { expiresAt: now + 1 }),
-    heard("a reply", now + 1, { ...quote, sentAt: now - 3_600_000 }),
-  ];
-  store.seedAll([{ ...chat(person("c1")), messages }]);
-  store.purgeExpiredMessages(now + 1);
-  const left = store.loadAllMessages("c1").map(({ replyToText, text }) => [text, replyToText]);
-  expect(left).toEqual([["a reply", undefined]]);
 });
 
 test("a proof stays as long as its message is there as it came", async () => {

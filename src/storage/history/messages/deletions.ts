@@ -82,32 +82,23 @@ export function forgetGoneChat(db: Database, conversation: string): void {
 }
 
 const expired = "expires_at > 0 AND expires_at <= ?";
-const nameInReplies = "COALESCE(wire_id, id)";
 
 export interface Expired {
   conversation: string;
   id: string;
   mediaPath: string | null;
-  /** By which replies name it. */
-  name: string;
 }
 
 /** Those that `purgeExpiredMessages` takes away, so that their files can go first. */
 export function loadExpiredMessages(db: Database, now: number): Expired[] {
   return db.all<Expired>(
-    `SELECT contact_id AS conversation, id, media_path AS mediaPath, ${nameInReplies} AS name FROM messages
-      WHERE ${expired}`,
+    `SELECT contact_id AS conversation, id, media_path AS mediaPath FROM messages WHERE ${expired}`,
     now,
   );
 }
 
 /** Of so many it is remembered that they were here: their sender may not know, and send them again. */
 const mostDisappeared = 1000;
-
-/** Whether it is one of those that were here last. A reply to it may come only now. */
-export function hasDisappeared(db: Database, wire: string): boolean {
-  return db.get("SELECT 1 FROM disappeared WHERE wire = ?", wire) !== undefined;
-}
 
 /** Gives how many unread messages each chat has lost by that. */
 export function purgeExpiredMessages(db: Database, now: number): ReadonlyMap<string, number> {
@@ -119,38 +110,8 @@ export function purgeExpiredMessages(db: Database, now: number): ReadonlyMap<str
   );
   db.run("DELETE FROM disappeared WHERE seq <= (SELECT MAX(seq) FROM disappeared) - ?", mostDisappeared);
   noteInAlbums(db, expired, now);
-  dropExpiredQuotes(db, now);
   erase(db, expired, now);
   return unread;
-}
-
-/** A reply may be dated before what it answers, by a clock that is behind by so much. */
-const mostBehind = 86_400_000;
-
-/** A reply may stay longer than the message that it quotes, and would keep its words. */
-function dropExpiredQuotes(db: Database, now: number): void {
-  const chats = db.all<{ chat: string; since: number }>(
-    `SELECT contact_id AS chat, MIN(sent_ts) AS since FROM messages WHERE ${expired} GROUP BY contact_id`,
-    now,
-  );
-  for (const { chat, since } of chats)
-    unlessDamaged(() =>
-      db.run(
-        `UPDATE messages SET reply_text = NULL WHERE contact_id = ? AND sent_ts >= ? AND reply_text IS NOT NULL
-          AND reply_wire IN (SELECT ${nameInReplies} FROM messages WHERE +contact_id = ? AND ${expired})`,
-        ...[chat, since - mostBehind, chat, now],
-      ),
-    );
-}
-
-/** Another message that can't be read keeps none from disappearing. */
-function unlessDamaged<T>(work: () => T): T | undefined {
-  try {
-    return work();
-  } catch (error) {
-    if (isDamage(error)) return undefined;
-    throw error;
-  }
 }
 
 /** A chat's count stands for the last messages that came there. */
@@ -170,6 +131,16 @@ function expiredUnread(db: Database, now: number): ReadonlyMap<string, number> {
       ),
     )?.n ?? 0;
   return new Map(chats.map((chat) => [chat.id, countIn(chat)]));
+}
+
+/** Another message that can't be read keeps none from disappearing. */
+function unlessDamaged<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch (error) {
+    if (isDamage(error)) return undefined;
+    throw error;
+  }
 }
 
 /**
