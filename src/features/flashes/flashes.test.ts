@@ -171,6 +171,25 @@ test("what the lock cuts off goes on after it with those who are left, and nobod
   expect(a.app.rows.storyPostings.all.size).toBe(0);
 });
 
+test("whom a broken connection has left out has their turn with the next one", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  await a.app.contacts.addContact("", "", idOf(b));
+  await a.clock.settle();
+  // It takes their keys to write to them, for which the relay lets the device wait.
+  const release = a.relay.test.holdRequests(`/api/keys/${idOf(c)}`);
+  await a.app.contacts.addContact("", "", idOf(c));
+  const posting = a.app.flashes.posting.postTextStory("hello");
+  await a.clock.settle();
+  expect([seenAt(b, a), seenAt(c, a)]).toEqual([["hello"], []]);
+  a.relay.test.close(idOf(a));
+  await a.clock.settle();
+  release();
+  await a.clock.settle();
+  await a.clock.skip(minutes(1));
+  expect(await posting).toBeUndefined();
+  expect(seenAt(c, a)).toEqual(["hello"]);
+});
+
 test("a photo whose upload ends behind the lock is posted after it", async () => {
   const [a, b] = (await circleOf(2)) as [Phone, Phone];
   const { appLock, flashes, snacks } = a.app;

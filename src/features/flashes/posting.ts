@@ -183,7 +183,7 @@ export class Posting extends Family {
     return posting?.to === 0 && !isTakenDown ? reachedNobody : undefined;
   }
 
-  /** One try for each. Whom the lock or the end has cut off is still left afterwards. */
+  /** One try for each. Whom the lock, the end or a broken connection has cut off is still left afterwards. */
   async #sendToThoseLeft(item: StoryItem): Promise<void> {
     const { connection, ended, flashes, identity, outgoing, rows } = this.app;
     const { expires, id } = item;
@@ -191,6 +191,8 @@ export class Posting extends Family {
     // The lock takes the connection and the keys before it closes the history.
     const isCutOff = () =>
       ended.aborted || !identity || this.app.identity !== identity || this.#closings !== closings;
+    // Once somebody has it, the others wait for the next connection. Before that, the user is told that it has reached nobody.
+    const isHalfway = () => !connection.channelJoined && (rows.storyPostings.get(id)?.to ?? 0) > 0;
     // The user may take it down, or hide from somebody, while it is on its way.
     const isWantedFor = (peer: string) =>
       flashes.list.liveById(id) !== undefined && flashes.audience.flashAudienceAllows(peer);
@@ -201,7 +203,7 @@ export class Posting extends Family {
         const isWanted = () => isWantedFor(peer);
         if (isWanted()) flashes.retracting.noteReader(peer, expires);
         const isTaken = isWanted() && (await outgoing.sealFanOut(peer, body, { isWanted }));
-        if (!isTaken && isCutOff()) return;
+        if (!isTaken && (isCutOff() || isHalfway())) return;
         this.#strike(id, peer, isTaken);
       }
     };

@@ -150,6 +150,30 @@ test("a device that was off doesn't follow with a group what the user has left m
   expect(b.app.groups.groupConvo(varo)).toBeUndefined();
 });
 
+test("a request that is heard late brings nobody back whom the Conductor has removed since", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const gid = await plantVaro(a.app);
+  const key = keyAt(a, gid);
+  const tablet = await b.another();
+  await b.clock.skip(seconds(60));
+  const followers = () => groupChat(a, gid).group.members.filter((member) => member !== idOf(a));
+  a.relay.test.drop(idOf(a));
+  await tablet.app.zidure.privateVaros.attuneWithKey(key);
+  await b.app.zidure.privateVaros.attuneWithKey(key);
+  await b.clock.skip(seconds(60));
+  expect(followers()).toEqual([idOf(b)]);
+  expect(await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(b))).toBe(true);
+  await a.clock.skip(seconds(60));
+
+  a.relay.test.close(idOf(a));
+  await a.clock.skip(seconds(60));
+  expect(followers()).toEqual([]);
+  // Whoever asks anew still has the key.
+  await b.app.zidure.privateVaros.attuneWithKey(key);
+  await b.clock.skip(seconds(60));
+  expect(followers()).toEqual([idOf(b)]);
+});
+
 test("a new device of a Conductor has their Varo, and both end with two followers that they hear in different order", async () => {
   const [a, b, c, d] = await phones(4, { registered: true });
   const gid = await plantVaro(a.app, [idOf(b)]);

@@ -2,6 +2,8 @@ import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
 import { echoTag } from "#crypto/identity/identity-codes.ts";
+import { isUndoing } from "#features/groups/admin/wishes.ts";
+import type { Recent } from "#features/groups/state/courses.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, isAdmin, isMember, mostMembers } from "#records/group.ts";
 import type { Json, Message } from "#records/message.ts";
@@ -97,7 +99,7 @@ export class PrivateVaros extends Family {
 
   /** For a Conductor: somebody shows the key and wants to follow. Nobody is told that it was the wrong one. */
   async onEchoAttune(from: string, groupId: string, fields: Json, relayAt = Infinity): Promise<void> {
-    const { groups, log, outbox, relayAccountId: me } = this.app;
+    const { connection, groups, log, outbox, relayAccountId: me } = this.app;
     const chat = groups.groupConvo(groupId);
     const group = chat?.group;
     if (!chat || !group?.echo || group.ended || !isAdmin(group, me)) return;
@@ -111,10 +113,16 @@ export class PrivateVaros extends Family {
       return log("echo", "attune_restate");
     }
     if (group.members.length >= mostMembers) return log("echo", "attune_reject", { why: "full" });
-    // Another device of the Conductor's has let them in, and they have left since.
+    // Another of their requests, or of the Conductor's devices, has let them in, and they are out again since.
     const { recent } = groups.courses.of(group);
-    if (recent.some(({ at, state: { by, op } }) => op === "leave" && by === from && at > relayAt))
-      return log("echo", "attune_reject", { why: "late" });
+    const { counted } = groups.courses.standingOf(group);
+    const hasLeft = recent.some(({ at, state: { by, op } }) => op === "leave" && by === from && at > relayAt);
+    // Until everybody has heard of it, a removal counts as the last thing that happened. But they may ask anew.
+    const madeAt = ({ at, came }: Recent) => Math.min(at, connection.toShared(came));
+    const wasRemoved = counted.some(
+      (step) => madeAt(step.one) > relayAt && isUndoing(step, ["letFollow", from], []),
+    );
+    if (hasLeft || wasRemoved) return log("echo", "attune_reject", { why: "late" });
     const refusal = await groups.admin.change(chat, ["letFollow", from]);
     if (refusal === undefined)
       return log("echo", "attuned", { n: chat.group?.members.length, e: chat.group?.epoch });

@@ -1,4 +1,4 @@
-import { readdir, writeFile } from "node:fs/promises";
+import { readdir, rename, symlink, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { phones } from "#test/phone.ts";
@@ -62,6 +62,26 @@ test("a document that can't be opened is set aside before anything is written", 
   expect((await readdir(folder)).filter((one) => one.startsWith("v4-"))).toEqual([name, `${name}.unread`]);
   await a.restart();
   expect(a.app.zidure.v4.topics).toEqual(["food"]);
+});
+
+test("a document that is out of reach for a moment isn't written over with an empty one", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { storage, zidure } = a.app;
+  const folder = storage.dirFor("zidure");
+  zidure.v4Document.take({ wallet: "w1" }, { replace: true });
+  await zidure.v4Document.saved();
+  await a.app.appLock.close();
+  const [name = ""] = (await readdir(folder)).filter((one) => one.startsWith("v4-"));
+  await rename(`${folder}/${name}`, `${folder}/away`);
+  // It leads to itself, so that nobody can say what is there.
+  await symlink(name, `${folder}/${name}`);
+  await a.app.appLock.unlock();
+  await a.clock.settle();
+  await rename(`${folder}/away`, `${folder}/${name}`);
+  zidure.v4.toggleMuteHandle("loud");
+  await a.clock.settle();
+  await a.restart();
+  expect(a.app.zidure.wallet.id).toBe("w1");
 });
 
 test("what a backup brings is added to what there is", async () => {

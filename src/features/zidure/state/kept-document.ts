@@ -159,7 +159,12 @@ export class KeptDocument extends Family {
     if (!history) return undefined;
     this.#file = fileOf(this.name, history);
     const path = storage.sealedBlobPath("zidure", this.#file.name);
-    if (!(await storage.hasSealed(path))) return {};
+    // A disk that can't be asked isn't an empty one, and what is there would be written over.
+    const isMissing = await program.platform.files.stat(path).then(
+      (found) => !found,
+      () => false,
+    );
+    if (isMissing) return {};
     const sealed = await storage.readRaw(path);
     if (!sealed) return void log("echo", "document_out_of_reach", { doc: this.name });
     const plain = await program.platform.seals
