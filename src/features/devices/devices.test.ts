@@ -5,7 +5,7 @@ import { deviceSpk } from "#crypto/devices/device-spk.ts";
 import { ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
@@ -161,4 +161,23 @@ test("a device whose certificate has run out isn't called a removed one, and is 
   await say("four");
   await a.clock.skip(minutes(5));
   expect(atA.messages.map(({ text }) => text)).toEqual(["one", "two", "three", "four"]);
+});
+
+test("on a clock that is two months ahead, what friends write waits until it is right", async () => {
+  const { a, b, atB } = await friends();
+  for (const text of ["one", "two"]) {
+    await say(b, a, text);
+    await a.clock.skip(minutes(2));
+  }
+  const textsAtA = async () => (await storedAt(a, b)).map(({ text }) => text);
+  a.clockLead = days(61);
+  await a.restart();
+  await a.app.peerDevices.ensurePeerDeviceBundles(idOf(b));
+  const last = atB.messages.at(-1);
+  if (last) await b.app.messages.editMessage(atB, last, "changed");
+  await a.clock.skip(minutes(10));
+  expect(await textsAtA()).toEqual(["one", "two"]);
+  a.clockLead = 0;
+  await a.clock.skip(minutes(10));
+  expect(await textsAtA()).toEqual(["one", "changed"]);
 });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { newConversation } from "#records/conversation.ts";
 import { newGroup } from "#records/group.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { groupChat, makeGroup, noticesAt, sayIn } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
@@ -42,6 +42,18 @@ test("both sides follow the timer of a chat, and what has had its time is gone f
   const chat = newConversation({ id: "g:1", nickname: "Us", handle: "", online: false }, 0, [], { group });
   expect(await a.app.disappearing.setDisappearing(chat, 60)).toContain("Only an admin");
   expect(a.app.disappearing.disappearForId("g:1")).toBe(0);
+});
+
+test("a friend can change a timer that was set while the clock here was days ahead", async () => {
+  const { a, b, atA, atB } = await friends();
+  a.clockLead = hours(72);
+  await a.clock.skip(minutes(2));
+  await a.app.disappearing.setDisappearing(atA, 3600);
+  await a.clock.settle();
+  a.clockLead = 0;
+  await b.app.disappearing.setDisappearing(atB, 60);
+  await a.clock.settle();
+  expect(a.app.disappearing.chosenFor(atA.contact.id)).toBe(60);
 });
 
 test("a timer is told in the largest unit that fits", () => {

@@ -149,6 +149,11 @@ export class RelayConnection extends Family {
     return Math.abs(lead) > mostLead ? 0 : lead;
   }
 
+  /** By what the relay tells, the clock here is days or months ahead. */
+  get isClockFarAhead(): boolean {
+    return this.#clockLead.ms > mostLead;
+  }
+
   noteRelayTime(askedAt: number, date?: string): void {
     this.#clockLead.note(askedAt, date);
   }

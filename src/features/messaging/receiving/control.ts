@@ -42,9 +42,12 @@ export function timeOf(
   return madeAt(fields.at, relayAt, connection.sharedNow);
 }
 
-/** The same for what is changed here, where `last` is when it was changed before. */
+/**
+ * The same for what is changed here, where `last` is when it was changed before. By a clock that is days ahead, no change of anybody
+ * else would count until then.
+ */
 export function nextTime({ connection }: AppState, last: number | undefined): number {
-  return nextAfter(last, connection.sharedNow);
+  return nextAfter(last, Math.min(connection.sharedNow, connection.toldByRelay));
 }
 
 /** For a text that was edited before it came: an older edit may follow it. */

@@ -33,6 +33,18 @@ test("a text for later goes when its time has come, also after a start", async (
   expect(atB.messages.map(({ text }) => text)).toEqual(["hm?", "first", "second", "third"]);
 });
 
+test("a text for tomorrow waits until then on a clock that starts days ahead", async () => {
+  const { a, b, atA } = await friends();
+  await a.app.scheduled.scheduleSend(atA, "tomorrow", a.clock.now() + hours(24));
+  a.clockLead = hours(72);
+  await a.restart();
+  await a.clock.skip(minutes(2));
+  expect(await storedAt(b, a)).toEqual([]);
+  await a.clock.jump(hours(24));
+  await a.clock.skip(minutes(2));
+  expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["tomorrow"]);
+});
+
 test("an end in the middle neither loses nor doubles a text for later", async () => {
   const { a, atA, atB } = await friends();
   const { linkCards, scheduled } = a.app;

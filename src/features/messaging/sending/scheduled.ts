@@ -5,6 +5,7 @@ import { type Conversation, isGone } from "#records/conversation.ts";
 import { byUser, isBy, isOver, type Json } from "#records/message.ts";
 import { isProfilePhotoWire } from "#records/profile-photo-wire.ts";
 import { quoteOf } from "../kinds/message-kinds.ts";
+import { addresseeOf } from "./outbox/outbox-kinds.ts";
 import type { TextOptions } from "./outgoing.ts";
 
 /** A text for later, as it is stored. */
@@ -14,6 +15,8 @@ export interface ScheduledSend {
   readonly cid: string;
   readonly text: string;
   readonly at: number;
+  /** By how many milliseconds the clock here was ahead of the relay's when that was chosen, where it was known. */
+  readonly lead?: number | undefined;
   /** What it answers: the words, and the message, by its wire id or without one its id. */
   readonly reply?: string | undefined;
   readonly rw?: string | undefined;
@@ -42,6 +45,11 @@ export class Scheduled extends Family {
     await this.#ensureRead();
   }
 
+  /** Before that, nobody could tell whether the clock here is right. */
+  override joined(): void {
+    this.app.aside("schedule_fail", this.sweepScheduledSends());
+  }
+
   override async chatDeleted({ contact: { id } }: Conversation): Promise<void> {
     if (this.scheduledFor(id).length === 0) return;
     this.scheduledSends = this.scheduledSends.filter(({ cid }) => cid !== id);
@@ -55,12 +63,13 @@ export class Scheduled extends Family {
     at: number,
     { perms, ra, reply, rw }: Pick<ScheduledSend, "perms" | "ra" | "reply" | "rw"> = {},
   ): Promise<boolean> {
-    const { clock, log } = this.app;
+    const { clock, connection, log } = this.app;
     const trimmed = text.trim();
     if (!trimmed) return false;
     await this.#ensureRead();
     const id = this.#newId(at);
-    this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, reply, rw, ra, perms });
+    const lead = connection.isClockDoubtful ? undefined : clock.now() - connection.toldByRelay;
+    this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, lead, reply, rw, ra, perms });
     try {
       await this.#save();
     } catch (error) {
@@ -95,18 +104,25 @@ export class Scheduled extends Family {
   }
 
   async #sweep(): Promise<void> {
-    const { clock, quiet, storeBoot } = this.app;
-    if (quiet.decoyActive) return;
-    for (const { id } of this.scheduledSends.filter(({ at }) => at <= clock.now())) {
+    const { clock, connection, quiet, storeBoot } = this.app;
+    // A clock that was set ahead since would have them leave too early.
+    const isDue = ({ at, lead }: ScheduledSend) =>
+      at <= clock.now() && (lead === undefined || at - lead <= connection.toldByRelay);
+    if (quiet.decoyActive || !this.scheduledSends.some(isDue)) return;
+    if (connection.channelJoined) await connection.checkClock();
+    for (const { id } of this.scheduledSends.filter(isDue)) {
       // Meanwhile the user may have taken it back, or the lock the chats: what is left then goes once they are back.
-      const entry = this.scheduledSends.find((one) => one.id === id);
+      const entry = this.scheduledSends.find((one) => one.id === id && isDue(one));
       if (entry && storeBoot.isOpen) await this.#send(entry);
     }
   }
 
   async #send(entry: ScheduledSend): Promise<void> {
-    const { conversations, log } = this.app;
+    const { connection, conversations, log } = this.app;
     const conversation = conversations.byId(entry.cid);
+    const isForOthers = conversation && addresseeOf(conversation) !== undefined;
+    // It can't leave now anyway, and the clock may have started ahead.
+    if (isForOthers && connection.isClockDoubtful && !connection.channelJoined) return;
     const obstacle = conversation && this.#obstacleIn(conversation);
     if (!conversation) {
       await this.#replace(entry.id);
@@ -186,8 +202,8 @@ export class Scheduled extends Family {
 
 function scheduledSendOf(stored: Json): ScheduledSend[] {
   const [id, cid, text] = [stored.id, stored.cid, stored.text].map(asText);
-  const [at, perms] = [stored.at, stored.perms].map(asInteger);
+  const [at, lead, perms] = [stored.at, stored.lead, stored.perms].map(asInteger);
   if (!id || !cid || !text || at === undefined) return [];
   const [reply, rw, ra, mid] = [stored.reply, stored.rw, stored.ra, stored.mid].map(asText);
-  return [{ id, cid, text, at, reply, rw, ra, perms, mid, held: stored.held === true }];
+  return [{ id, cid, text, at, lead, reply, rw, ra, perms, mid, held: stored.held === true }];
 }

@@ -129,7 +129,7 @@ export class SessionAnswers {
 
   /** Why a certificate isn't trusted, or "later". The device may be newer than the list that is known here. */
   async #judge(peer: string, cert: SignedCert): Promise<string | undefined> {
-    const { clock, peerDevices, relayAccountId, sessions } = this.app;
+    const { clock, connection, peerDevices, relayAccountId, sessions } = this.app;
     const { msg } = cert;
     const parts = typeof msg === "string" ? deviceCertMsg.parseCert(msg) : undefined;
     if (parts?.account !== peer.toLowerCase()) return "account";
@@ -147,7 +147,8 @@ export class SessionAnswers {
     const claim = { name: shaHex(String(msg)), holds: async () => (await judgeNow()) === undefined };
     const verdict = await peerDevices.senderChecks.check(peer, claim);
     if (verdict === "yes") return undefined;
-    return verdict === "no" ? judgeNow() : verdict;
+    const why = verdict === "no" ? await judgeNow() : verdict;
+    return why === "expired" && connection.isClockFarAhead ? "later" : why;
   }
 
   /** Whether this side keeps the session that it has, although the peer began one as well. */

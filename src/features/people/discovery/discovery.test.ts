@@ -16,8 +16,8 @@ const logged = ({ log }: Phone, event: string) => log.filter((line) => line.incl
 
 test("a hello arrives only when both have each other's number, and its answer opens a chat", async () => {
   const [a, b, c] = await phones(3, { registered: true });
-  // Whoever sets their clock by hand is often hours off.
-  b.clockLead = hours(5);
+  // Whoever sets their clock by hand may be days off.
+  b.clockLead = hours(72);
   for (const [{ app }, number] of [
     [a, ann],
     [b, bea],

@@ -59,7 +59,7 @@ export class Knocks extends Family {
     if (!identity) throw new Error("the keys are locked");
     const knock = text.length > longestKnock ? undefined : openKnock(identity.knockKeyPair(), text);
     if (!knock) return log("discovery", "knock_bad");
-    const age = connection.sharedNow - knock.ts;
+    const age = connection.toldByRelay - knock.ts;
     if (age > knockLasts || age < -hour) return log("discovery", "knock_stale");
     const digest = b64u(sha256(utf8(text)).subarray(0, 12));
     await this.#change(({ held, seen }) => {
@@ -106,7 +106,7 @@ export class Knocks extends Family {
     if (this.hellosLeft === 0) return `Cap reached: ${hellosPerWeek} a week (People I know · say hello).`;
     if (!a || !identity || !relayChannel) return notConnected;
     const [at, bh] = [clock.now(), b64u(box.hash)];
-    const hello = { a, t, h: usualGreeting, pa: invites.currentPreAuth(), ts: connection.sharedNow };
+    const hello = { a, t, h: usualGreeting, pa: invites.currentPreAuth(), ts: connection.toldByRelay };
     const ct = orNone(() => sealKnock(hello, identity.knockKeyPair(), box));
     const answer = ct ? await relayChannel.knock({ t: token, bh, ct }) : "no_recipient";
     if (answer !== "taken") return answer === "later" ? notConnected : lookAgain;

@@ -107,7 +107,7 @@ export class DeviceHints {
 
   /** Whether an envelope is to be dropped unread, since its sender's account doesn't have the device. */
   async dlRefusesSender(peer: string, device: string): Promise<boolean | "later"> {
-    const { log, sessions } = this.app;
+    const { connection, log, peerDevices, sessions } = this.app;
     const holds = () => this.#admits(peer, device);
     if (holds()) return false;
     const address = sessionAddress(peer, device);
@@ -116,6 +116,8 @@ export class DeviceHints {
       if (verdict !== "no") return verdict === "later" && verdict;
       // A new device of the user may have written before the relay knew of it.
       if (peer === this.app.relayAccountId && this.#isNewcomer(device)) return "later";
+      // Its certificate may only seem to have run out, and what is turned away never comes again.
+      if (connection.isClockFarAhead && peerDevices.signedListOf(peer)?.certs.has(device)) return "later";
       this.#deviceChecks.note(address);
     }
     log("security", "dl_dropped", { from: shortId(peer) });
