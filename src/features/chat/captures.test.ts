@@ -12,8 +12,8 @@ test("whoever asked for no screenshots is told when Print Screen is pressed in t
   await press();
   await app.protection.setProtectByHand(chat, true);
   await expect.poll(asked).toBe(true);
-  expect([await told.count(), app.protection.screenshotAlert]).toEqual([0, undefined]);
+  expect([await told.count(), app.rows.photographed.has(chat.contact.id)]).toEqual([0, false]);
   await press();
   await told.waitFor();
-  await expect.poll(() => app.protection.screenshotAlert).toBe(chat.contact.accountId);
+  await expect.poll(() => app.rows.photographed.has(chat.contact.id)).toBe(true);
 });

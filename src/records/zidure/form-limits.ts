@@ -48,11 +48,11 @@ export function fitsIn(text: string, most: number): boolean {
   for (let from = 0; from < text.length && length <= most; ) {
     const piece = text.slice(from, from + pieceLength);
     const starts = Array.from(segmenter.segment(piece), ({ index }) => index);
-    const last = starts.at(-1) ?? 0;
-    // The last character may go on in the next piece, and is counted there.
-    const goesOn = last > 0 && from + piece.length < text.length;
-    length += starts.length - Number(goesOn);
-    from += goesOn ? last : piece.length;
+    // The last character may go on in the next piece, and what looks like one may be half of an emoji. So the last two are counted there.
+    const next = starts.at(-2) ?? 0;
+    const goesOn = next > 0 && from + piece.length < text.length;
+    length += goesOn ? starts.length - 2 : starts.length;
+    from += goesOn ? next : piece.length;
   }
   return length <= most;
 }

@@ -52,8 +52,10 @@ test("the longest text is counted before anybody has to wait for the relay, and 
   const began = performance.now();
   expect(fitsIn(longest, 20_000)).toBe(true);
   expect(performance.now() - began).toBeLessThan(5000);
-  for (const character of ["👨‍👩‍👧", "🇩🇪", "e\u0301", "한", "\r\n"]) {
-    const text = character.repeat(3000);
-    expect([2999, 3000].map((most) => fitsIn(text, most))).toEqual([false, true]);
-  }
+  for (const character of ["👨‍👩‍👧", "👍🏽", "🇩🇪", "e\u0301", "한", "\r\n"])
+    for (const before of ["", "a", "ab", "abc"]) {
+      const text = before + character.repeat(3000);
+      const length = before.length + 3000;
+      expect([length - 1, length].map((most) => fitsIn(text, most))).toEqual([false, true]);
+    }
 });

@@ -125,8 +125,8 @@ export abstract class RowCatalogue extends Family {
   /** The names under which the user has met them on the public side. */
   readonly echoHandles = this.byPerson("velmura.echo_handles", text, "nothing", "here");
 
-  /** Chats that were photographed although the user had asked not to, and by whom, until they have shown it. */
-  readonly photographed = this.byChat("velmura.photographed", text, "nothing", "here");
+  /** Chats that were photographed although the user had asked not to, until they have shown it. */
+  readonly photographed = this.byChat("velmura.photographed", mark, "nothing", "here");
 
   // Circles. They are rows, by their own ids, so that one and its members change in one transaction.
   readonly circles = this.byPerson(

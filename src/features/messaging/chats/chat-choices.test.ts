@@ -75,9 +75,9 @@ test("protecting all chats leaves alone those for which the user has chosen, and
   const photograph = async () => {
     await b.app.protection.notifyPeerOfScreenshot(atB);
     await a.clock.settle();
-    return a.app.protection.screenshotAlert;
+    return a.app.rows.photographed.has(atA.contact.id);
   };
-  expect(await photograph()).toBeUndefined();
+  expect(await photograph()).toBe(false);
   // Quicker than the first one is done.
   await Promise.all([true, false].map((on) => a.app.protection.setProtectAll(on)));
   await a.clock.settle();
@@ -85,7 +85,7 @@ test("protecting all chats leaves alone those for which the user has chosen, and
   await a.app.protection.setProtectAll(true);
   await a.clock.settle();
   expect(asked()).toEqual([true, true]);
-  expect(await photograph()).toBe(toB);
+  expect(await photograph()).toBe(true);
   await a.app.protection.setProtectByHand(atA, false);
   await a.app.protection.setProtectAll(false);
   await a.app.protection.setProtectAll(true);
@@ -110,12 +110,8 @@ test("who has photographed a chat is told there also after a start, and once som
   await a.clock.settle();
   await carl.app.protection.notifyPeerOfScreenshot(chatOf(carl, a));
   await a.clock.settle();
-  expect(a.app.protection.screenshotAlert).toBe(idOf(carl));
   await a.restart();
-  const told = [a.app.protection.screenshotAlert];
-  a.app.protection.clearScreenshotAlert(chatOf(a, told[0] === idOf(b) ? b : carl));
-  told.push(a.app.protection.screenshotAlert);
-  expect(told.sort()).toEqual([idOf(b), idOf(carl)].sort());
+  for (const other of [b, carl]) expect(a.app.rows.photographed.has(chatOf(a, other).contact.id)).toBe(true);
 });
 
 test("an archived chat comes back, and an organisation's name is taken from whoever belongs to it", async () => {

@@ -81,16 +81,11 @@ export class Protection extends Family {
     await this.app.controls.queue(conversation, { op: "sshot" });
   }
 
-  /** Somebody who has photographed a chat although they were asked not to, and whose chat has yet to show it. */
-  get screenshotAlert(): string | undefined {
-    return [...this.app.rows.photographed.all.values()].at(-1);
-  }
-
   /** Done once it is on the disk: the user may open that chat only after the next start. */
-  async noteScreenshot({ contact }: Conversation, accountId: string): Promise<void> {
+  async noteScreenshot({ contact }: Conversation): Promise<void> {
     const { log, rows } = this.app;
-    rows.photographed.set(contact.id, accountId);
-    log("trust", "peer_screenshot", { from: shortId(accountId) });
+    rows.photographed.set(contact.id, true);
+    log("trust", "peer_screenshot", { from: shortId(contact.accountId) });
     this.app.changed();
     await rows.saved();
   }

@@ -103,7 +103,7 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     fromAnybody((app, { from, fields }) => app.protection.notePeerAsks(from, fields.on)),
   ),
   sshot: control(nothing, {
-    peer: ({ protection }, { conversation, from }) => protection.noteScreenshot(conversation, from),
+    peer: ({ protection }, { conversation }) => protection.noteScreenshot(conversation),
   }),
   disappear: control(v.object({ sec: seconds, at: maybe(time) }), {
     stranger: (app, told) => app.disappearing.noteForNextChat(told.from, told.fields.sec, timeOf(app, told)),
