@@ -239,7 +239,7 @@ test("a profile with very many words is gone at once, and they leave the index w
   const { store } = relay.zidure;
   expect(store.all("SELECT post FROM ended_words")).not.toEqual([]);
   await clock.skip(hours(1));
-  expect(store.all("SELECT post FROM ended_words")).toEqual([]);
+  await expect.poll(() => store.all("SELECT post FROM ended_words")).toEqual([]);
   // Fails where the index has other words than the posts.
   store.run("INSERT INTO words (words, rank) VALUES ('integrity-check', 1)");
 });

@@ -193,7 +193,7 @@ export class Zidure extends ZidureBase {
     const { now, shelf, store } = this;
     store.whole(() => this.successions.settle());
     yield* store.inPieces((most) => shelf.endFlashes(now, most));
-    while (store.whole(() => shelf.forgetEnded())) yield true;
+    while (store.whole(() => shelf.forgetEnded())) yield false;
     for (const group of [this.uploads, this.marks, this.broadcasts, this.portal, this.inbox])
       yield* group.sweep();
     const sql = "DELETE FROM notices WHERE at <= ? LIMIT ?";
