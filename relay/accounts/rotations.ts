@@ -89,8 +89,10 @@ export class Rotations {
 
   /** Whether an account is about to have this key. Its owner may try the new words too early. */
   awaits(identityKey: string): boolean {
-    const sql = "SELECT 1 FROM pending_rotations WHERE identity_key = ?";
-    return this.relay.store.get(sql, identityKey) !== undefined;
+    // Moves from before that column was there have the key in their statement alone.
+    const sql = `SELECT 1 FROM pending_rotations
+      WHERE identity_key = ? OR (identity_key IS NULL AND instr(statement, ?))`;
+    return this.relay.store.get(sql, identityKey, `|${identityKey}|`) !== undefined;
   }
 
   /** Ends a move that waits, if there is one. */

@@ -47,7 +47,8 @@ export function timeOf(
  * else would count until then.
  */
 export function nextTime({ connection }: AppState, last: number | undefined): number {
-  return nextAfter(last, Math.min(connection.sharedNow, connection.toldByRelay));
+  const { isClockDoubtful, sharedNow, toldByRelay } = connection;
+  return nextAfter(last, isClockDoubtful ? sharedNow : Math.min(sharedNow, toldByRelay));
 }
 
 /** For a text that was edited before it came: an older edit may follow it. */

@@ -68,7 +68,7 @@ export class Scheduled extends Family {
     if (!trimmed) return false;
     await this.#ensureRead();
     const id = this.#newId(at);
-    const lead = connection.isClockDoubtful ? undefined : clock.now() - connection.toldByRelay;
+    const lead = connection.isClockDoubtful ? undefined : Math.max(0, clock.now() - connection.toldByRelay);
     this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, lead, reply, rw, ra, perms });
     try {
       await this.#save();
