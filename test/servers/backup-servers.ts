@@ -1,12 +1,13 @@
 import { execFileSync, spawn } from "node:child_process";
 import { chownSync, existsSync, readFileSync } from "node:fs";
 import { chmod, mkdir, readdir, writeFile } from "node:fs/promises";
-import { type AddressInfo, connect, createServer } from "node:net";
+import { connect } from "node:net";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { onTestFinished } from "vitest";
 import { emptyFolder } from "../folder.ts";
 import { debianServer } from "./debian-servers.ts";
+import { freePort } from "./free-port.ts";
 
 export interface FileServer {
   readonly port: number;
@@ -119,14 +120,6 @@ async function start(
     if (listens) return;
     await sleep(20);
   }
-}
-
-async function freePort(): Promise<number> {
-  const probe = createServer();
-  await new Promise<void>((resolve) => probe.listen(0, "127.0.0.1", resolve));
-  const { port } = probe.address() as AddressInfo;
-  await new Promise((resolve) => probe.close(resolve));
-  return port;
 }
 
 /** Servers give up their rights, and then may not enter a folder that is the tests' own. */
