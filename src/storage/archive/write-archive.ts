@@ -5,7 +5,7 @@ import { PlatformError } from "#platform/platform.ts";
 import type { Place } from "#records/conversation.ts";
 import { type Message, messageToJson } from "#records/message.ts";
 import { loadAllMessages, loadMessagesById, loadReadable, rowsOfChat } from "../history/chats.ts";
-import { isDamage } from "../history/report.ts";
+import { orIfDamaged } from "../history/report.ts";
 import { resolveMedia } from "../moved-paths.ts";
 import type { ArchiveMachine, BlockingFile } from "./archive-machine.ts";
 import { type ChainState, fileKey, hashesIn, hashOf, metaHashOf, readState } from "./chain-state.ts";
@@ -327,14 +327,5 @@ export class ArchiveWriter {
       if (!(error instanceof PlatformError && error.code === "missing")) this.#unread++;
       return undefined;
     }
-  }
-}
-
-function orIfDamaged<Result>(read: () => Result): Result | undefined {
-  try {
-    return read();
-  } catch (error) {
-    if (isDamage(error)) return undefined;
-    throw error;
   }
 }

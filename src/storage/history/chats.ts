@@ -4,7 +4,7 @@ import { type Conversation, newConversation, type Place } from "#records/convers
 import type { Message } from "#records/message.ts";
 import { loadGroups } from "./group-rows.ts";
 import { findMessages, findPage, messagesOf, type Page } from "./messages/message-rows.ts";
-import { isDamage } from "./report.ts";
+import { orIfDamaged } from "./report.ts";
 
 /** Messages of a chat, the oldest first: 80, or fewer when they are heavy. */
 export interface ChatPage {
@@ -121,11 +121,8 @@ export function rowsOfChat(db: Database, conversation: string, from: number): nu
 /** What can be read of these, in the order of arrival. `miss` is called for each that can't. */
 export function loadReadable(db: Database, rows: readonly number[], miss?: () => void): Message[] {
   const these = "WHERE rowid IN (SELECT value FROM json_each(?)) ORDER BY ts, id";
-  try {
-    return findMessages(db, these, JSON.stringify(rows));
-  } catch (error) {
-    if (!isDamage(error)) throw error;
-  }
+  const all = orIfDamaged(() => findMessages(db, these, JSON.stringify(rows)));
+  if (all) return all;
   if (rows.length > 1) {
     const half = rows.length >> 1;
     return [...loadReadable(db, rows.slice(0, half), miss), ...loadReadable(db, rows.slice(half), miss)];

@@ -15,6 +15,16 @@ export function isDamage(error: unknown): boolean {
   return error instanceof PlatformError && error.code === "damaged";
 }
 
+/** Nothing where a page can't be read. */
+export function orIfDamaged<Result>(read: () => Result): Result | undefined {
+  try {
+    return read();
+  } catch (error) {
+    if (isDamage(error)) return undefined;
+    throw error;
+  }
+}
+
 /** Runs work whose failure isn't fatal: an error is reported rather than thrown. That the history is closed isn't one. */
 export function attempt<T>(operation: string, report: Report, work: () => T): T | undefined {
   try {

@@ -2,7 +2,7 @@ import type { Database, SqlValue } from "#platform/database.ts";
 import { syncKeyFor } from "#records/conversation.ts";
 import { accountIdOfContact } from "../contact-rows.ts";
 import { deleteGroup } from "../group-rows.ts";
-import { isDamage } from "../report.ts";
+import { orIfDamaged } from "../report.ts";
 import { authorOfMessage } from "./authors.ts";
 import { dropProofs } from "./proofs.ts";
 
@@ -122,7 +122,8 @@ function expiredUnread(db: Database, now: number): ReadonlyMap<string, number> {
     now,
   );
   const countIn = ({ id, unread }: { id: string; unread: number }) =>
-    unlessDamaged(() =>
+    // Another message that can't be read keeps none from disappearing.
+    orIfDamaged(() =>
       db.get<{ n: number }>(
         `SELECT COUNT(*) AS n FROM (SELECT expires_at FROM messages
           WHERE contact_id = ? AND mine = 0 AND system = 0 AND deleted = 0 ORDER BY ts DESC LIMIT ?)
@@ -131,16 +132,6 @@ function expiredUnread(db: Database, now: number): ReadonlyMap<string, number> {
       ),
     )?.n ?? 0;
   return new Map(chats.map((chat) => [chat.id, countIn(chat)]));
-}
-
-/** Another message that can't be read keeps none from disappearing. */
-function unlessDamaged<T>(work: () => T): T | undefined {
-  try {
-    return work();
-  } catch (error) {
-    if (isDamage(error)) return undefined;
-    throw error;
-  }
 }
 
 /**
