@@ -41,14 +41,13 @@ export class Profiles {
       if (known?.handle === handle && known.conductor === key && known.title === look.title)
         return new Answer(201, shown.echo(known));
       if (store.get("SELECT 1 FROM moves WHERE new = ?", key)) throw new Refusal(409, "moving");
-      // Communities choose their ids. One with this id was founded to keep the owner of the key from having a profile.
-      const squatter = known?.kind === "community" ? known : undefined;
-      if ((known && !squatter) || shelf.voiceOf(key) || shelf.echoNamed(handle))
+      if (known?.kind === "voice" || shelf.voiceOf(key) || shelf.echoNamed(handle))
         throw new Refusal(409, "taken");
       this.zidure.expectWork(body.maybeObject("pow"));
       // Names are few, and a key costs nothing.
       relay.rates.count(`profiles ${address}`, relay.limits.publicProfilesPerMinute);
-      if (squatter) shelf.deleteEcho(squatter);
+      // Communities choose their ids. One with this id was founded to keep the owner of the key from having a profile.
+      if (known) shelf.deleteEcho(known);
       store.run(
         `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, box, box_sig, pav, created)
           VALUES (?, 'voice', ?, ?, ?, ?, ?, ?, ?, ?)`,
