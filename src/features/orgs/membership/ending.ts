@@ -76,8 +76,8 @@ export class OrgEnding extends Family {
 
   get #isOver(): boolean {
     const { clock, orgs } = this.app;
-    const { leaseDays, seen } = orgs.membership ?? { leaseDays: 0, seen: Number.POSITIVE_INFINITY };
-    return clock.now() - seen > leaseDays * day;
+    const { membership } = orgs;
+    return membership !== undefined && clock.now() - membership.seen > membership.leaseDays * day;
   }
 
   /** The organisation has taken this account out. */
