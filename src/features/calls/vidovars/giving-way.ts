@@ -12,15 +12,15 @@ export function givingWay(
   planned: readonly CallSchedule[],
   isStranger: (organiser: string) => boolean,
 ): CallSchedule[] {
+  let size = planned.reduce((sum, schedule) => sum + sizeOf(schedule), 0);
+  if (size <= mostKept) return [];
   const shares = new Map<string, { isStranger: boolean; size: number; calls: CallSchedule[] }>();
-  let size = 0;
   for (const schedule of planned.toSorted((one, other) => lastTimeOf(other) - lastTimeOf(one))) {
     const { org } = schedule;
     const share = shares.get(org) ?? { isStranger: isStranger(org), size: 0, calls: [] };
     shares.set(org, share);
     share.calls.push(schedule);
     share.size += sizeOf(schedule);
-    size += sizeOf(schedule);
   }
   const gone: CallSchedule[] = [];
   while (size > mostKept) {
