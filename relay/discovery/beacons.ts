@@ -5,9 +5,12 @@ import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
+import { day } from "../server/times.ts";
 
 const pageSize = 5000;
 const mostOnOneNumber = 5;
+/** Whoever has lost their words can't turn the number off on that account, so it doesn't count for ever. */
+const disuse = 180 * day;
 const longestKnock = 4096;
 const knocksPerMinute = 10;
 
@@ -28,18 +31,20 @@ export class Beacons {
     },
 
     "PUT /api/discovery/beacon": (call) => {
-      const { store, tokens } = this.relay;
+      const { clock, store, tokens } = this.relay;
       const { account } = tokens.caller(call);
       const [token, box] = [bytesOf(call.body, "token", 32), bytesOf(call.body, "box", boxLength)].map(
         b64u,
       ) as [string, string];
       const slot = slotOf(call.body.maybeWhole("slot") ?? 0);
-      const others = store.all<{ account: string }>(
-        "SELECT account FROM beacons WHERE token = ? AND NOT (account = ? AND slot = ?)",
-        ...[token, account, slot],
+      const others = store.all<{ account: string; unused: number | null }>(
+        `SELECT account, (SELECT max(seen_at) FROM devices WHERE account = beacons.account) < ? AS unused
+          FROM beacons WHERE token = ? AND NOT (account = ? AND slot = ?)`,
+        ...[clock.now() - disuse, token, account, slot],
       );
       if (others.some((one) => one.account === account)) throw new Refusal(409, "same_number");
-      if (others.length >= mostOnOneNumber) throw new Refusal(409, "number_claimed");
+      if (others.filter(({ unused }) => !unused).length >= mostOnOneNumber)
+        throw new Refusal(409, "number_claimed");
       store.drop("DELETE FROM beacons WHERE account = ? AND slot = ?", account, slot);
       store.run(
         "INSERT INTO beacons (account, slot, token, box) VALUES (?, ?, ?, ?)",

@@ -232,6 +232,17 @@ test("whoever joins with a wrong date is in once it is right, and new rules hold
   expect(bea.app.orgs.disappearRule).toBe(3600);
 });
 
+test("new rules hold within the hour also on a computer whose clock was hours ahead when it started", async () => {
+  const { ada, members, page } = await acme();
+  const [bea] = members as [Phone];
+  bea.clockLead = hours(10);
+  expect(await bea.app.orgs.directory.refresh()).toBeUndefined();
+  bea.clockLead = 0;
+  await signRules(ada, page, { disappear_s: 3600 });
+  await bea.clock.skip(hours(1) + seconds(30));
+  expect(bea.app.orgs.disappearRule).toBe(3600);
+});
+
 test("a service that names a key of its own gets no admin to sign for it", async () => {
   const { ada } = await acme(0);
   const { directory, duties, service } = ada.app.orgs;

@@ -42,8 +42,9 @@ export class OrgEnding extends Family {
    */
   async #askHourly(): Promise<void> {
     const { clock, orgs } = this.app;
-    // The connection that follows a start or a lock has asked just now.
-    if (orgs.membership && clock.now() - orgs.membership.seen >= hour / 2) await orgs.directory.refresh();
+    // The connection that follows a start or a lock has asked just now. The clock may have been set back since.
+    if (orgs.membership && Math.abs(clock.now() - orgs.membership.seen) >= hour / 2)
+      await orgs.directory.refresh();
   }
 
   heard(): void {
