@@ -153,6 +153,21 @@ test("in a group it moves for every member, until the sharer is removed", async 
   expect(await textsAt(b, gid)).toEqual(["1.000000,7.000000,live,1"]);
 });
 
+test("whoever is added to the group later isn't sent the positions of a share that began before", async () => {
+  const { a, b, gid } = await trio({ parts: walker().parts });
+  const d = await a.beside();
+  await d.register();
+  await a.app.cards.locations.sendLiveLocation(groupChat(a, gid), 60, start);
+  await a.clock.settle();
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(d)]);
+  await a.clock.skip(minutes(5));
+  const { received } = a.relay.test;
+  const before = received.length;
+  await a.clock.skip(minutes(1));
+  const reached = new Set(received.slice(before).flatMap(({ to }) => to));
+  expect([reached.has(idOf(b)), reached.has(idOf(d))]).toEqual([true, false]);
+});
+
 test.each([
   ["a friend", false],
   ["a group", true],

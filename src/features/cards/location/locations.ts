@@ -19,6 +19,8 @@ interface LiveOut {
   readonly message: Message;
   /** By the relay's clock, since it is in the card that the others have. */
   readonly until: number;
+  /** Who was in the group when it began. Whoever is added since has no card, and isn't to learn where the user is. */
+  readonly among: readonly string[] | undefined;
   readonly timers: readonly Timer[];
 }
 
@@ -80,7 +82,8 @@ export class Locations extends Family {
       // Or it would go on for hours when the user sets the clock back.
       clock.after(lasts, end),
     ];
-    const share: LiveOut = { conversation, message, until, timers };
+    const among = conversation.group?.members;
+    const share: LiveOut = { conversation, message, until, among, timers };
     this.#liveOuts.set(message.wireId, share);
   }
 
@@ -116,7 +119,7 @@ export class Locations extends Family {
 
   async #update(share: LiveOut): Promise<void> {
     const { controls, selfSync } = this.app;
-    const { conversation, message, until } = share;
+    const { among, conversation, message, until } = share;
     if (!(await this.#cardOrEnd(share))) return;
     // Without a position the share goes on with the last one.
     const at = await this.currentPosition().catch(() => undefined);
@@ -127,7 +130,7 @@ export class Locations extends Family {
     const isKept = await this.#keep(conversation, card);
     const update = { op: "locup", target: message.wireId, lat: at.lat, lon: at.lon };
     const isWanted = () => this.#goesOn(share);
-    const posted = await controls.sendControl(conversation, update, { late: 0, isWanted });
+    const posted = await controls.sendControl(conversation, update, { late: 0, isWanted, among });
     // On a full disk nothing may leave either, and the card doesn't show more than the others see.
     if (!isKept && !posted && card.text === text) this.#show(card, before);
     if (posted) await selfSync.selfSyncNow(conversation, { ctl: update }, isWanted);

@@ -142,7 +142,7 @@ export class Book extends Family {
   }
 
   async #meet(): Promise<void> {
-    const { connection, devices, quiet, secureStore, storeBoot } = this.app;
+    const { clock, connection, devices, profile, quiet, secureStore, storeBoot } = this.app;
     if (quiet.decoyActive || !storeBoot.isOpen || !devices.deviceRecordKnown) return;
     const known = await secureStore.bookDevices.read();
     const ids = devices.siblingDevices().map(({ device_id }) => device_id);
@@ -153,10 +153,18 @@ export class Book extends Family {
       await secureStore.bookDevices.save(new Set(ids));
     const kinds = Object.keys(decisionKinds).sort().join();
     const now = connection.toldByRelay;
-    const away = Math.abs(now - (await secureStore.bookMetAt.read()));
+    const metAt = await secureStore.bookMetAt.read();
+    const away = Math.abs(now - metAt);
     const isNew = (await secureStore.bookKinds.read()) !== kinds;
     if (ids.length > 0 && (isNew || away > longestAway)) await this.askOthers();
     if (isNew) await secureStore.bookKinds.save(kinds);
+    if (metAt > 0 && away > retentionWindow) {
+      // What the relay still has comes first, or friends would send that again.
+      await clock.sleep(untilHeard);
+      // It may be locked by now, or have asked after another refresh.
+      if (!storeBoot.isOpen || (await secureStore.bookMetAt.read()) !== metAt) return;
+      await profile.askFriends();
+    }
     if (away > day) await secureStore.bookMetAt.save(now);
   }
 

@@ -110,7 +110,8 @@ export class GroupSending extends Family {
     const rest = await groups.inTurn(groupId, async () => {
       const group = groups.groupOf(groupId);
       if (!relayChannel || !group || this.refusalFor(group)) return undefined;
-      const { text, sealed, pairwise } = await this.#seal(group, this.recipientsOf(group), body, () => true);
+      const recipients = this.recipientsOf(group).filter((member) => how.among?.includes(member) ?? true);
+      const { text, sealed, pairwise } = await this.#seal(group, recipients, body, () => true);
       if (how.isWanted?.() === false) return undefined;
       const isSent = text !== undefined && relayChannel.sendGroup(itemOf(text, sealed, how), terms);
       const members = isSent ? pairwise : [...sealed, ...pairwise];

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import { seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
 
 test("friends know the status line, once for each time that it changes", async () => {
   const { a, b } = await friends();
@@ -61,4 +62,32 @@ test("whoever was written to can open previews, also on a device that they get l
   await a.app.outgoing.sendMessage(atA, "hello again");
   await a.clock.skip(seconds(30));
   expect(opensAt(later)).toBe(true);
+});
+
+test("whoever was off for a month learns what a friend has changed and taken back meanwhile", async () => {
+  const { a, b, atA } = await friends();
+  const id = a.app.relayAccountId ?? "";
+  const known = async () => [
+    (await storedAt(b, a)).some(({ text }) => text === "a secret"),
+    b.app.avatars.peerAvatarPathFor(id) !== undefined,
+    b.app.handles.statusOf(id),
+    b.app.protection.isProtectedByPeer(id),
+  ];
+  await a.app.avatars.setMyAvatar(png(2, 2));
+  await a.app.handles.setMyStatus("at sea");
+  const secret = await say(a, b, "a secret");
+  await a.clock.skip(minutes(1));
+  expect(await known()).toEqual([true, true, "at sea", false]);
+  await b.stop();
+  await a.app.messages.unsend(atA, secret);
+  await a.app.avatars.removeMyAvatar();
+  await a.app.handles.setMyStatus("home");
+  await a.app.protection.setProtectByHand(atA, true);
+  await a.clock.skip(minutes(1));
+  // By then, the relay has dropped what it had for that device.
+  await a.clock.jump(hours(24 * 32));
+  await a.clock.skip(hours(2));
+  await b.start();
+  await a.clock.skip(minutes(5));
+  expect(await known()).toEqual([false, false, "home", true]);
 });

@@ -67,6 +67,25 @@ export class Profile extends Family {
   }
 
   /**
+   * After so long an absence that the relay has dropped what friends told this device, such as that they took a message back. They take it
+   * for told. Done once the questions are on the disk.
+   */
+  async askFriends(): Promise<void> {
+    const { controls, conversations, devices, gate } = this.app;
+    // Since 0, they repeat all their changes, but no message that has arrived.
+    const changes = { op: "rekey_ping", dev: devices.deviceId, since: 0 };
+    const friends = conversations.all.flatMap(({ contact: { accountId } }) =>
+      accountId && gate.admits(accountId) ? accountId : [],
+    );
+    await controls.queueAll(
+      friends.flatMap((to) => [
+        { to, ctl: { op: "profile_req" } },
+        { to, ctl: changes },
+      ]),
+    );
+  }
+
+  /**
    * For somebody who lacks what was sent, such as on a new device. A device of the user that never sent them a profile
    * stays silent: its empty one would withdraw what another has sent.
    */

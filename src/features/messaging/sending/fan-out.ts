@@ -49,6 +49,8 @@ export interface SendOptions {
 export interface SendOnce extends SendOptions {
   /** For how many milliseconds it may wait for a connection. 0 is now or never. */
   readonly late: number;
+  /** In a group, only these of its members get it. */
+  readonly among?: readonly string[] | undefined;
 }
 
 /** Takes an envelope as soon as it is made. `envelope` is the item's ciphertext without the preview beside it. */
