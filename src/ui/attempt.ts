@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import { isOver } from "#platform/over.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { showVelmuraSnack } from "./over/notices/snacks.ts";
 import type { Place } from "./over/place.ts";
 
@@ -39,7 +39,6 @@ export function showFailure(here: Place, event: string, error: unknown): void {
 
 function tellFailure(here: Place, error: unknown): void {
   if (isOvertaken(here.app, error)) return;
-  const isFull = error instanceof PlatformError && error.code === "full";
-  const why = isFull ? diskIsFull : "Something went wrong. Try again.";
+  const why = isFullDisk(error) ? diskIsFull : "Something went wrong. Try again.";
   showVelmuraSnack(here, why, { kind: "error" });
 }

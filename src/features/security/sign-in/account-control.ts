@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { RelayBusy, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import type { NumberedNotice } from "../alerts/security-alerts.ts";
 import { securityNoticeLine, securityNoticeTitle } from "../alerts/security-notice-words.ts";
@@ -143,7 +143,7 @@ async function notedBefore(
     await secureStore.pinPendingLock.save(new Map([...records, [verifier, lockRecord]]));
     return true;
   } catch (error) {
-    if (error instanceof PlatformError && error.code === "full") return false;
+    if (isFullDisk(error)) return false;
     throw error;
   }
 }

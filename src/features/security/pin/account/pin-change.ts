@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { RelayDeviceTooNew, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayBusy, RelayException } from "#net/api/relay-errors.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { accountControlSentence, unprovenDevice } from "../../sign-in/account-control-sentence.ts";
@@ -44,7 +44,7 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
   try {
     return await change(app, verifier, await appLock.recordOf(pin), obstacle);
   } catch (error) {
-    if (isFull(error)) return failure(diskIsFull);
+    if (isFullDisk(error)) return failure(diskIsFull);
     throw error;
   }
 }
@@ -53,10 +53,6 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
 async function obstacleOf(app: AppState): Promise<string | undefined> {
   if (!(await app.devices.deviceToken())) return unprovenDevice;
   return (await hasOldKeys(app)) ? keysOnTheirWay : undefined;
-}
-
-function isFull(error: unknown): boolean {
-  return error instanceof PlatformError && error.code === "full";
 }
 
 /** Gives why the relay didn't take it. */
@@ -86,7 +82,7 @@ async function change(
     else if (mustPass) outcome = "here";
     else {
       if (mayWait) await dropPending(app, before);
-      if (isFull(error)) throw error;
+      if (isFullDisk(error)) throw error;
       return failure(notSet(app, error));
     }
   }

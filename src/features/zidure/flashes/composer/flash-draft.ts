@@ -1,5 +1,5 @@
 import { ChangeNotifier } from "#core/change-notifier.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk, PlatformError } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { thinkTwice, thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -117,7 +117,7 @@ export class FlashDraft extends ChangeNotifier {
   async #upload(home: string, ground: Ground | undefined): Promise<Uploaded | { err: undefined }> {
     const { uploads } = this.here.app.zidure;
     await this.#reading.catch(async (error) => {
-      if (!(error instanceof PlatformError && error.code === "full")) return;
+      if (!isFullDisk(error)) return;
       // There may be room for its copy by now.
       this.#reading = this.#read();
       await this.#reading;
