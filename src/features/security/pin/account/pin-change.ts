@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { RelayDeviceTooNew, RelayPinWrong } from "#net/api/pin-errors.ts";
-import { RelayBusy, RelayException } from "#net/api/relay-errors.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
 import { isFullDisk } from "#platform/platform.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { diskIsFull } from "#ui/attempt.ts";
@@ -77,9 +77,9 @@ async function change(
     if (tooNew) accountPin.pinSettlesInSec = error.settlesIn;
     const unanswered = !(error instanceof RelayException);
     // Somebody who forgot the PIN must get past the lock, also on a device from which the account never takes another.
-    const mustPass = accountPin.pinMustChange && !(error instanceof RelayBusy);
-    if (mayWait && (tooNew || unanswered || mustPass)) outcome = "waits";
-    else if (mustPass) outcome = "here";
+    const { pinMustChange } = accountPin;
+    if (mayWait && (tooNew || unanswered || pinMustChange)) outcome = "waits";
+    else if (pinMustChange) outcome = "here";
     else {
       if (mayWait) await dropPending(app, before);
       if (isFullDisk(error)) throw error;
