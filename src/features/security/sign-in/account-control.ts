@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { RelayBusy, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
+import { isRefusal, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isFullDisk } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
@@ -177,9 +177,8 @@ async function comeBackWith(app: AppState, pin: string): Promise<boolean> {
   const { accountPin, accounts, devices, relay, secureStore } = app;
   try {
     const answer = await relay.me().catch((reason: unknown) => reason);
-    const isOut = answer instanceof RelayException && !(answer instanceof RelayBusy);
     const identity = await accounts.storedIdentity();
-    if (!isOut || !identity) return false;
+    if (!isRefusal(answer) || !identity) return false;
     const { accountId, token } = await accountPin.loginExisting(identity, { pin });
     await secureStore.saveAccount(accountId, token);
     if (identity.isHolder) await devices.registerAgain();
