@@ -10,7 +10,8 @@ export class Accounts {
   constructor(private readonly relay: Relay) {}
 
   readonly calls: Calls = {
-    "POST /api/register": ({ address, body, bytes }) => {
+    "POST /api/register": (call) => {
+      const { address, body } = call;
       const { clock, disk, keys, limits, rotations, shares, store, tokens, work } = this.relay;
       work.expect(body.maybeObject("pow"));
       const bundle = keys.readBundle(body);
@@ -21,7 +22,7 @@ export class Accounts {
       }
       this.#refuseWhenFull();
       shares.expect("accounts", address, limits.accountsPerHour, hour);
-      disk.take("files", address, bytes.length);
+      disk.takeBody(call);
       const account = randomUUID();
       store.run("INSERT INTO accounts (id, made_at) VALUES (?, ?)", account, clock.now());
       keys.add(account, bundle);

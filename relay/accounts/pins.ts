@@ -45,7 +45,7 @@ export class Pins {
   readonly calls: Calls = {
     "PUT /api/pin": (call) => {
       const device = this.relay.tokens.device(call);
-      const verifier = read(call.body, "pin");
+      const verifier = readVerifier(call.body, "pin");
       const pin = this.#of(device.account);
       // Before the PIN is compared, or a new device could guess it here without its tries being counted.
       this.relay.devices.refuseNew(device);
@@ -121,7 +121,7 @@ export class Pins {
       const device = tokens.device(call);
       const { account } = device;
       const other = devices.find(account, call.body.text("device_id"));
-      const verifier = read(call.body, "new_pin");
+      const verifier = readVerifier(call.body, "new_pin");
       this.expect(device, call.body.maybeText("pin"));
       devices.refuseNew(device);
       if (!other || other.id === device.id) throw new Refusal(404, "no_device");
@@ -220,10 +220,6 @@ export class Pins {
     if (!sameBytes(digestOf(given), recovery)) this.#tries.count(account, "", false);
   }
 
-  readVerifier(body: Given, name: "pin" | "new_pin"): Uint8Array {
-    return read(body, name);
-  }
-
   /** The same digits, as the account's new words make them. */
   moved(account: string, verifier: Uint8Array): void {
     this.cancelReset(account);
@@ -238,7 +234,7 @@ export class Pins {
   }
 
   #recover(account: string, pin: Pin, body: Given): string {
-    const verifier = read(body, "new_pin");
+    const verifier = readVerifier(body, "new_pin");
     this.expectRecovery(account, body.maybeText("recovery"));
     this.#replace(account, verifier);
     this.relay.notices.write(account, "pin_recovered", {});
@@ -265,7 +261,7 @@ export class Pins {
     const now = this.relay.clock.now();
     const due = pin.reset_at + resetTime;
     if (due > now) throw new Refusal(403, "reset_not_due", { reset_due_at: iso(due) });
-    const verifier = read(body, "pin");
+    const verifier = readVerifier(body, "pin");
     const { share, release } = this.#renewShare(account, pin, pin.reset_at + oldBackupsTime);
     this.#replace(account, verifier);
     this.#set(account, { reset_at: null, last_reset_done: now });
@@ -364,7 +360,7 @@ function resetFacts(pin: Pin | undefined): Fields {
 }
 
 /** Only the digest of a verifier is kept. */
-function read(body: Given, name: "pin" | "new_pin"): Uint8Array {
+export function readVerifier(body: Given, name: "pin" | "new_pin"): Uint8Array {
   const text = body.has(name) ? body.text(name) : "";
   if (readBase64(text)?.length !== 32) throw new Refusal(422, name === "pin" ? "bad_pin" : "bad_new_pin");
   return digestOf(text);

@@ -10,7 +10,7 @@ export class Recoveries {
   readonly calls: Calls = {
     "PUT /api/recovery/{key}": (call) => {
       const tag = digestOf(call.body.text("tag"));
-      this.relay.disk.take("files", call.address, call.bytes.length);
+      this.relay.disk.takeBody(call);
       const { changes } = this.relay.store.run(
         `INSERT INTO recoveries VALUES (?, ?, ?)
          ON CONFLICT DO UPDATE SET blob = excluded.blob WHERE tag = excluded.tag`,

@@ -9,6 +9,7 @@ import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day, iso, minute } from "../server/times.ts";
 import type { Prekeys } from "./keys.ts";
+import { readVerifier } from "./pins.ts";
 
 /** A move that waits, with all that takes effect when it is complete. */
 interface Pending {
@@ -113,7 +114,7 @@ export class Rotations {
     const { account } = device;
     const now = clock.now();
     if (!pins.has(account)) throw new Refusal(409, "no_pin");
-    const pin = pins.readVerifier(call.body, "new_pin");
+    const pin = readVerifier(call.body, "new_pin");
     pins.expect(device, call.body.maybeText("pin"));
     const lockedUntil = this.#lockedUntil(account);
     if (lockedUntil) throw new Refusal(409, "rotation_locked", { until: iso(lockedUntil) });

@@ -17,7 +17,7 @@ export class Linking {
 
   readonly calls: Calls = {
     "POST /api/provision/{rid}/offer": (call) => {
-      this.relay.disk.take("messages", call.address, call.bytes.length);
+      this.relay.disk.takeBody(call, "messages");
       this.#leave(call.part(0), "offer", call.body.text("offer", 10_000));
       return {};
     },
@@ -28,7 +28,7 @@ export class Linking {
       const { disk, limits, rates, tokens } = this.relay;
       const { account } = tokens.caller(call);
       rates.count(`link ${account}`, limits.linksPerMinute);
-      disk.take("messages", call.address, call.bytes.length);
+      disk.takeBody(call, "messages");
       this.#leave(call.body.text("rid"), "blob", call.body.text("blob", 100_000));
       return {};
     },

@@ -1,7 +1,8 @@
 import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { keyBox } from "#crypto/primitives/key-box.ts";
-import { randomLetters, sameBytes, sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { randomLetters, sameBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
+import { digestOf } from "../server/digest.ts";
 import { lastingValue } from "../server/disk/lasting-values.ts";
 import type { Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
@@ -71,8 +72,7 @@ export class NumberCheck {
     // For the SMS gateway.
     "POST /api/in/verify/sms": ({ body, headers }) => {
       const { clock, store, tokens } = this.relay;
-      const digestOf = (secret = "") => sha256(utf8(secret));
-      if (!this.rule || !sameBytes(digestOf(tokens.of(headers)), digestOf(this.rule.secret)))
+      if (!this.rule || !sameBytes(digestOf(tokens.of(headers) ?? ""), digestOf(this.rule.secret)))
         throw new Refusal(401, "unauthorized");
       const [from, code = ""] = [
         body.text("from"),

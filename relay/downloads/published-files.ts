@@ -1,4 +1,3 @@
-import { once } from "node:events";
 import { type FileHandle, lstat, open, realpath } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { extname, join } from "node:path";
@@ -35,8 +34,6 @@ export class PublishedFiles {
   }
 
   async send({ method, url = "", headers }: IncomingMessage, response: ServerResponse): Promise<void> {
-    // A client may send thousands of requests without reading one answer. Those that wait their turn open no file.
-    if (!response.socket) await once(response, "socket");
     const [path = ""] = url.split("?");
     const file = await this.#open(path.split("/").slice(1));
     if (!file) throw new Refusal(404, "not_found");

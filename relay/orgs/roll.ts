@@ -132,8 +132,8 @@ export class Roll {
   }
 
   /** For what stays: anybody can make an organisation, and nothing sweeps it. */
-  takeRoom({ address, bytes }: Call): void {
-    this.relay.disk.take("files", address, bytes.length);
+  takeRoom(call: Call): void {
+    this.relay.disk.takeBody(call);
   }
 
   /** By address: whatever strangers may try. */

@@ -47,7 +47,7 @@ export class Posts {
       this.zidure.expectWork(call.body.maybeObject("pow"));
       const isStaff = draft.pn === echo.conductor || this.zidure.shelf.member(echo.id, draft.pn)?.mod;
       if (!isStaff) this.zidure.limitLine("posts", echo.id, call);
-      this.zidure.relay.disk.take("files", call.address, call.bytes.length);
+      this.zidure.relay.disk.takeBody(call);
       return new Answer(201, this.#shown(this.#keep(echo, draft)));
     },
 

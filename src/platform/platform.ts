@@ -121,6 +121,11 @@ export class PlatformError extends Error {
   }
 }
 
+/** For whatever the user can mend: they are told to make room, or it is tried again. */
+export function isFullDisk(error: unknown): boolean {
+  return error instanceof PlatformError && error.code === "full";
+}
+
 export type PlatformErrorCode =
   | "missing"
   | "exists"

@@ -1,6 +1,6 @@
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { logError } from "#platform/log-error.ts";
-import { type FileFacts, type Platform, PlatformError } from "#platform/platform.ts";
+import { type FileFacts, isFullDisk, type Platform, PlatformError } from "#platform/platform.ts";
 import { resolveMedia } from "./moved-paths.ts";
 import { OpenedFiles } from "./opened-files.ts";
 
@@ -153,7 +153,7 @@ export class VelmuraStorage {
       return undefined;
     } catch (error) {
       await this.disposeTmp(copy);
-      if (error instanceof PlatformError && error.code === "full") throw error;
+      if (isFullDisk(error)) throw error;
       return this.#failed(isMediaV2(key) ? "v2_open_fail" : "open_fail");
     }
   }

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import { isOver } from "#platform/over.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { showVelmuraSnack } from "./over/notices/snacks.ts";
 import type { Place } from "./over/place.ts";
 
@@ -20,8 +20,7 @@ export async function attempt(
     await work();
     return true;
   } catch (error) {
-    if (isUnlogged) tellFailure(here, error);
-    else showFailure(here, "user_action", error);
+    showFailure(here, isUnlogged ? undefined : "user_action", error);
     return false;
   }
 }
@@ -31,15 +30,10 @@ export function isOvertaken({ storeBoot }: AppState, error: unknown): boolean {
   return isOver(error) && !storeBoot.unreadable;
 }
 
-export function showFailure(here: Place, event: string, error: unknown): void {
+/** Logs it as this event, if it may be logged, and tells the user. */
+export function showFailure(here: Place, event: string | undefined, error: unknown): void {
   if (isOvertaken(here.app, error)) return;
-  logError(here.app.program.platform.log, event, error);
-  tellFailure(here, error);
-}
-
-function tellFailure(here: Place, error: unknown): void {
-  if (isOvertaken(here.app, error)) return;
-  const isFull = error instanceof PlatformError && error.code === "full";
-  const why = isFull ? diskIsFull : "Something went wrong. Try again.";
+  if (event) logError(here.app.program.platform.log, event, error);
+  const why = isFullDisk(error) ? diskIsFull : "Something went wrong. Try again.";
   showVelmuraSnack(here, why, { kind: "error" });
 }

@@ -381,8 +381,7 @@ CREATE INDEX blobs_by_end ON blobs (until);
 CREATE INDEX links_by_end ON links (until);
 CREATE INDEX notices_by_time ON notices (at);
 `;
-/** Tables whose ids devices remember. */
-export const remembered = ["envelopes", "notices"];
+
 /** bytes: empty where a file has them. What came before there were files stays in its row. */
 const blobFiles = `
 ALTER TABLE blob_parts ADD COLUMN file TEXT;
@@ -427,6 +426,9 @@ const awaitedKeys = `
 ALTER TABLE pending_rotations ADD COLUMN identity_key TEXT;
 CREATE INDEX awaited_keys ON pending_rotations (identity_key);
 `;
+
+/** Tables whose ids devices remember. */
+export const remembered = ["envelopes", "notices"];
 
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [

@@ -1,6 +1,7 @@
 import { statfsSync } from "node:fs";
 import type { IncomingMessage } from "node:http";
 import type { Limits } from "../limits.ts";
+import type { Call } from "../requests/calls.ts";
 import { addressOf } from "../requests/http.ts";
 import { Refusal } from "../requests/refusal.ts";
 import { day } from "../times.ts";
@@ -40,6 +41,11 @@ export class DiskShare {
   /** Refuses what a line will bring when there is no room, and else counts it. */
   take(what: Brought, address: string, bytes: number): void {
     if (!this.takes(what, address, bytes)) throw new Refusal(507, "no_room");
+  }
+
+  /** The same for a call of which most is kept. */
+  takeBody({ address, bytes }: Call, what: Brought = "files"): void {
+    this.take(what, address, bytes.length);
   }
 
   takes(what: Brought, address: string, bytes: number): boolean {

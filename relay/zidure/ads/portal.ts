@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
 import encodeQR from "qr";
 import { adsOriginsOf, build } from "#build";
-import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
-import { randomBytes, randomLetters, sha256 } from "#crypto/primitives/primitives.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes, randomLetters } from "#crypto/primitives/primitives.ts";
 import { portalCodes } from "#crypto/zidure/portal-codes.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { EchoText } from "#records/zidure/post-text.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
+import { digestOf } from "../../server/digest.ts";
 import type { Pieces } from "../../server/disk/sweeps.ts";
 import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
 import type { Given } from "../../server/requests/given.ts";
@@ -105,27 +106,27 @@ export class Portal {
       this.#expectOpen();
       this.zidure.relay.rates.count(`ads code ${address}`, codesPerMinute);
       const [code, secret] = [randomLetters(codeLetters, 12), b64u(randomBytes(32))];
-      this.#codes.set(code, digestOf(secret));
-      this.#waiting.set(digestOf(secret), true);
+      this.#codes.set(code, pageKeyOf(secret));
+      this.#waiting.set(pageKeyOf(secret), true);
       return { code: portalCodes.portalCodeShown(code), secret, picture: encodeQR(code, "svg") };
     },
 
     "GET /api/business": (call) => {
       this.#expectOpen();
-      const digest = digestOf(call);
+      const digest = pageKeyOf(call);
       const session = this.#session(digest);
       if (!session && this.#waiting.get(digest)) return { waiting: true };
       return this.#shown(this.#ownerOf(session));
     },
 
     "DELETE /api/business": (call) => {
-      this.zidure.store.run("DELETE FROM ad_sessions WHERE digest = ?", digestOf(call));
+      this.zidure.store.run("DELETE FROM ad_sessions WHERE digest = ?", pageKeyOf(call));
       return {};
     },
 
     "POST /api/business/bookings": (call) => {
       this.#expectOpen();
-      const echo = this.#ownerOf(this.#session(digestOf(call)));
+      const echo = this.#ownerOf(this.#session(pageKeyOf(call)));
       this.broadcasts.expectOpen();
       this.#book(echo, call.body);
       return this.#shown(echo);
@@ -133,7 +134,7 @@ export class Portal {
 
     "POST /api/business/bookings/{id}/end": (call) => {
       this.#expectOpen();
-      const echo = this.#ownerOf(this.#session(digestOf(call)));
+      const echo = this.#ownerOf(this.#session(pageKeyOf(call)));
       const { bookings } = this.broadcasts;
       const booking = bookings.find(call.part(0));
       if (booking?.echo !== echo.id || booking.status !== "live") throw new Refusal(404, "no_booking");
@@ -248,7 +249,7 @@ export class Portal {
 }
 
 /** By which a page is known. Its secret isn't kept. */
-function digestOf(from: Call | string): string {
+function pageKeyOf(from: Call | string): string {
   const secret = typeof from === "string" ? from : `${from.headers["x-velmura-business"] ?? ""}`;
-  return b64u(sha256(utf8(secret)));
+  return b64u(digestOf(secret));
 }

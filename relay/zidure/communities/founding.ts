@@ -107,7 +107,7 @@ export class Founding {
     const asker = this.communities.ask(call, { may: "conductor", proof: "signature" }, ({ community }) =>
       statement(community),
     );
-    this.communities.zidure.relay.disk.take("files", call.address, call.bytes.length);
+    this.communities.zidure.relay.disk.takeBody(call);
     return asker;
   }
 

@@ -30,7 +30,7 @@ export class Posting {
   readonly calls: Calls = {
     "POST /api/echo/{echo}/posts": (call) => {
       const { relay, shelf } = this.communities.zidure;
-      relay.disk.take("files", call.address, call.bytes.length);
+      relay.disk.takeBody(call);
       const draft = readDraft(call.body);
       const asker = this.communities.ask(call, { by: "pn", may: "writer", proof: "token" }, ({ community }) =>
         communityStatements.sealedPostMessage(

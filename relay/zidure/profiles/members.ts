@@ -67,7 +67,7 @@ export class Members {
     if (shelf.member(id, pn)?.muted) throw new Refusal(403, "muted");
     // Keys cost nothing and photos stay, so a token gives a face to one key. With new words, people get another token.
     if (!marks.once(token, "face", pn)) throw new Refusal(401, "bad_token");
-    relay.disk.take("files", call.address, call.bytes.length);
+    relay.disk.takeBody(call);
     return [id, pn];
   }
 }

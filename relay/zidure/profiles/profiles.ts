@@ -126,14 +126,15 @@ export class Profiles {
       return {};
     },
 
-    "POST /api/echo/{echo}/avatar": ({ address, body, bytes, parts: [id = ""] }) => {
+    "POST /api/echo/{echo}/avatar": (call) => {
       const { relay, store } = this.zidure;
-      const echo = this.zidure.echo(id);
+      const { conductor, id } = this.zidure.echo(call.part(0));
+      const { body } = call;
       const picture = pictureIn(body.textOrEmpty("b64"));
-      if (body.textOrEmpty("by") !== echo.conductor) throw new Refusal(403, "forbidden");
+      if (body.textOrEmpty("by") !== conductor) throw new Refusal(403, "forbidden");
       const statement = EchoPublicCrypto.avatarMessage(id, picture.bytes);
-      this.zidure.expectSigned(echo.conductor, body.textOrEmpty("sig"), statement);
-      relay.disk.take("files", address, bytes.length);
+      this.zidure.expectSigned(conductor, body.textOrEmpty("sig"), statement);
+      relay.disk.takeBody(call);
       const avatar = b64u(sha256(picture.bytes)).slice(0, 22);
       store.run("UPDATE echoes SET avatar = ?, picture = ? WHERE id = ?", avatar, picture.bytes, id);
       return { avatar };

@@ -1,9 +1,10 @@
 import { generateKeyPair } from "node:crypto";
 import { promisify } from "node:util";
-import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
-import { randomBytes, sha256 } from "#crypto/primitives/primitives.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { denominations, mostVelm } from "#records/zidure/velm.ts";
 import { blindKeyBits } from "../../server/blind-key.ts";
+import { digestOf } from "../../server/digest.ts";
 import { onShelf } from "../staff.ts";
 import { coinKeyName } from "./coins.ts";
 
@@ -40,6 +41,6 @@ async function topUp(folder: string, amount: string): Promise<string> {
   if (velm < 1 || velm > mostVelm) return `A code is for 1 to ${mostVelm} Velm.`;
   const code = `velm1.${b64u(randomBytes(32))}`;
   const sql = "INSERT INTO top_ups (digest, velm) VALUES (?, ?)";
-  await onShelf(folder, ({ store }) => store.run(sql, sha256(utf8(code)), velm));
+  await onShelf(folder, ({ store }) => store.run(sql, digestOf(code), velm));
   return code;
 }

@@ -1,6 +1,5 @@
-import { utf8 } from "#crypto/primitives/encoding.ts";
-import { sha256 } from "#crypto/primitives/primitives.ts";
 import { mostCoins } from "#records/zidure/velm.ts";
+import { digestOf } from "../../server/digest.ts";
 import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
 import { isKey } from "../ids.ts";
@@ -22,7 +21,7 @@ export class Wallets {
     "POST /api/echo_velm/topup": (call) => {
       const { store } = this.zidure;
       const wallet = this.#walletOf(call);
-      const code = sha256(utf8(call.body.textOrEmpty("token")));
+      const code = digestOf(call.body.textOrEmpty("token"));
       const found = store.get<{ velm: number; isMine: number | null }>(
         "SELECT velm, wallet = ? AS isMine FROM top_ups WHERE digest = ?",
         ...[wallet, code],
@@ -69,7 +68,7 @@ export class Wallets {
     if (!this.#isOpen) throw new Refusal(404, "wallet_closed");
     const id = body.text("wallet");
     if (!isKey(id)) throw new Refusal(400, "bad_request", { field: "wallet" });
-    return sha256(utf8(id));
+    return digestOf(id);
   }
 
   #balanceOf(wallet: Uint8Array): Fields {

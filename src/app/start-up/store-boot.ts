@@ -43,7 +43,7 @@ export class StoreBoot extends Family {
     });
   }
 
-  /** `initStore` with a time limit, for the start. */
+  /** `openStore` with a time limit, for the start. */
   async bootInitStore(): Promise<void> {
     const { clock, ended, log } = this.app;
     try {

@@ -87,7 +87,7 @@ export class Navigation extends Family {
     this.app.changed();
   }
 
-  /** Asks it for what one call has left here. */
+  /** Asks for the Calls tab, at what one call has left here. */
   openCallRecords(call: string, backToChat: string): void {
     this.#toCalls = true;
     this.#callRecords = call;
@@ -102,7 +102,7 @@ export class Navigation extends Family {
     return call;
   }
 
-  /** The same for the planned calls there. */
+  /** Asks for the Calls tab, at the planned calls. */
   openVidovArs(): void {
     this.#toCalls = true;
     this.#toVidovArs = true;

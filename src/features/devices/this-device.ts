@@ -11,7 +11,7 @@ import { type KeyPair, randomBytes } from "#crypto/primitives/primitives.ts";
 import type { CertObject } from "#crypto/sessions/session-start-v2.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayDeviceBlocked } from "#net/api/pin-errors.ts";
-import { RelayBusy, RelayDeviceRemoved, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
+import { isRefusal, RelayDeviceRemoved, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
@@ -239,14 +239,13 @@ export abstract class ThisDevice extends Family {
       // The PIN or the words have changed while it waited, which has ended its token.
       if (error instanceof RelayUnauthorized && this.#approvalRequest)
         this.app.aside("connect_fail", this.app.connection.connectChannel());
-      const isRefused = error instanceof RelayException && !(error instanceof RelayBusy);
-      if (isRefused && !(error instanceof RelayUnauthorized)) this.#noteRefusal(error);
+      if (isRefusal(error) && !(error instanceof RelayUnauthorized)) this.#noteRefusal(error);
       return false;
     }
   }
 
   /** The account is signed in, and would look as if all was well. */
-  #noteRefusal(error: RelayException): void {
+  #noteRefusal(error: unknown): void {
     const { clock, connection } = this.app;
     connection.setStatus("error", `The relay refused this device: ${errorText(error)}`);
     this.#refusalRetry?.stop();

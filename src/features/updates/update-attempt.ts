@@ -1,5 +1,5 @@
 import { webHostOf } from "#build";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { kindOf, type Machine } from "./machine.ts";
 import { UpdateInterrupted } from "./package-download.ts";
@@ -120,7 +120,7 @@ export class UpdateAttempt {
   }
 
   #failFor(reason: unknown, otherwise: string): undefined {
-    const lacksRoom = reason instanceof PlatformError && reason.code === "full";
+    const lacksRoom = isFullDisk(reason);
     this.#set({ phase: "failed", error: lacksRoom ? diskIsFull : otherwise, lacksRoom });
   }
 

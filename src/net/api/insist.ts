@@ -1,4 +1,4 @@
-import { RelayBusy, RelayException } from "./relay-errors.ts";
+import { isRefusal } from "./relay-errors.ts";
 
 /**
  * Asks the relay again when nothing came back, or only word that it is in trouble. It may have done what it was asked all the same, and
@@ -6,7 +6,7 @@ import { RelayBusy, RelayException } from "./relay-errors.ts";
  */
 export function insist<Result>(ask: (again: boolean) => Promise<Result>): Promise<Result> {
   return ask(false).catch((error) => {
-    if (error instanceof RelayException && !(error instanceof RelayBusy)) throw error;
+    if (isRefusal(error)) throw error;
     return ask(true);
   });
 }

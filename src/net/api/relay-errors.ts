@@ -6,6 +6,11 @@ export class RelayException extends Error {
 /** The relay is in trouble, or has too much to do. That says nothing about what was asked. */
 export class RelayBusy extends RelayException {}
 
+/** Whether the relay has said no. Neither a lost answer nor a relay in trouble does. */
+export function isRefusal(error: unknown): error is RelayException {
+  return error instanceof RelayException && !(error instanceof RelayBusy);
+}
+
 /** The relay says that the account was deleted. */
 export class RelayAccountGone extends RelayException {
   override message = "account_gone";

@@ -9,7 +9,7 @@ export type Slot = string | number | readonly [text: string];
 /** A text that is handed on to be shown, with what goes into its slots: `["Leave ::{0}?", name]`. */
 export type Words = string | readonly [text: string, ...slots: Slot[]];
 
-/** `lang.tx(...partsOf(title))` */
+/** The text, and then what goes into its slots. */
 export function partsOf(words: Words): readonly [text: string, ...slots: Slot[]] {
   return typeof words === "string" ? [words] : words;
 }
@@ -52,7 +52,7 @@ export class Lang extends ChangeNotifier {
 
   /** The same for a text that was handed on. */
   say(words: Words): string {
-    return typeof words === "string" ? this.tx(words) : this.tx(...words);
+    return this.tx(...partsOf(words));
   }
 
   /** `plural(count, "1 reply", `${count} replies`)` */

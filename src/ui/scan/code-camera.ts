@@ -3,7 +3,7 @@ import { logError } from "#platform/log-error.ts";
 import type { CameraFacts, CodeReader, OpenCamera } from "#platform/platform.ts";
 import { largestPicture, pictureFrom } from "#ui/choose-picture.ts";
 
-/** So often a second the camera's picture is looked at. */
+/** Milliseconds between two looks at the camera's picture. */
 const framePause = 200;
 
 /** Why there is no picture, by the name that the browser has for it. */

@@ -1,6 +1,6 @@
 import { useId, useLayoutEffect, useRef, useState } from "react";
 import { Icon } from "../elements/icons/icon.tsx";
-import { partsOf, type Words } from "../language/lang.ts";
+import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import styles from "./expandable-text.module.css";
 import { Text } from "./text.tsx";
@@ -14,7 +14,7 @@ interface ExpandableTextProps {
 
 /** An explanation that shows its first lines, and the rest when somebody wants to know. */
 export function ExpandableText({ text, className = "", lines = 2 }: ExpandableTextProps) {
-  const said = useLang().tx(...partsOf(text));
+  const said = useLang().say(text);
   const row = useRef<HTMLDivElement>(null);
   const id = useId();
   const [long, setLong] = useState(false);

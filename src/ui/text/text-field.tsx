@@ -8,7 +8,7 @@ import {
   useId,
   useRef,
 } from "react";
-import { partsOf, type Words } from "../language/lang.ts";
+import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import { showCut } from "./show-cut.ts";
 import { Text, worded } from "./text.tsx";
@@ -106,7 +106,7 @@ export function TextField({
   const common = {
     ref: field,
     className: `${styles.field} ${className}`,
-    "aria-label": lang.tx(...partsOf(name)),
+    "aria-label": lang.say(name),
     "aria-invalid": problem !== undefined,
     "aria-describedby": problem === undefined ? undefined : problemId,
     "data-testid": testId,

@@ -3,7 +3,7 @@ import { asObject, asText } from "#core/json.ts";
 import type { ArchiveProblem, ReadArchives, RestoredFace } from "#platform/archives.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
-import { type ChosenFile, PlatformError } from "#platform/platform.ts";
+import { type ChosenFile, isFullDisk } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { Formers } from "#records/former-keys.ts";
 import { readKeysOfWords } from "#storage/backup-key.ts";
@@ -200,7 +200,7 @@ export class BackupRestore extends Family {
       return await work();
     } catch (error) {
       if (ended.aborted) throw error;
-      if (error instanceof PlatformError && error.code === "full") this.importError = noRoom;
+      if (isFullDisk(error)) this.importError = noRoom;
       log("backup", "import_fail", { err: errorText(error) });
       return undefined;
     } finally {

@@ -2,7 +2,7 @@ import { backupCloudName } from "#build";
 import { Family } from "#core/family.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
 import type { KeyCatalogue } from "#storage/key-catalogue.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
@@ -267,8 +267,7 @@ export class BackupRun extends Family {
       }
       const e = error instanceof Error ? error.name : "unknown";
       log("backup", "place_fail", { kind, e });
-      if (error instanceof PlatformError && error.code === "full")
-        return this.#failed(place, run.startedAt, "build", notBuilt);
+      if (isFullDisk(error)) return this.#failed(place, run.startedAt, "build", notBuilt);
       return this.#failed(place, run.startedAt, "error", `The backup did not go through (${e}).`);
     }
   }

@@ -4,7 +4,7 @@ import { RecentMap } from "#core/recent-map.ts";
 import { missedIdFor } from "#features/notifications/push-service.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import type { Timer } from "#platform/clock.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { type CallLogEntry, type Conversation, missed } from "#records/conversation.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallEndReason, CallSession } from "../engine/call-session.ts";
@@ -210,7 +210,7 @@ export class CallLog extends Family {
     try {
       await write();
     } catch (error) {
-      if (error instanceof PlatformError && error.code === "full") {
+      if (isFullDisk(error)) {
         this.#refused.set(write, entry);
         this.#retry?.stop();
         this.#retry = this.app.clock.after(retryPause, () => this.#writeRefused());

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { seriesKey } from "#records/calls/call-recording.ts";
 import type { GroupRecorder } from "../group/call/group-recording.ts";
 import type { Say } from "./keeping.ts";
@@ -50,8 +50,7 @@ export class Recorder extends Family {
 
   /** Behind the lock, the user hears of it when they are back. */
   tellLoss(error: unknown): void {
-    const isFull = error instanceof PlatformError && error.code === "full";
-    const text = isFull
+    const text = isFullDisk(error)
       ? "The disk is full, so the recording of this call is lost."
       : "The recording of this call could not be saved.";
     this.app.aside("rec_loss_untold", this.#tell(text));

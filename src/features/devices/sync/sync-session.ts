@@ -4,7 +4,7 @@ import { asInteger, asObject } from "#core/json.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { Clock } from "#platform/clock.ts";
-import { type Files, type Jobs, type OpenFile, PlatformError } from "#platform/platform.ts";
+import { type Files, isFullDisk, type Jobs, type OpenFile } from "#platform/platform.ts";
 import { type Frame, noRoom, SyncFailure, type SyncTransport } from "./transport.ts";
 
 /** In this order, which the view of the progress relies on. */
@@ -395,6 +395,6 @@ class Later<T> {
 
 function failureOf(error: unknown): SyncFailure {
   if (error instanceof SyncFailure) return error;
-  if (error instanceof PlatformError && error.code === "full") return new SyncFailure(noRoom);
+  if (isFullDisk(error)) return new SyncFailure(noRoom);
   return new SyncFailure(error instanceof Error ? error.message : String(error));
 }

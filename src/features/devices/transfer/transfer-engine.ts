@@ -3,7 +3,7 @@ import { asInteger, asText, readJsonObject } from "#core/json.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import { RunningHash } from "#crypto/primitives/running-hash.ts";
 import { errorText } from "#platform/log-text.ts";
-import { type OpenFile, PlatformError } from "#platform/platform.ts";
+import { isFullDisk, type OpenFile, PlatformError } from "#platform/platform.ts";
 import type { RtcState } from "#platform/rtc.ts";
 import type { Json } from "#records/message.ts";
 import { DataLink } from "../sync/data-link.ts";
@@ -289,6 +289,6 @@ function isTimeout(error: unknown): boolean {
 
 function reasonOf(error: unknown): string {
   if (error instanceof SyncFailure) return error.message === "closed" ? channelClosed : error.message;
-  if (error instanceof PlatformError && error.code === "full") return "no room for the archive";
+  if (isFullDisk(error)) return "no room for the archive";
   return isTimeout(error) ? "your other device did not answer" : errorText(error);
 }

@@ -6,7 +6,7 @@ import { upTo } from "#features/messaging/kinds/wire-fields.ts";
 import { nextTime } from "#features/messaging/receiving/control.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { logError } from "#platform/log-error.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { madeAt } from "#records/last-change.ts";
 import { type AwaitedPicture, beatenBy, type ChatPicture } from "#records/media/chat-picture.ts";
@@ -76,7 +76,7 @@ export class ChatPictures extends Family implements Retriable {
       await this.#set(conversation, peer, jpeg);
     } catch (error) {
       logError(log, "chat_picture_upload_fail", error);
-      return error instanceof PlatformError && error.code === "full" ? diskIsFull : notSent;
+      return isFullDisk(error) ? diskIsFull : notSent;
     }
     log("chat", jpeg ? "chat_picture_set" : "chat_picture_removed");
     return undefined;

@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import type { PlayerKind } from "./playback.ts";
 import type { Source } from "./sources.ts";
@@ -145,7 +145,7 @@ export class Player {
     this.#set({ phase: "loading" });
     const address = await source.open(signal).catch((error) => {
       logError(this.app.log, "player_source_fail", error);
-      this.lacksRoom = error instanceof PlatformError && error.code === "full";
+      this.lacksRoom = isFullDisk(error);
     });
     if (signal.aborted) {
       if (address) source.release?.(address);

@@ -9,7 +9,6 @@ import { armLock, digestOf, noise, receiveMedia, uploaded, uploadedInParts } fro
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { UserHome } from "#test/user-home.ts";
-import { partsOf } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
 import {
   downloadDocumentToDevice,
@@ -43,7 +42,7 @@ async function receiver() {
     desktop: new UserHome(b),
     receive: async (fields: object, bytes = noise(2000)) =>
       receiveMedia(a, b, { kind: "file", ...(await uploaded(a, bytes)), ...fields }),
-    told: () => app.snacks.shown && app.program.lang.tx(...partsOf(app.snacks.shown.message)),
+    told: () => app.snacks.shown && app.program.lang.say(app.snacks.shown.message),
     copies: () => readdir(app.storage.dirFor("tmp")),
   };
 }

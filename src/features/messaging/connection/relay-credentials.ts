@@ -3,12 +3,11 @@ import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
 import {
+  isRefusal,
   RelayAccountGone,
   RelayAccountMoved,
-  RelayBusy,
   RelayDeviceRemoved,
   RelayDeviceUnlisted,
-  RelayException,
 } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { endVanishedAccount, followMove } from "./account-home.ts";
@@ -40,7 +39,7 @@ async function ensureValidToken(
     connection.setStatus("registered");
     return { accountId, token: stored.token };
   } catch (error) {
-    if (!(error instanceof RelayException) || error instanceof RelayBusy) {
+    if (!isRefusal(error)) {
       // The link itself waits for the network, and for the relay.
       log("relay", "token_check_skipped_offline");
       return stored;

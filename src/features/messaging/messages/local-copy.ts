@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { newMediaKey } from "#crypto/media/media.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { logError } from "#platform/log-error.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, newMessage } from "#records/message.ts";
 import { kindOf } from "../kinds/message-kinds.ts";
@@ -54,7 +54,7 @@ async function copyFile(
   } catch (error) {
     logError(log, "focus_copy_fail", error);
     // The user can make room, so they are told.
-    if (error instanceof PlatformError && error.code === "full") throw error;
+    if (isFullDisk(error)) throw error;
     return undefined;
   } finally {
     await storage.disposeTmp(plain);

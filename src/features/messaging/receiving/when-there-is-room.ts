@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { Over } from "#platform/over.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 
 const pause = 10_000;
 
@@ -16,7 +16,7 @@ export async function whenThereIsRoom<T>(
     try {
       return await write();
     } catch (error) {
-      if (!(error instanceof PlatformError && error.code === "full")) throw error;
+      if (!isFullDisk(error)) throw error;
       if (tries === 0) log("error", "inbound_disk_full");
       await clock.sleep(pause);
       if (!storeBoot.isOpen) throw new Over("the history is closed");

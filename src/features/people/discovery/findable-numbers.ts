@@ -9,7 +9,7 @@ import { sha256 } from "#crypto/primitives/primitives.ts";
 import { DiscoveryBudget } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { countryOf } from "#platform/country.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tokensFor } from "./tokens-for.ts";
@@ -179,7 +179,7 @@ export class FindableNumbers extends Family {
       return await this.#publish(wanted);
     } catch (error) {
       if (error instanceof DiscoveryBudget) return "Daily limit reached — try again tomorrow.";
-      if (error instanceof PlatformError && error.code === "full") return diskIsFull;
+      if (isFullDisk(error)) return diskIsFull;
       this.app.log("discovery", "beacon_fail", { why: error instanceof Error ? error.name : "unknown" });
       return unreachable;
     }

@@ -4,7 +4,7 @@ import { Rounds } from "#core/serial.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { RelayBusy, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
+import { isRefusal, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import { cancelRotation, requestRotation, vetoRotation } from "./ask-rotation.ts";
@@ -263,7 +263,7 @@ export class NewWords extends Family {
       this.#checkedOn = relayChannel;
     } catch (error) {
       // An older relay knows no moves.
-      if (error instanceof RelayException && !(error instanceof RelayBusy)) this.#checkedOn = relayChannel;
+      if (isRefusal(error)) this.#checkedOn = relayChannel;
       if (!(error instanceof RelayUnauthorized))
         return log("security", "rotation_status_fail", { e: errorText(error) });
       // The move is complete: signing in finishes it here.

@@ -31,7 +31,7 @@ export async function runSetPinFlow(here: Place, { replacing = false } = {}): Pr
       pin === first ? (await accountPin.setVelmuraPin(pin))?.text : "The two didn’t match. Try again.",
   });
   if (!saved || here.gone) return false;
-  showVelmuraSnack(here, savedNotice(accountPin), { kind: "success" });
+  showVelmuraSnack(here, savedNotice(here.app), { kind: "success" });
   return true;
 }
 

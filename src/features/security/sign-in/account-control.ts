@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
-import { RelayBusy, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
+import { isRefusal, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import type { NumberedNotice } from "../alerts/security-alerts.ts";
 import { securityNoticeLine, securityNoticeTitle } from "../alerts/security-notice-words.ts";
@@ -143,7 +143,7 @@ async function notedBefore(
     await secureStore.pinPendingLock.save(new Map([...records, [verifier, lockRecord]]));
     return true;
   } catch (error) {
-    if (error instanceof PlatformError && error.code === "full") return false;
+    if (isFullDisk(error)) return false;
     throw error;
   }
 }
@@ -177,9 +177,8 @@ async function comeBackWith(app: AppState, pin: string): Promise<boolean> {
   const { accountPin, accounts, devices, relay, secureStore } = app;
   try {
     const answer = await relay.me().catch((reason: unknown) => reason);
-    const isOut = answer instanceof RelayException && !(answer instanceof RelayBusy);
     const identity = await accounts.storedIdentity();
-    if (!isOut || !identity) return false;
+    if (!isRefusal(answer) || !identity) return false;
     const { accountId, token } = await accountPin.loginExisting(identity, { pin });
     await secureStore.saveAccount(accountId, token);
     if (identity.isHolder) await devices.registerAgain();

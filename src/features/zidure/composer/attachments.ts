@@ -1,7 +1,7 @@
 import { isInCall, pauseForCalls } from "#features/calls/live/pause-for-calls.ts";
 import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts";
 import { logError } from "#platform/log-error.ts";
-import { type ChosenFile, PlatformError, type Recording } from "#platform/platform.ts";
+import { type ChosenFile, isFullDisk, type Recording } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -220,8 +220,7 @@ export class Attachments {
       } catch (error) {
         if (this.here.gone) return;
         logError(log, "public_clip_check", error);
-        const isFull = error instanceof PlatformError && error.code === "full";
-        this.#tell(isFull ? diskIsFull : unfit);
+        this.#tell(isFullDisk(error) ? diskIsFull : unfit);
       }
     });
     if (path && this.clip?.path !== path) await storage.disposeTmp(path);

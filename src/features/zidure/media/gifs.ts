@@ -1,7 +1,7 @@
-import { type Pictures, PlatformError } from "#platform/platform.ts";
+import type { Pictures } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
-import { mostInPicture } from "./prepare-echo-image.ts";
+import { isUnfit, mostInPicture } from "./prepare-echo-image.ts";
 
 const longest = 480;
 
@@ -34,8 +34,7 @@ async function unlessUnfit<T>(work: Promise<T>): Promise<T | undefined> {
   try {
     return await work;
   } catch (error) {
-    // Without a window there is nothing that could decode it.
-    if (error instanceof PlatformError && ["damaged", "not-available"].includes(error.code)) return undefined;
+    if (isUnfit(error)) return undefined;
     throw error;
   }
 }

@@ -22,8 +22,12 @@ export async function prepareEchoImage(
       if (scaled.bytes.length <= mostInPicture) return scaled.bytes;
     }
   } catch (error) {
-    // Without a window there is nothing that could decode it.
-    if (!(error instanceof PlatformError && ["damaged", "not-available"].includes(error.code))) throw error;
+    if (!isUnfit(error)) throw error;
   }
   return undefined;
+}
+
+/** Whether the file is at fault, or a machine that can't read it: without a window, nothing decodes pictures. */
+export function isUnfit(error: unknown): boolean {
+  return error instanceof PlatformError && ["damaged", "not-available"].includes(error.code);
 }

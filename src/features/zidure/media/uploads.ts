@@ -4,12 +4,11 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { PowSolution } from "#net/pow-solver.ts";
 import { logError } from "#platform/log-error.ts";
-import { PlatformError } from "#platform/platform.ts";
 import type { EchoApi } from "../service/echo-api.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { noAnswer, notOnline, refusalText, switchedOff } from "../service/refusal-texts.ts";
 import { echoGifClean, gifCheckFrames } from "./gifs.ts";
-import { mostInPicture, prepareEchoImage } from "./prepare-echo-image.ts";
+import { isUnfit, mostInPicture, prepareEchoImage } from "./prepare-echo-image.ts";
 
 const mostInAudio = 16 << 20;
 const mostInVideo = 25 << 20;
@@ -210,9 +209,4 @@ export class PublicUploads extends Family {
   #key(echo: string, { asVoice = false }: UploadOptions) {
     return this.app.zidure.as(echo, { voice: asVoice });
   }
-}
-
-/** Whether the file is at fault, or a machine that can't read it. */
-function isUnfit(error: unknown): boolean {
-  return error instanceof PlatformError && ["damaged", "not-available"].includes(error.code);
 }

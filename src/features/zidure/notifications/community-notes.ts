@@ -3,7 +3,7 @@ import type { CommunityPost } from "#records/zidure/communities/community-post.t
 import { Membership } from "#records/zidure/communities/membership.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { asWritten, type NotifFound, type NotifPicture, titleOrWords } from "./notif-entry.ts";
+import { type NotifFound, type NotifPicture, titleOrWords, verbatim } from "./notif-entry.ts";
 
 const mostReplies = 30;
 const renewsSoon = 7 * 86_400_000;
@@ -74,7 +74,7 @@ export function newsOf(
       tag: "new",
       own: newest || now,
       title: ["{0} new in :::{1}", unread, handle],
-      body: asWritten(info.title),
+      body: verbatim(info.title),
       icon: "forum",
     });
   }
@@ -162,7 +162,7 @@ function likesNote({ id: community, info }: Membership, post: CommunityPost): No
         amp === 1
           ? ["1 like on your post in :::{1}", amp, info.handle]
           : ["{0} likes on your post in :::{1}", amp, info.handle],
-      body: asWritten(wordsOf(post)),
+      body: verbatim(wordsOf(post)),
       face: { icon: "favoriteBorder" },
       picture: pictureOf(post, `notif-thumb-clike-${id}`),
       target: { to: "communityThread", community, post: id },
@@ -188,7 +188,7 @@ function replyNote({
       kind: "replies",
       at,
       title: ["Reply in :::{0}", info.handle],
-      body: asWritten(wordsOf(reply)),
+      body: verbatim(wordsOf(reply)),
       face: { icon: "reply" },
       picture: pictureOf(reply, thumb) ?? pictureOf(mine, thumb),
       target: { to: "communityThread", community, post: mine.id },

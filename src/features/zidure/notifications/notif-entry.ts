@@ -73,6 +73,6 @@ export function titleOrWords({ title, words }: { title: string | undefined; word
 }
 
 /** For a text that has to stay as it was written. */
-export function asWritten(text: string): Words | undefined {
+export function verbatim(text: string): Words | undefined {
   return text ? ["{0}", text] : undefined;
 }

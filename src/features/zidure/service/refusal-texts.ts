@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk, PlatformError } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { EchoApiError } from "./echo-api-error.ts";
 
@@ -28,7 +28,7 @@ export function refusalText(
   other: (code: string) => string,
 ): string {
   if (error instanceof EchoApiError) return textFor(error.code, texts) ?? other(error.code);
-  if (error instanceof PlatformError && error.code === "full") return diskIsFull;
+  if (isFullDisk(error)) return diskIsFull;
   // Trouble on the way is nothing to look into.
   if (!(error instanceof PlatformError) && !ended.aborted) logError(log, "zidure_call_fail", error);
   return noAnswer;

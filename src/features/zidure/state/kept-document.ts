@@ -7,7 +7,7 @@ import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hkdf, shaHex } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 
 export interface Taking {
@@ -121,7 +121,7 @@ export class KeptDocument extends Family {
    */
   save(): void {
     const saved = this.saved().catch((error) => {
-      const isFull = error instanceof PlatformError && error.code === "full";
+      const isFull = isFullDisk(error);
       if (isFull && !this.#isCramped) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
       this.#isCramped ||= isFull;
       throw error;

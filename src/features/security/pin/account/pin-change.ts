@@ -1,8 +1,8 @@
 import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { RelayDeviceTooNew, RelayPinWrong } from "#net/api/pin-errors.ts";
-import { RelayBusy, RelayException } from "#net/api/relay-errors.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { accountControlSentence, unprovenDevice } from "../../sign-in/account-control-sentence.ts";
@@ -44,7 +44,7 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
   try {
     return await change(app, verifier, await appLock.recordOf(pin), obstacle);
   } catch (error) {
-    if (isFull(error)) return failure(diskIsFull);
+    if (isFullDisk(error)) return failure(diskIsFull);
     throw error;
   }
 }
@@ -53,10 +53,6 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
 async function obstacleOf(app: AppState): Promise<string | undefined> {
   if (!(await app.devices.deviceToken())) return unprovenDevice;
   return (await hasOldKeys(app)) ? keysOnTheirWay : undefined;
-}
-
-function isFull(error: unknown): boolean {
-  return error instanceof PlatformError && error.code === "full";
 }
 
 /** Gives why the relay didn't take it. */
@@ -81,12 +77,12 @@ async function change(
     if (tooNew) accountPin.pinSettlesInSec = error.settlesIn;
     const unanswered = !(error instanceof RelayException);
     // Somebody who forgot the PIN must get past the lock, also on a device from which the account never takes another.
-    const mustPass = accountPin.pinMustChange && !(error instanceof RelayBusy);
-    if (mayWait && (tooNew || unanswered || mustPass)) outcome = "waits";
-    else if (mustPass) outcome = "here";
+    const { pinMustChange } = accountPin;
+    if (mayWait && (tooNew || unanswered || pinMustChange)) outcome = "waits";
+    else if (pinMustChange) outcome = "here";
     else {
       if (mayWait) await dropPending(app, before);
-      if (isFull(error)) throw error;
+      if (isFullDisk(error)) throw error;
       return failure(notSet(app, error));
     }
   }

@@ -36,10 +36,14 @@ test("a first PIN is chosen twice, and only what isn't the user's mistake lets t
   expect(await type(first, first)).toEqual(["Saved.", "main"]);
 
   phone.app.appLock.requirePinChange();
-  phone.relay.test.answer("/api/pin", 500, { error: "failed" }, { times: 1 });
-  expect(await type(second, second)).toEqual(["Choose a new Velmura PIN", notKept, false]);
   phone.disk.fill();
-  expect((await type(second, second))[1]).toBe("The disk is full. Make some room and try again.");
+  const isFull = "The disk is full. Make some room and try again.";
+  expect(await type(second, second)).toEqual(["Choose a new Velmura PIN", isFull, false]);
+  phone.disk.free();
+  // Whoever forgot the PIN gets in, however long the relay is in trouble.
+  phone.relay.test.answer("/api/pin", 500, { error: "failed" }, { times: 1 });
+  const later = expect.stringContaining("your account takes it once the relay can be reached");
+  expect(await type(second, second)).toEqual([later, "main"]);
 });
 
 test("another device is given the PIN once, and one that it chooses itself waits for the account", async () => {

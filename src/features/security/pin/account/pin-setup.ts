@@ -84,7 +84,7 @@ export class PinSetup {
     this.error = refusal?.text;
     this.mayDefer = refusal?.kind === "failure" && !accountPin.pinMustChange;
     // A snack rather than a text on this screen, which has closed by now.
-    if (!refusal) snacks.showVelmuraSnack(savedNotice(accountPin), { kind: "success" });
+    if (!refusal) snacks.showVelmuraSnack(savedNotice(this.app), { kind: "success" });
     this.#next();
   }
 
@@ -114,8 +114,11 @@ const texts: Record<Task, (device: string) => string> = {
 };
 
 /** For somebody who has just chosen a PIN. */
-export function savedNotice({ pinSettlesInSec, pinWaits }: AppState["accountPin"]): string {
-  if (!pinWaits) return "Saved.";
+export function savedNotice({ accountPin, connection, newWords }: AppState): string {
+  const { pinSettlesInSec, pinWaits } = accountPin;
+  // From a device that was removed or has the former words, the account never takes it.
+  const isLeftOut = connection.turnedAway === "device_removed" || newWords.keysOutdated;
+  if (!pinWaits || isLeftOut) return "Saved.";
   if (pinSettlesInSec <= 0)
     return "Saved. Your new PIN opens Velmura here now, and your account takes it once the relay can be reached.";
   const hours = Math.ceil(pinSettlesInSec / 3600);

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { logError } from "#platform/log-error.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { diskIsFull } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -44,8 +44,7 @@ export function PinQuestion({
     setError(undefined);
     const refusal = await onSubmit(pin).catch((failure) => {
       logError(log, "pin_question", failure);
-      const isFull = failure instanceof PlatformError && failure.code === "full";
-      return isFull ? diskIsFull : "Something went wrong. Try again.";
+      return isFullDisk(failure) ? diskIsFull : "Something went wrong. Try again.";
     });
     if (refusal === undefined) return;
     setBusy(false);

@@ -1,10 +1,11 @@
 import { ChangeNotifier } from "#core/change-notifier.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { thinkTwice, thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import type { Place } from "#ui/over/place.ts";
 import { PostTries } from "../../composer/post-tries.ts";
 import { homeOf } from "../../composer/publish.ts";
+import { isUnfit } from "../../media/prepare-echo-image.ts";
 import type { Uploaded } from "../../media/uploads.ts";
 import type { FlashMedia } from "./flash-media.ts";
 import { type Framing, isFramed, unframed } from "./framing.ts";
@@ -117,7 +118,7 @@ export class FlashDraft extends ChangeNotifier {
   async #upload(home: string, ground: Ground | undefined): Promise<Uploaded | { err: undefined }> {
     const { uploads } = this.here.app.zidure;
     await this.#reading.catch(async (error) => {
-      if (!(error instanceof PlatformError && error.code === "full")) return;
+      if (!isFullDisk(error)) return;
       // There may be room for its copy by now.
       this.#reading = this.#read();
       await this.#reading;
@@ -144,7 +145,7 @@ export class FlashDraft extends ChangeNotifier {
       const painted = await program.platform.pictures.painted({ ...frame, ground, picture });
       return await zidure.uploads.prepareEchoImage(painted);
     } catch (error) {
-      if (!(error instanceof PlatformError && ["damaged", "not-available"].includes(error.code))) throw error;
+      if (!isUnfit(error)) throw error;
       return this.#whole();
     }
   }
