@@ -2,6 +2,7 @@ import { orNone } from "#core/or-none.ts";
 import type { Database, Databases, SqlValue } from "#platform/database.ts";
 import { isDamage, type Report } from "../report.ts";
 import { openFile } from "./opening.ts";
+import { steps, stepsDue } from "./steps.ts";
 
 /** In the list of steps, so that a file with a row that can't be read isn't copied again with each start. */
 const inVain = "rebuilt in vain";
@@ -82,7 +83,6 @@ function copyRows(old: Database, fresh: Database): void {
     db.lists("SELECT name FROM pragma_table_info(?)", table).map(([column]) => String(column));
   const known = new Set(tablesOf(fresh));
   for (const table of tablesOf(old)) {
-    // The new file has taken all steps.
     if (!known.has(table) || table === "schema_steps") continue;
     const there = new Set(columnsOf(fresh, table));
     const columns = columnsOf(old, table).filter((column) => there.has(column));
@@ -98,6 +98,8 @@ function copyRows(old: Database, fresh: Database): void {
       for (const row of lastRows(old, `${all} DESC`)) fresh.run(insert, ...row);
     }
   }
+  // The new file has taken all steps, and these rows may not have.
+  for (const step of stepsDue(old, steps)) fresh.run("DELETE FROM schema_steps WHERE name = ?", step);
 }
 
 /** Those behind the damaged page, in their order. */
