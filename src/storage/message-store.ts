@@ -116,9 +116,7 @@ export class MessageStore {
     // After a try in vain it goes on as it is, and nothing more is reported.
     const isInVain = this.#isDamaged && !orNone(() => rebuild(this.databases, this.#main, key, this.#report));
     this.#isDamaged = isInVain;
-    const opening = this.#openFile(this.#main, key, now);
-    this.#isDamaged ||= this.#db !== closed && wasRebuiltInVain(this.#db);
-    return opening;
+    return this.#openFile(this.#main, key, now);
   }
 
   /** Shows the quiet history in the place of the real one, until it is closed. */
@@ -144,7 +142,15 @@ export class MessageStore {
       this.#isDamaged = true;
       this.#report(damagedPage, "its indexes are built anew with the next opening");
     };
-    return { ...this.databases, open: (name, key) => heeded(this.databases.open(name, key), heed) };
+    return {
+      ...this.databases,
+      open: (name, key) => {
+        const db = this.databases.open(name, key);
+        // Asked before the first damage, which an earlier version's file may meet while it is brought up to date.
+        this.#isDamaged ||= wasRebuiltInVain(db);
+        return heeded(db, heed);
+      },
+    };
   }
 
   /** The quiet history is the one that is open. */

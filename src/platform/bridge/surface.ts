@@ -245,9 +245,14 @@ export const surface = {
   browser: { openTab: "data", openUpi: "data" } satisfies Every<Browser>,
   hold: { rest: "data" } satisfies Every<Hold>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,
-  rowFile: { open: "data", readAll: "data", read: "data", write: "data", close: "data" } satisfies Every<
-    Remote<RowFile>
-  >,
+  rowFile: {
+    open: "data",
+    salvage: "data",
+    readAll: "data",
+    read: "data",
+    write: "data",
+    close: "data",
+  } satisfies Every<Remote<RowFile>>,
   messageStores: { of: "messageStore" } satisfies Every<MessageStores>,
   messageStore: {
     onError: "kept",

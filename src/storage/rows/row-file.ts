@@ -2,6 +2,7 @@ import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { Database, Databases } from "#platform/database.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { orIfDamaged } from "../history/report.ts";
 
 export interface RowTable {
   readonly name: string;
@@ -28,12 +29,30 @@ export class RowFile {
   /** `key` is 32 random bytes in hex. A file that it can't read is left as it is: it has the keys that were pinned. */
   open(key: string): void {
     this.close();
-    // In this notation the engine takes the key as it is. Stretching a random key would only slow the start.
-    this.#db = this.databases.open(rowFileName(this.slot), `x'${key}'`);
-    const columns = "name TEXT NOT NULL, id TEXT NOT NULL, value TEXT NOT NULL, PRIMARY KEY (name, id)";
-    this.#db.run(`CREATE TABLE IF NOT EXISTS rows (${columns}) WITHOUT ROWID`);
-    // With a rowid the ids lie in an index apart from the values, and can be listed without decrypting those.
-    this.#db.run(`CREATE TABLE IF NOT EXISTS large_rows (${columns})`);
+    this.#db = begin(this.databases, rowFileName(this.slot), key);
+  }
+
+  /** For an open file of which a page is damaged: the rows that can be read go into a new one, which takes its place. */
+  salvage(key: string): void {
+    const name = rowFileName(this.slot);
+    // Named after it, so that it goes with the account if the program ends here.
+    const copy = `${name}-new`;
+    this.databases.remove(copy);
+    const fresh = begin(this.databases, copy, key);
+    try {
+      fresh.transaction(() => {
+        // From both ends, each up to a damaged page.
+        for (const order of ["", "DESC"]) {
+          copyRows(this.#open, fresh, "rows", `ORDER BY name ${order}, id ${order}`);
+          copyRows(this.#open, fresh, "large_rows", `NOT INDEXED ORDER BY rowid ${order}`);
+        }
+      });
+    } finally {
+      fresh.close();
+    }
+    this.close();
+    this.databases.rename(copy, name);
+    this.open(key);
   }
 
   /** A JSON list of whole tables. As UTF-8, because one block of bytes crosses to a page many times faster than thousands of texts. */
@@ -84,6 +103,25 @@ export class RowFile {
     if (!this.#db) throw new PlatformError("gone", "the rows are closed");
     return this.#db;
   }
+}
+
+function begin(databases: Databases, name: string, key: string): Database {
+  // In this notation the engine takes the key as it is. Stretching a random key would only slow the start.
+  const db = databases.open(name, `x'${key}'`);
+  const columns = "name TEXT NOT NULL, id TEXT NOT NULL, value TEXT NOT NULL, PRIMARY KEY (name, id)";
+  db.run(`CREATE TABLE IF NOT EXISTS rows (${columns}) WITHOUT ROWID`);
+  // With a rowid the ids lie in an index apart from the values, and can be listed without decrypting those.
+  db.run(`CREATE TABLE IF NOT EXISTS large_rows (${columns})`);
+  return db;
+}
+
+function copyRows(from: Database, to: Database, table: string, inOrder: string): void {
+  orIfDamaged(() =>
+    from.walk(`SELECT name, id, value FROM ${table} ${inOrder}`, [], (row) => {
+      to.run(`INSERT OR IGNORE INTO ${table} VALUES (?, ?, ?)`, ...row);
+      return true;
+    }),
+  );
 }
 
 function placeOf({ large }: RowTable): string {

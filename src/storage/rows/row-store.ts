@@ -6,6 +6,7 @@ import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { isDamage } from "../history/report.ts";
 import { formerKeyOf } from "./former-keys.ts";
 import { RowCatalogue } from "./row-catalogue.ts";
 import { type RowChange, type RowTable, rowFileName } from "./row-file.ts";
@@ -128,16 +129,27 @@ export class RowStore extends RowCatalogue {
     }
   }
 
-  /** When the thread beside the file has ended, another opens it again. */
+  /** When the thread beside the file has ended, another opens it again. Rows beside a damaged page go on in a new file. */
   async #asking<T>(ask: () => Promise<T>): Promise<T> {
     try {
       return await ask();
     } catch (error) {
       const key = await this.app.secureStore.rowsKey.read();
-      if (!(error instanceof PlatformError && error.code === "gone") || !key) throw error;
-      await this.#openFile(key);
+      const isGone = error instanceof PlatformError && error.code === "gone";
+      if (!(isGone || isDamage(error)) || !key) throw error;
+      await (isGone ? this.#openFile(key) : this.#salvage(key));
       return ask();
     }
+  }
+
+  /** The keys of some people are lost, as when the whole file is gone: the next ones that the relay names are pinned. */
+  async #salvage(key: string): Promise<void> {
+    const { backups, ended, log, losses } = this.app;
+    ended.throwIfAborted();
+    log("security", "rows_damaged");
+    await losses.note("missing_keys");
+    await backups.spared.beginGap();
+    await this.#file.salvage(key);
   }
 
   async #open(): Promise<boolean> {
@@ -232,7 +244,7 @@ export class RowStore extends RowCatalogue {
   }
 
   async #read(): Promise<void> {
-    const json = await this.#file.readAll([...this.tables.keys()]);
+    const json = await this.#asking(() => this.#file.readAll([...this.tables.keys()]));
     // Earlier versions may have kept a name that is no text. It mustn't take all other rows along.
     const found: unknown[][] = JSON.parse(new TextDecoder().decode(json));
     for (const [index, rows] of [...this.tables.values()].entries()) {

@@ -1,4 +1,4 @@
-import { copyFile, readdir, readFile } from "node:fs/promises";
+import { copyFile, open, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { Databases } from "#platform/database.ts";
@@ -132,6 +132,36 @@ test("a step reaches a file once, rebuilds the index that it drops, and leaves n
   expect(db.all("SELECT body FROM messages")).toEqual([{ body: "one!" }]);
   expect(db.get("SELECT 1 FROM sqlite_master WHERE name = 'idx_messages_wire'")).toBeDefined();
   expect(db.get("PRAGMA user_version")).toEqual({ user_version: 30 });
+});
+
+test.each([
+  ["messages", "pagetype = 'leaf' LIMIT 1 OFFSET 9", undefined],
+  ["idx_messages_ts", "path = '/'", 0b111],
+])("an earlier history keeps its chats although a page of %s is damaged", async (name, place, albumGone) => {
+  const { store, databases } = await history();
+  const inAlbum = { mediaKind: "image", albumId: "a", albumIdx: 0, albumN: 3 } as const;
+  store.insertMessage("c1", heard("old", 1, inAlbum));
+  store.insertMessage("c1", heard("new", 31 * 86_400_000));
+  store.seedAll([chat(person("c1")), chat(person("c2"), ...Array.from({ length: 500 }, (_, n) => `m${n}`))]);
+  store.close();
+  const db = databases.open(file, historyKey);
+  db.run("ALTER TABLE messages DROP COLUMN album_gone");
+  db.run("DROP INDEX idx_messages_links");
+  db.run("DELETE FROM schema_steps WHERE name = 'albums-gone'");
+  const { page } = db.get<{ page: number }>(
+    `SELECT pageno AS page FROM dbstat WHERE name = ? AND ${place}`,
+    name,
+  ) ?? { page: 0 };
+  db.close();
+  const bytes = await open(join(databases.folder, file), "r+");
+  await bytes.write(Buffer.alloc(64), 0, 64, (page - 1) * 4096 + 100);
+  await bytes.close();
+  expect(store.open(historyKey, 1)).toMatchObject({ open: true, reset: false });
+  expect(store.loadAllMessages("c1").map(({ id }) => id)).toEqual(["old", "new"]);
+  store.close();
+  // Now a damaged index is built anew, and what it had kept from being done is done.
+  store.open(historyKey, 1);
+  expect(store.loadAllMessages("c1")).toMatchObject([{ id: "old", albumGone }, { id: "new" }]);
 });
 
 test("a history of a newer Velmura is left as it is", async () => {

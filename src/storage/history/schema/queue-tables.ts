@@ -14,7 +14,7 @@ export function fillQueueTables(db: Database): void {
   settleLetters(db, placed);
   // Before the controls, which may be about them.
   db.run(
-    `INSERT INTO outbox (id, kind, contact_id, recipient, wire, content)
+    `INSERT OR IGNORE INTO outbox (id, kind, contact_id, recipient, wire, content)
     SELECT c.id || '|' || m.id, 'message', c.id, account_id, wire_id, '{}'
     FROM messages m JOIN contacts c ON c.id = contact_id
     WHERE mine = 1 AND status < 2 AND status = 0 AND deleted = 0 AND wire_id <> '' AND account_id <> ''

@@ -2,12 +2,19 @@ import { orNone } from "#core/or-none.ts";
 import type { Database, Databases, SqlValue } from "#platform/database.ts";
 import { isDamage, type Report } from "../report.ts";
 import { openFile } from "./opening.ts";
+import { steps, stepsDue } from "./steps.ts";
 
-/** In the list of steps, so that a file with a row that can't be read isn't copied again with each start. */
-const inVain = "rebuilt in vain";
+/**
+ * In the list of steps, so that a file with a row that can't be read isn't copied again with each start. Earlier versions had another
+ * word for it, and gave up for less.
+ */
+const inVain = "can't be rebuilt";
 
-/** What is only on its way. One row that can't be read would keep all the others from coming and going. */
-const traffic = new Set(["early_arrivals", "letters", "outbox", "placed_letters", "sessions"]);
+/**
+ * What people have said and done. All else is on its way, or remembered so that nothing comes twice. A row of that which can't be read
+ * is left out: it would keep all others from coming and going.
+ */
+const lasting = new Set(["call_log", "contacts", "group_members", "groups", "messages", "stories"]);
 
 /** Where the list itself is damaged, nobody can tell. */
 export function wasRebuiltInVain(db: Database): boolean {
@@ -82,7 +89,6 @@ function copyRows(old: Database, fresh: Database): void {
     db.lists("SELECT name FROM pragma_table_info(?)", table).map(([column]) => String(column));
   const known = new Set(tablesOf(fresh));
   for (const table of tablesOf(old)) {
-    // The new file has taken all steps.
     if (!known.has(table) || table === "schema_steps") continue;
     const there = new Set(columnsOf(fresh, table));
     const columns = columnsOf(old, table).filter((column) => there.has(column));
@@ -94,10 +100,12 @@ function copyRows(old: Database, fresh: Database): void {
         return true;
       });
     } catch (error) {
-      if (!isDamage(error) || !traffic.has(table)) throw error;
+      if (!isDamage(error) || lasting.has(table)) throw error;
       for (const row of lastRows(old, `${all} DESC`)) fresh.run(insert, ...row);
     }
   }
+  // The new file has taken all steps, and these rows may not have.
+  for (const step of stepsDue(old, steps)) fresh.run("DELETE FROM schema_steps WHERE name = ?", step);
 }
 
 /** Those behind the damaged page, in their order. */

@@ -235,22 +235,18 @@ export function bringUp(db: Database, report: Report, steps = allSteps): void {
   db.get("PRAGMA journal_mode = WAL");
   if (version < schemaVersion) {
     db.transaction(() => {
-      addMissing(db, report);
+      for (const one of whatIsMissing(db)) add(db, one, report);
       db.run(`PRAGMA user_version = ${schemaVersion}`);
     });
-  } else if (whatIsMissing(db).length > 0) {
-    attempt("heal_schema", report, () => {
-      const added = db.transaction(() => addMissing(db, report));
-      // A file that has steps to take is from an earlier version, and its lack of columns is no damage.
-      if (stepsDue(db, steps).length > 0) return;
+  } else {
+    const added = addMissing(db, report);
+    // A file that has steps to take is from an earlier version, and its lack of columns is no damage.
+    if (added.length > 0 && stepsDue(db, steps).length === 0)
       for (const { name, isColumn } of added) if (isColumn) report("heal_schema", `added missing ${name}`);
-    });
   }
   if (stepsDue(db, steps).length === 0) return;
-  db.transaction(() => {
-    takeSteps(db, steps);
-    addMissing(db, report);
-  });
+  takeSteps(db, steps);
+  addMissing(db, report);
 }
 
 interface Missing {
@@ -288,17 +284,21 @@ function whatIsMissing(db: Database): Missing[] {
   return missing;
 }
 
-/** Checks again what is missing, since another process may have added it while we waited for the write lock. */
+/** Each on its own, so that an index that meets a damaged page keeps nothing else away. */
 function addMissing(db: Database, report: Report): Missing[] {
-  const missing = whatIsMissing(db);
-  for (const { name, sql } of missing) {
-    if (name === onePerAccount) foldDuplicates(db, report);
-    db.run(sql);
-  }
-  const added = (column: string) => missing.some(({ name }) => name.startsWith(`messages.${column} `));
-  if (added("sent_ts")) db.run("UPDATE messages SET sent_ts = ts");
-  if (added("seen_ts")) markOldReceipts(db);
-  return missing;
+  return whatIsMissing(db).filter((one) =>
+    attempt("heal_schema", report, () => {
+      db.transaction(() => add(db, one, report));
+      return true;
+    }),
+  );
+}
+
+function add(db: Database, { name, sql }: Missing, report: Report): void {
+  if (name === onePerAccount) foldDuplicates(db, report);
+  db.run(sql);
+  if (name.startsWith("messages.sent_ts ")) db.run("UPDATE messages SET sent_ts = ts");
+  if (name.startsWith("messages.seen_ts ")) markOldReceipts(db);
 }
 
 /** Receipts from before times were stored get 0, which means "at an unknown time". */

@@ -1,5 +1,5 @@
 import type { Database } from "#platform/database.ts";
-import { isDamage } from "../report.ts";
+import { isDamage, orIfDamaged } from "../report.ts";
 import { keyByAuthor } from "./key-by-author.ts";
 import { fillQueueTables } from "./queue-tables.ts";
 import { forgetFirstKeys } from "./received-chains.ts";
@@ -9,6 +9,8 @@ export type Steps = Readonly<Record<string, (db: Database) => void>>;
 /**
  * Changes to a history that adding what is missing can't make: moved rows, another key, a changed index. Each file takes
  * each step once, in this order, and remembers its name. So a name is never changed or used again.
+ *
+ * One that meets a damaged page is tried again with each opening. By then, later steps and newer rows are there already.
  *
  * A step finds every table and column of today's schema, also in a file that was only just begun. An index that it drops
  * is built anew afterwards.
@@ -65,11 +67,15 @@ export function stepsDue(db: Database, all: Steps): string[] {
   }
 }
 
-/** To be called within a transaction, so that a step and its name are kept together or not at all. */
+/** A step and its name are kept together or not at all. */
 export function takeSteps(db: Database, all: Steps): void {
-  for (const name of stepsDue(db, all)) {
-    all[name]?.(db);
-    db.run("INSERT INTO schema_steps (name) VALUES (?)", name);
-  }
-  db.run(`PRAGMA application_id = ${Object.keys(all).length}`);
+  for (const name of stepsDue(db, all)) orIfDamaged(() => db.transaction(() => takeStep(db, all, name)));
+}
+
+function takeStep(db: Database, all: Steps, name: string): void {
+  // Another process may have taken it while we waited for the write lock.
+  if (!stepsDue(db, all).includes(name)) return;
+  all[name]?.(db);
+  db.run("INSERT INTO schema_steps (name) VALUES (?)", name);
+  db.run(`PRAGMA application_id = ${Object.keys(all).indexOf(name) + 1}`);
 }
