@@ -48,5 +48,5 @@ async function connect(here: Place, { account, label }: ContactCard): Promise<vo
   const standIn = account.length < 6 ? ":Handle" : account.slice(0, 6);
   const name = isReservedName(label) ? standIn : shownName(label) || standIn;
   const problem = await here.app.contacts.addContact(name, "", account, { byUser: false });
-  if (!here.gone) tellOutcome(here, problem, "Added — say hello to connect.");
+  tellOutcome(here, problem, "Added — say hello to connect.");
 }

@@ -22,10 +22,7 @@ interface Step {
 
 const joinAgain: Step = {
   label: "Join again",
-  run: async (here) => {
-    const problem = await here.app.devices.joinAgain();
-    if (problem !== undefined && !here.gone) tellOutcome(here, problem);
-  },
+  run: async (here) => tellOutcome(here, await here.app.devices.joinAgain()),
 };
 const linkAgain: Step = {
   label: "Link it again",

@@ -22,6 +22,7 @@ export async function confirmOwner(
   if (!biometrics.isOn && !appLock.hasAppPin) return !here.gone;
   if (await biometrics.hasBiometrics()) {
     if (await biometrics.authenticate(reason)) return !here.gone;
+    if (here.gone) return false;
     tellOutcome(here, refusal ?? `Your ${program.platform.device.word} did not confirm it is you.`);
   }
   // Also after a refusal: another browser has no key for this check, and doesn't say so.

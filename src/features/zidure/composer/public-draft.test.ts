@@ -82,6 +82,22 @@ test("what the lock interrupts is there when the user writes on, and nothing is 
   expect(next().text).toBe("");
 });
 
+test("of posts that are written in two tabs, the lock loses neither", async () => {
+  const { a, draft } = await writer();
+  const open = () => {
+    const next = new PublicDraft(new Place(a.app), {});
+    next.begin();
+    return next;
+  };
+  const other = open();
+  draft.write("High tide");
+  other.write("The moon");
+  for (const one of [draft, other]) one.end();
+  const again = open();
+  again.done();
+  expect([again.text, open().text, open().text]).toEqual(["High tide", "The moon", ""]);
+});
+
 test("what one post can't hold is refused when it is added, and the user is told", async () => {
   const { add, draft, record, told } = await writer();
   await record(1);

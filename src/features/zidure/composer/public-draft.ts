@@ -81,7 +81,7 @@ export class PublicDraft extends PostDraft {
 
   /** It is on the screen. No other draft begins with its words. */
   begin(): void {
-    this.here.app.zidure.front.unposted.drop(this.#name);
+    this.here.app.zidure.front.unposted.drop(this.#name, this.text);
   }
 
   /** The user has posted it, perhaps while the lock was closing it, or doesn't want it any more. */
@@ -103,10 +103,11 @@ export class PublicDraft extends PostDraft {
     return true;
   }
 
-  /** It leaves the screen. Words that the lock has taken away wait for the user. */
+  /** It leaves the screen. Words that the lock has taken away wait for the user, beside those from another tab. */
   end(): void {
+    const { unposted } = this.here.app.zidure.front;
     if (!this.#isDone && this.text.trim())
-      this.here.app.zidure.front.unposted.write(this.#name, { words: this.text, asVoice: true });
+      unposted.refused(this.#name, { words: this.text, asVoice: true, answers: undefined });
     this.media.end();
   }
 

@@ -63,6 +63,9 @@ test("what lies in the frame goes public as a picture, the words beside it, and 
   await page.setViewportSize({ width: 400, height: 360 });
   const field = page.getByTestId("v4-flash-input");
   expect((await field.boundingBox())?.width).toBeGreaterThan(250);
+  // The tab that the user is in leads to its start, but for what would be lost.
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.getByTestId("v4-rail-0").click();
   await page.setViewportSize({ width: 400, height: 800 });
   // This ends the writing, and loses nothing.
   await page.keyboard.press("Escape");

@@ -78,8 +78,11 @@ export class UnpostedWords extends ChangeNotifier {
   }
 
   /** The user doesn't want them any more, or has them elsewhere. */
-  drop(field: string): void {
-    this.#keep(field, this.#fields.get(field)?.slice(1) ?? []);
+  drop(field: string, words: string): void {
+    this.#keep(
+      field,
+      (this.#fields.get(field) ?? []).filter((one) => one.words !== words),
+    );
   }
 
   clear(): void {

@@ -51,8 +51,10 @@ export function V4Notifications() {
   }, [notifications, visiting]);
 
   const refresh = useAction(async () => {
-    tellOutcome(here, await refreshes.refreshHome());
-    if (!here.gone) notifications.seen();
+    const refusal = await refreshes.refreshHome();
+    if (here.gone) return;
+    tellOutcome(here, refusal);
+    notifications.seen();
   });
   async function choose(below: HTMLElement): Promise<void> {
     const entries = notifFilters.map(({ icon, label, value }) =>

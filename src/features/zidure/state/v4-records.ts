@@ -29,6 +29,9 @@ export interface EchoDraft {
   readonly topic?: string;
   /** For a community: under the user's @handle, and no longer as their mark. */
   readonly as?: "voice";
+  /** The same: whether others may take screenshots of it, or save it. */
+  readonly shots?: boolean;
+  readonly saves?: boolean;
   readonly at: number;
 }
 
@@ -68,6 +71,7 @@ export function focusOf(stored: unknown): EchoFocus {
 export function draftOf(stored: unknown): EchoDraft {
   const json = new JsonObject(stored);
   const topic = json.textOrNone("topic");
+  const [shots, saves] = [json.get("shots"), json.get("saves")];
   return {
     id: json.text("id"),
     text: json.textOrNone("text") ?? "",
@@ -75,6 +79,8 @@ export function draftOf(stored: unknown): EchoDraft {
     target: json.textOrNone("target") ?? "public",
     ...(topic !== undefined && { topic }),
     ...(json.get("as") === "voice" && { as: "voice" }),
+    ...(typeof shots === "boolean" && { shots }),
+    ...(typeof saves === "boolean" && { saves }),
     at: whole(json, "at"),
   };
 }

@@ -58,7 +58,7 @@ export function PublicThread({
       // What is at hand can be read, though its latest replies may be missing.
       if (refusal && !posts.find(echoId, rootId)) return close(refusal);
       setRead(true);
-      tellOutcome(here, refusal);
+      if (!here.gone) tellOutcome(here, refusal);
     });
   }, [close, echoId, here, posts, reading, rootId]);
   const freshOf = ({ id, source }: PublicNode) => posts.find(echoId, id) ?? source.post;

@@ -3,6 +3,8 @@ import { ring } from "#test/calls/calls.ts";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { phones } from "#test/phone.ts";
+import { Place } from "../place.ts";
+import { tellOutcome } from "./snacks.ts";
 
 test("a notice stays its time, unless a newer one comes or somebody sends it away", async () => {
   const [{ app, clock }] = await phones(1);
@@ -49,4 +51,14 @@ test("what is told behind the screen of a call is there when that has gone", asy
   expect(b.app.snacks.shown).toBeDefined();
   await b.clock.skip(seconds(10));
   expect(b.app.snacks.shown).toBeUndefined();
+});
+
+test("whoever has left the page hears what went wrong, and nothing of what went well", async () => {
+  const [{ app }] = await phones(1);
+  const here = new Place(app);
+  here.closed = true;
+  tellOutcome(here, undefined, "Reply deleted");
+  expect(app.snacks.shown).toBeUndefined();
+  tellOutcome(here, "Could not reach the relay — try again.", "Reply deleted");
+  expect(app.snacks.shown?.message).toContain("Could not reach");
 });

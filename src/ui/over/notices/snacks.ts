@@ -86,9 +86,8 @@ export function showVelmuraSnack(here: Place, message: Words, options: SnackOpti
   here.app.snacks.showVelmuraSnack(message, { ...options, layer: here.layer });
 }
 
-/** Tells what an operation gave: its problem, or else that it worked. Nothing once the view has gone. */
+/** Tells what an operation gave: its problem, also to whoever has left and takes it for done, or else that it worked. */
 export function tellOutcome(here: Place, problem: Words | undefined, success?: Words): void {
-  const message = problem ?? success;
-  if (message === undefined || here.gone) return;
-  showVelmuraSnack(here, message, { kind: problem === undefined ? "success" : "error" });
+  if (problem !== undefined) showVelmuraSnack(here, problem, { kind: "error" });
+  else if (success !== undefined && !here.gone) showVelmuraSnack(here, success, { kind: "success" });
 }

@@ -155,13 +155,13 @@ test("whoever posts as their @handle is asked once, and told on all devices that
   expect([await onB(), questions.length, await onB(), questions.length]).toEqual([false, 2, false, 3]);
 });
 
-test("a draft that is opened again after a lost answer and a restart is the same post, under the same name", async () => {
+test("a draft that is opened again after a lost answer and a restart is the same post, under the same name and as guarded", async () => {
   vi.stubGlobal("document", {});
   const [a] = await publicPhones("ana");
   const id = await communityOf(a);
   const write = (draft: CommunityDraft) => postAnswering(a.app, draft, () => true);
   const first = new CommunityDraft(new Place(a.app), { community: id, isLocked: true });
-  first.choose({ title: "The tide" });
+  first.choose({ title: "The tide", saves: false, shots: false });
   await first.postAs(true);
   expect(await lost(a, `/api/echo/${id}/posts`, () => write(first))).toBe(false);
   first.end();
@@ -175,5 +175,7 @@ test("a draft that is opened again after a lost answer and a restart is the same
   await readingOf(a, id);
   const posts = () => a.app.zidure.communities.memberships.mine.get(id)?.posts ?? [];
   await a.app.until(() => posts()[0]?.asHandle !== undefined);
-  expect(posts().map(({ asHandle, title }) => [asHandle, title])).toEqual([["ana", "The tide"]]);
+  expect(posts().map(({ asHandle, ns, nsv, title }) => [asHandle, title, ns, nsv])).toEqual([
+    ["ana", "The tide", true, true],
+  ]);
 });

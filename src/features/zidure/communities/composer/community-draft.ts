@@ -66,8 +66,8 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
     this.community = isLocked || !kept ? community : kept.target.replace(/^c:/, "");
     this.title = kept?.title ?? "";
     this.asVoice = kept?.as === "voice";
-    this.shots = v4.postDefaults.shots;
-    this.saves = v4.postDefaults.saves;
+    this.shots = kept?.shots ?? v4.postDefaults.shots;
+    this.saves = kept?.saves ?? v4.postDefaults.saves;
     this.put({ text: kept?.text ?? "", cursor: kept?.text.length });
   }
 
@@ -125,9 +125,9 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
   }
 
   toDraft(): EchoDraft {
-    const { asVoice, community, text, title } = this;
+    const { asVoice, community, saves, shots, text, title } = this;
     return {
-      ...{ id: this.#id, text, title, target: `c:${community}` },
+      ...{ id: this.#id, text, title, target: `c:${community}`, shots, saves },
       ...(asVoice && { as: "voice" }),
       at: this.here.app.clock.now(),
     };

@@ -25,7 +25,7 @@ export function V4JoinPill({ info }: { info: CommunityInfo }) {
     if (Community.isPaid(info)) return here.app.zidure.ways.openCommunity(here, info.id);
     if (!(await v4JoinAllowed(here, info)) || here.gone) return;
     const refusal = await here.app.zidure.communities.joining.join(info);
-    if (!here.gone) tellOutcome(here, refusal, requestedText(here.app, info.id));
+    tellOutcome(here, refusal, requestedText(here.app, info.id));
   });
   if (state === "active") return null;
   const isRequested = state === "requested" || state === "paid";

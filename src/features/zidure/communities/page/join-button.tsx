@@ -39,7 +39,6 @@ function Join({ info, invite, codeDays, view }: JoinButtonProps) {
     if (here.gone) return;
     if (CommunityInfo.isPaid(info) && codeDays === undefined) return payToJoin(here, info, invite);
     const refusal = await here.app.zidure.communities.joining.join(info, { invite, codeDays });
-    if (here.gone) return;
     // Somebody whose time was over is back at once.
     const waits = !here.app.zidure.communities.memberships.readsAsMember(info.id);
     tellOutcome(
@@ -69,7 +68,7 @@ function Pending({ mine }: { mine: Membership }) {
     });
     if (!confirmed || here.gone) return;
     const refusal = await here.app.zidure.communities.joining.withdrawRequest(mine.id);
-    if (!here.gone) tellOutcome(here, refusal, "Request cancelled");
+    tellOutcome(here, refusal, "Request cancelled");
   });
   const isPaid = mine.state === "paid";
   return (
@@ -126,5 +125,5 @@ async function leaveCommunity(here: Place, { id, info }: Membership): Promise<vo
   if (!choice || choice === "cancel" || here.gone) return;
   const { joining } = here.app.zidure.communities;
   const refusal = await joining.leave(id, { deletePosts: choice === "delete" });
-  if (!here.gone) tellOutcome(here, refusal, ["You left {0}", name]);
+  tellOutcome(here, refusal, ["You left {0}", name]);
 }

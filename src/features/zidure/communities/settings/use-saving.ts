@@ -17,8 +17,8 @@ export function useSaving(save: () => Promise<string | undefined | false>) {
   const here = usePlace();
   return useAction(async () => {
     const refusal = await save();
-    if (refusal === false || here.gone) return;
+    if (refusal === false) return;
     tellOutcome(here, refusal, "Saved");
-    if (refusal === undefined) here.leave?.();
+    if (refusal === undefined && !here.gone) here.leave?.();
   });
 }

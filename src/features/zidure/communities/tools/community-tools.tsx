@@ -89,7 +89,8 @@ export function CommunityTools({ community }: { community: string }) {
     reload,
     value: reports = 0,
   } = useFetched(async () => {
-    tellOutcome(here, await reading.refreshStanding(community));
+    const refusal = await reading.refreshStanding(community);
+    if (!here.gone) tellOutcome(here, refusal);
     const reports = await staff.staffList(community, "reports");
     return reports && reportedPosts(reports).length;
   });

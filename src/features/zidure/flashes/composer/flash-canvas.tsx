@@ -41,9 +41,10 @@ export function V4FlashCanvas({ close, media }: FlashCanvasProps & PageProps<boo
     draft.begin();
     return () => draft.end();
   }, [draft]);
+  // Only "Back" leaves it, or a stray Escape or a tap on its tab would lose all of it.
+  useNoWayBack(busy || isKept);
+  // After it, since the way back ends the latest first.
   useWayBack(editing && isKept, () => setEditing(false));
-  // Only "Back" leaves it, or a stray Escape would lose all of it.
-  useNoWayBack(busy || (!editing && isKept));
   useAskBeforeClosing(busy || isKept);
 
   const grounds = flashGrounds(tokens);

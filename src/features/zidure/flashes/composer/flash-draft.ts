@@ -53,7 +53,7 @@ export class FlashDraft extends ChangeNotifier {
 
   /** It is on the screen: reads what it is made of. No other one begins with its words. */
   begin(): void {
-    this.here.app.zidure.front.unposted.drop(name);
+    this.here.app.zidure.front.unposted.drop(name, this.words);
     this.#reading = this.#read();
     this.here.app.aside("flash_read_fail", this.#reading);
   }
@@ -66,7 +66,7 @@ export class FlashDraft extends ChangeNotifier {
     const { appLock, zidure } = this.here.app;
     this.#isOver = true;
     if (appLock.locked && this.words.trim())
-      zidure.front.unposted.write(name, { words: this.words, asVoice: true });
+      zidure.front.unposted.refused(name, { words: this.words, asVoice: true, answers: undefined });
     this.#dispose();
   }
 
@@ -91,7 +91,7 @@ export class FlashDraft extends ChangeNotifier {
     try {
       if (words && !(await thinkTwice(this.here, words, "echo_post"))) return false;
       const posted = await this.#send(home, words, ground);
-      if (posted) this.here.app.zidure.front.unposted.drop(name);
+      if (posted) this.here.app.zidure.front.unposted.drop(name, this.words);
       return posted;
     } finally {
       this.busy = false;

@@ -43,9 +43,8 @@ export function V4Follows({ voice, mine, tab: first }: V4FollowsProps & PageProp
   }, [isLoaded, load, tab]);
   const setPublic = useAction(async (shown: boolean) => {
     const refusal = await here.app.zidure.followLists.setFollowListsPublic(shown);
-    if (here.gone) return;
     tellOutcome(here, refusal);
-    if (!refusal) forget();
+    if (!refusal && !here.gone) forget();
   });
 
   const refresh = () => load(tab);
