@@ -7,7 +7,9 @@ import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { noise } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
+import { sendPicture } from "#test/send-media.ts";
 import type { TransferPhase } from "./transfer-engine.ts";
+import { transferLine } from "./transfer-texts.ts";
 
 const transferOf = ({ app }: Phone) => app.linking.transfer;
 const idOf = ({ app }: Phone) => app.devices.deviceId ?? "";
@@ -94,6 +96,19 @@ test("a move whose import fails is done on neither device", async () => {
     "import failed",
   ]);
   expect([await scratchOf(old), await scratchOf(device)]).toEqual([[], []]);
+});
+
+test("a device that can't read a file any more doesn't say that the new one has everything", async () => {
+  const { old, friend, device } = await oldAndNew();
+  await sendPicture(old, friend);
+  old.disk.damage();
+  await transferOf(old).startHistorySend(idOf(device));
+  await device.app.until(() => transferOf(device).invite !== undefined);
+  await transferOf(device).acceptTransferInvite();
+  await ends(old, device);
+  const { engine } = transferOf(old);
+  expect(engine?.phase).toBe("done");
+  expect(engine && transferLine(engine)).toContain("your new device lacks them");
 });
 
 test("whoever declines, stops or is cut off is told of, and leaves no copy behind", async () => {

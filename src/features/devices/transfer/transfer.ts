@@ -56,6 +56,7 @@ export class Transfer extends Family {
     const facts = path === undefined ? undefined : await program.platform.files.stat(path);
     if (!facts) return engine.giveUp("could not prepare the archive");
     this.#archive = path;
+    engine.lacksSome = backups.archives.lacksMessages;
     engine.totalBytes = facts.size;
     engine.enter("waiting");
     this.#offer(engine);
