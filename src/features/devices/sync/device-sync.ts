@@ -4,7 +4,7 @@ import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
-import { readBackupKey } from "#storage/backup-key.ts";
+import { readKeyOfWords } from "#storage/backup-key.ts";
 import { leavesBefore } from "../signals/leaving.ts";
 import type { DeviceSignal } from "../signals/signals.ts";
 import { DataLink } from "./data-link.ts";
@@ -365,7 +365,7 @@ export class DeviceSync extends Family {
         requests: [...requests.requestIds],
         recordings: await backups.archives.recordedCalls(),
         withdrawn: await backups.archives.keptBack(),
-        keys: { shared, words: await readBackupKey(secureStore) },
+        keys: { shared, words: await readKeyOfWords(secureStore) },
         now: clock.now(),
         signal: AbortSignal.any([run.end.signal, backups.archives.untilClosed]),
       });
