@@ -9,6 +9,12 @@ export async function readBackupKey(store: KeyCatalogue): Promise<string | undef
   return share ? deriveBackupKeyV2(words, share) : deriveBackupKey(words);
 }
 
+/** For what another device with the words has to open. It may know another PIN, and have no key of the organisation. */
+export async function readKeyOfWords(store: KeyCatalogue): Promise<string | undefined> {
+  const words = await store.mnemonic.read();
+  return words ? deriveBackupKey(words) : undefined;
+}
+
 /**
  * Those that may open a backup of this account, also one from before a PIN was changed or set, or the account moved to new words. The
  * likeliest first.

@@ -133,6 +133,7 @@ export function loadReadable(db: Database, rows: readonly number[], miss?: () =>
 
 /** In the order of arrival. */
 export function loadMessagesById(db: Database, conversation: string, ids: readonly string[]): Message[] {
-  const these = "WHERE contact_id = ? AND id IN (SELECT value FROM json_each(?)) ORDER BY ts, id";
+  // With the ids alone, the whole chat is read, and a damaged page fails all.
+  const these = "WHERE (contact_id, id) IN (SELECT ?, value FROM json_each(?)) ORDER BY ts, id";
   return findMessages(db, these, conversation, JSON.stringify(ids));
 }

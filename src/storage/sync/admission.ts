@@ -4,6 +4,7 @@ import { type Contact, isGroup } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { writeContact } from "../history/contact-rows.ts";
 import { knownWire } from "../history/messages/message-search.ts";
+import { isDamage } from "../history/report.ts";
 import { placeChats } from "../history/restore.ts";
 import { authorOf, sharedKeyOf, syncWanted } from "./manifest.ts";
 
@@ -11,6 +12,8 @@ import { authorOf, sharedKeyOf, syncWanted } from "./manifest.ts";
 export class Admission {
   readonly #contacts = new Map<string, { contact: Contact; key: string }>();
   readonly #new = new Set<string>();
+  /** Messages that lie here on a damaged page, and so come in anew. In a transaction, another look would fail all of it. */
+  readonly #unreadable = new Set<string>();
 
   constructor(
     private readonly db: Database,
@@ -46,12 +49,23 @@ export class Admission {
     const { contact, key } = this.#contacts.get(chat) ?? {};
     if (!contact || key === undefined) return false;
     const { mine, senderId, wireId = "" } = message;
-    const known = wireId && knownWire(this.db, chat, wireId, authorOf(mine, senderId, contact));
+    const known = this.#known(chat, wireId, authorOf(mine, senderId, contact));
     const receiver = {
       holds: known === "mine" || known === "received",
       hasDeleted: known === "deleted",
       clearedAt: this.db.get<{ at: number }>("SELECT at FROM sync_cleared WHERE k = ?", key)?.at,
     };
     return syncWanted(message, receiver, this.now);
+  }
+
+  #known(chat: string, wire: string, author: string): ReturnType<typeof knownWire> {
+    if (!wire || this.#unreadable.has(wire)) return undefined;
+    try {
+      return knownWire(this.db, chat, wire, author);
+    } catch (error) {
+      if (!isDamage(error)) throw error;
+      this.#unreadable.add(wire);
+      return undefined;
+    }
   }
 }

@@ -7,7 +7,7 @@ import { messageStatuses } from "#records/message.ts";
 import type { ArchiveMachine } from "../archive/archive-machine.ts";
 import { ArchiveWriter } from "../archive/write-archive.ts";
 import { safeName } from "../velmura-storage.ts";
-import { authorOf, SyncPeer, sharedChats, syncWanted } from "./manifest.ts";
+import { authorOf, pickMessages, SyncPeer, sharedChats, syncWanted } from "./manifest.ts";
 
 /** Seals what another device of the user lacks. Leaves no file when that is nothing. */
 export async function writeDelta(
@@ -20,7 +20,7 @@ export async function writeDelta(
   if (!peer) return { nothing: "unreadable" };
   const key = peer.sharesKey ? job.keys.shared : job.keys.words;
   if (!key) return { nothing: "no key" };
-  const { contacts, messages } = db.snapshot(() => lackingMessages(db, peer, job));
+  const { contacts, messages } = lackingMessages(db, peer, job);
   const recordings = lackingRecordings(machine, peer, job);
   if (contacts.length + recordings.files.length === 0) return { nothing: "lacking" };
 
@@ -44,6 +44,10 @@ async function wholeManifest({ manifest, signal }: DeltaToWrite): Promise<Uint8A
   }
 }
 
+// What is still to leave stays here: its copy follows once it is sent.
+const travelling = `wire_id <> '' AND view_once = 0
+  AND NOT (mine = 1 AND status = ${messageStatuses.indexOf("sending")})`;
+const columns = "id, wire_id, mine, sender_id, COALESCE(sent_ts, ts), expires_at";
 type Row = [id: string, wire: string, mine: number, sender: string | null, sentAt: number, expires: number];
 
 function lackingMessages(db: Database, peer: SyncPeer, { now, official, requests }: DeltaToWrite) {
@@ -54,24 +58,15 @@ function lackingMessages(db: Database, peer: SyncPeer, { now, official, requests
     if (contact.accountId && strangers.has(contact.accountId)) continue;
     const held = peer.chats.get(chat);
     const clearedAt = peer.cleared.get(chat);
-    const ids: string[] = [];
-    // What is still to leave stays here: its copy follows once it is sent.
-    const travelling = `contact_id = ? AND wire_id <> '' AND view_once = 0 AND NOT (mine = 1 AND status = ?)`;
-    db.walk(
-      `SELECT id, wire_id, mine, sender_id, COALESCE(sent_ts, ts), expires_at FROM messages
-        WHERE ${travelling} ORDER BY ts, id`,
-      [contact.id, messageStatuses.indexOf("sending")],
-      (row) => {
-        const [id, wireId, mine, sender, sentAt, expiresAt] = row as Row;
-        const receiver = {
-          holds: held?.has(wireId) === true,
-          hasDeleted: peer.hasDeleted(wireId, authorOf(mine === 1, sender ?? undefined, contact)),
-          clearedAt,
-        };
-        if (syncWanted({ wireId, sentAt, expiresAt, viewOnce: false }, receiver, now)) ids.push(id);
-        return true;
-      },
-    );
+    const ids = pickMessages(db, contact.id, { columns, which: travelling }, (row) => {
+      const [id, wireId, mine, sender, sentAt, expiresAt] = row as Row;
+      const receiver = {
+        holds: held?.has(wireId) === true,
+        hasDeleted: peer.hasDeleted(wireId, authorOf(mine === 1, sender ?? undefined, contact)),
+        clearedAt,
+      };
+      return syncWanted({ wireId, sentAt, expiresAt, viewOnce: false }, receiver, now) ? id : undefined;
+    });
     if (ids.length === 0) continue;
     messages.set(contact.id, ids);
     contacts.push(listed(contact));

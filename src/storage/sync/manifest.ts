@@ -1,9 +1,11 @@
 import { asMap, asObject, asTexts, readJsonObject } from "#core/json.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import type { ManifestToMake } from "#platform/archives.ts";
-import type { Database } from "#platform/database.ts";
+import type { Database, SqlValue } from "#platform/database.ts";
 import { type Contact, isFocus, syncKeyFor } from "#records/conversation.ts";
 import { byUser } from "#records/message.ts";
+import { rowsOfChat } from "../history/chats.ts";
+import { orIfDamaged } from "../history/report.ts";
 
 /** A mark from before they named the author of what was deleted. */
 const anybody = "?";
@@ -32,36 +34,59 @@ export function manifestOf(
   db: Database,
   { device, official, recordings }: Omit<ManifestToMake, "history" | "take">,
 ): Uint8Array {
-  return db.snapshot(() => {
-    const chats = new Map<string, string[]>();
-    for (const [key, { id }] of sharedChats(db, official)) {
-      const wires: string[] = [];
-      const ofChat = "SELECT wire_id FROM messages WHERE contact_id = ? AND wire_id <> '' ORDER BY ts, id";
-      db.walk(ofChat, [id], ([wire]) => wires.push(String(wire)) > 0);
-      chats.set(key, wires);
-    }
-    const cleared = db.all<{ k: string; at: number }>("SELECT k, at FROM sync_cleared");
-    const deleted = db.all<{ wire: string; author: string | null }>("SELECT wire, author FROM sync_tombs");
-    const byAuthor = new Map<string, string[]>();
-    for (const { author, wire } of deleted) {
-      const wires = byAuthor.get(author ?? anybody);
-      if (wires) wires.push(wire);
-      else byAuthor.set(author ?? anybody, [wire]);
-    }
-    return utf8(
-      JSON.stringify({
-        v: 1,
-        dev: device,
-        chats: Object.fromEntries(chats),
-        tomb: deleted.map(({ wire }) => wire),
-        // Wire ids can be guessed: what one person had deleted mustn't hide what another wrote.
-        tomb_by: Object.fromEntries(byAuthor),
-        cleared: Object.fromEntries(cleared.map(({ at, k }) => [k, at])),
-        rec: recordings,
-        ak: 1,
-      }),
-    );
-  });
+  const chats = new Map<string, string[]>();
+  for (const [key, { id }] of sharedChats(db, official)) {
+    const named = { columns: "wire_id", which: "wire_id <> ''" };
+    const wires = pickMessages(db, id, named, ([wire]) => String(wire));
+    chats.set(key, wires);
+  }
+  // Read after the messages: what is deleted meanwhile is named here.
+  const cleared = db.all<{ k: string; at: number }>("SELECT k, at FROM sync_cleared");
+  const deleted = db.all<{ wire: string; author: string | null }>("SELECT wire, author FROM sync_tombs");
+  const byAuthor = new Map<string, string[]>();
+  for (const { author, wire } of deleted) {
+    const wires = byAuthor.get(author ?? anybody);
+    if (wires) wires.push(wire);
+    else byAuthor.set(author ?? anybody, [wire]);
+  }
+  return utf8(
+    JSON.stringify({
+      v: 1,
+      dev: device,
+      chats: Object.fromEntries(chats),
+      tomb: deleted.map(({ wire }) => wire),
+      // Wire ids can be guessed: what one person had deleted mustn't hide what another wrote.
+      tomb_by: Object.fromEntries(byAuthor),
+      cleared: Object.fromEntries(cleared.map(({ at, k }) => [k, at])),
+      rec: recordings,
+      ak: 1,
+    }),
+  );
+}
+
+/**
+ * What `pick` makes of some messages of a chat, in the order of arrival. Those on a damaged page are left out: the other device may still
+ * have them. In no snapshot: there, one damaged page fails all that follows it.
+ */
+export function pickMessages<Picked>(
+  db: Database,
+  chat: string,
+  { columns, which }: { columns: string; which: string },
+  pick: (row: SqlValue[]) => Picked | undefined,
+): Picked[] {
+  const pickFrom = (place: string, value: SqlValue) => {
+    const picked: Picked[] = [];
+    const sql = `SELECT ${columns} FROM messages WHERE ${place} = ? AND ${which} ORDER BY ts, id`;
+    db.walk(sql, [value], (row) => {
+      const one = pick(row);
+      if (one !== undefined) picked.push(one);
+      return true;
+    });
+    return picked;
+  };
+  const all = orIfDamaged(() => pickFrom("contact_id", chat));
+  if (all) return all;
+  return rowsOfChat(db, chat, -Infinity).flatMap((row) => orIfDamaged(() => pickFrom("rowid", row)) ?? []);
 }
 
 /** What another device holds, as far as its manifest can be read. */

@@ -1,3 +1,5 @@
+import { randomBytes } from "node:crypto";
+import { open } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { databasesIn } from "#platform/node/database.ts";
@@ -5,7 +7,7 @@ import { NodeFiles } from "#platform/node/files/files.ts";
 import { archiveMachineIn } from "#platform/node/threads/archive-machine.ts";
 import type { Message } from "#records/message.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { heard, history, historyKey, person } from "#test/history.ts";
+import { chat, heard, history, historyKey, person } from "#test/history.ts";
 import { ArchiveRestore } from "../archive/restore-archive.ts";
 import { writeDelta } from "./delta.ts";
 import { manifestOf, syncWanted } from "./manifest.ts";
@@ -39,8 +41,8 @@ async function twoHistories() {
   const [from, to] = [await history({ databases, slot: "a" }), await history({ databases, slot: "b" })];
   const fileOf = (slot: string) => databases.open(`velmura_messages-${slot}.db`, historyKey);
   const [path, root] = [`${folder}/delta`, folder];
-  async function sync(requests: string[] = []) {
-    const [a, b] = [fileOf("a"), fileOf("b")];
+  async function sync(requests: string[] = [], [source, target]: [string, string] = ["a", "b"]) {
+    const [a, b] = [fileOf(source), fileOf(target)];
     const place = { slot: "", key: historyKey };
     const manifest = manifestOf(b, { device: "B", official, recordings: [] });
     const written = await writeDelta(machine, a, {
@@ -61,7 +63,7 @@ async function twoHistories() {
     b.close();
     return added;
   }
-  return { from: from.store, to: to.store, sync };
+  return { folder, from: from.store, to: to.store, sync };
 }
 
 test("what a stranger had deleted hides nobody else's message, and ids that are taken keep nothing out", async () => {
@@ -98,4 +100,21 @@ test("chats begin with their first message, and groups only where the user is in
   }
   expect(await sync()).toBe(1);
   expect(to.loadConversations(false).map(({ contact }) => contact.id)).toEqual(["cann"]);
+});
+
+test("what a device can't read any more comes back from the other one, and keeps nothing else from travelling", async () => {
+  const { folder, from, sync, to } = await twoHistories();
+  const text = "x".repeat(3000);
+  const messages = Array.from({ length: 300 }, (_, n) => heard(`m${n}`, n + 1, { text }));
+  const whole = [{ ...chat(person("cann")), messages }];
+  to.seedAll(whole);
+  to.close();
+  const file = await open(`${folder}/velmura_messages-b.db`, "r+");
+  await file.write(randomBytes(4096), 0, 4096, 4096 * Math.floor((await file.stat()).size / 8192));
+  await file.close();
+  const readable = await sync([], ["b", "a"]);
+  expect(readable).toBeGreaterThan(290);
+  from.seedAll(whole);
+  expect(await sync()).toBe(300 - readable);
+  expect(await sync()).toBe(0);
 });

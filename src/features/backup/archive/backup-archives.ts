@@ -5,7 +5,7 @@ import { isOver, Over } from "#platform/over.ts";
 import type { Json } from "#platform/platform.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { Formers } from "#records/former-keys.ts";
-import { readBackupKey } from "#storage/backup-key.ts";
+import { readKeysOfWords } from "#storage/backup-key.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { keptBack, recordedCalls, sections } from "./sections.ts";
@@ -60,7 +60,7 @@ export class BackupArchives extends Family {
 
   /**
    * A whole backup in one file, for the user to keep. Gives its path in "tmp"; dispose of it. Nothing when it fails. `sealedFor`
-   * is the key of a device that can't open the user's own backups.
+   * is a key for another device, which may not be able to open the user's own backups.
    */
   async exportBackupToFile({
     media = true,
@@ -139,7 +139,7 @@ export class BackupArchives extends Family {
   async #formerKeys(key: string): Promise<Record<string, Json>> {
     const { secureStore } = this.app;
     const former = (await secureStore.formerKeys.read()).map((one) => ({ ...one, done: true }));
-    const isForUser = former.length > 0 && key === (await readBackupKey(secureStore));
+    const isForUser = former.length > 0 && (await readKeysOfWords(secureStore)).includes(key);
     return isForUser ? { [formerKeysField]: Formers.encode(former) ?? "" } : {};
   }
 

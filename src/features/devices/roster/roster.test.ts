@@ -55,6 +55,18 @@ test("a new device whose question got lost asks once more", async () => {
   expect(device.app.groups.all).toHaveLength(1);
 });
 
+test("a chat that begins while the question is lost doesn't keep a device with the words from asking once more", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await befriendAll(a, b);
+  await makeGroup(a, [b]);
+  a.relay.test.drop(idOf(a), 3);
+  const device = await a.another();
+  await device.app.contacts.addContact("", "", idOf(b));
+  expect(device.app.groups.all).toEqual([]);
+  await device.clock.skip(seconds(40));
+  expect(device.app.groups.all).toHaveLength(1);
+});
+
 test("a new device knows a group although a device without the words changed it last, and so couldn't sign", async () => {
   const { a, gid } = await trio();
   const laptop = await linkedTo(a);

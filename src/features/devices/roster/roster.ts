@@ -32,7 +32,8 @@ export class Roster extends Family {
       await secureStore.rosterAsked.save("groups_asked" satisfies RosterProgress);
     } else if (progress === justLinked) this.#ask(siblings, { op: "roster_ask" });
     else if (progress !== undefined) return;
-    else if (conversations.all.some((chat) => contacts.isPickable(chat)))
+    // A chat that has begun since the first question doesn't say that anybody has answered.
+    else if (!this.#askedAgain && conversations.all.some((chat) => contacts.isPickable(chat)))
       await secureStore.rosterAsked.save("has_chats" satisfies RosterProgress);
     else this.#ask(siblings, { op: "roster_ask" });
   }

@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { utf8 } from "#crypto/primitives/encoding.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
@@ -7,6 +8,8 @@ import { linkedTo } from "#test/linked.ts";
 import { armLock, digestOf, noise, receiveMedia, uploaded } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { inOneNetwork } from "#test/servers/home-network.ts";
+import { LanSyncOffer, lanConnect } from "./local-network.ts";
+import { syncLine } from "./sync-line.ts";
 
 const syncOf = ({ app }: Phone) => app.linking.sync;
 const textsAt = async (phone: Phone, other: Phone) =>
@@ -124,6 +127,27 @@ test("a device without the words gets the history too", async () => {
   const tablet = await linkedTo(a);
   expect(await sync("linked", tablet, a)).toEqual(["2 here, 0 there", "0 here, 2 there"]);
   expect(await textsAt(tablet, b)).toEqual(["hello", "hello yourself"]);
+});
+
+test("a device without the words says when the other one is too old to get anything from it", async () => {
+  const { a, b } = await friends();
+  const tablet = await linkedTo(a);
+  await say(b, a, "hello");
+  inOneNetwork(a, tablet);
+  const offer = LanSyncOffer.parse((await syncOf(tablet).startLanSyncListen()) ?? "");
+  const secret = a.app.identity?.syncKey();
+  if (!offer || !secret) throw new Error("nobody listens");
+  const older = await lanConnect(a.platform.net, offer, secret, a.app.clock);
+  for (const [k, bytes] of [["man", utf8('{"v":1}')] as const, ["delta", new Uint8Array()] as const]) {
+    await older.sendText(JSON.stringify({ t: "blob", k, len: bytes.length }));
+    if (bytes.length > 0) await older.sendBytes(bytes);
+    await older.sendText(JSON.stringify({ t: "end", k, sha: digestOf(bytes) }));
+  }
+  await older.sendText('{"t":"done","n":0}');
+  await tablet.app.until(() => !syncOf(tablet).syncBusy);
+  await older.close();
+  const state = syncOf(tablet).deviceSync;
+  expect(state && syncLine(state)).toEqual([expect.stringContaining("it runs an older Velmura"), 0]);
 });
 
 test("two devices that ask each other at once sync without an answer", async () => {

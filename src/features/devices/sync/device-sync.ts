@@ -4,7 +4,7 @@ import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
-import { readBackupKey } from "#storage/backup-key.ts";
+import { readKeyOfWords } from "#storage/backup-key.ts";
 import { leavesBefore } from "../signals/leaving.ts";
 import type { DeviceSignal } from "../signals/signals.ts";
 import { DataLink } from "./data-link.ts";
@@ -28,6 +28,8 @@ export interface DeviceSyncState extends Readonly<SyncCounts>, Readonly<SyncResu
   readonly error?: string | undefined;
   /** What the other device has to scan. */
   readonly code?: string | undefined;
+  /** The other device runs a version that couldn't open what this one has, and so got nothing. */
+  readonly isPeerTooOld?: boolean;
 }
 
 /** The other device, and what both call their sync. */
@@ -314,7 +316,7 @@ export class DeviceSync extends Family {
       ...{ clock, files, jobs, signal, transport },
       newFile: () => storage.newScratchFile("sync-in.vlmb"),
       manifest: () => this.syncManifest(),
-      deltaFor: (manifest) => this.syncDeltaFor(manifest, signal),
+      deltaFor: (manifest) => this.syncDeltaFor(manifest, run),
       async take(path) {
         const count = await backups.restore.importDelta(path, signal);
         if (count !== undefined) return count;
@@ -345,8 +347,8 @@ export class DeviceSync extends Family {
     return pieces;
   }
 
-  /** Gives a sealed file with what the device of this manifest lacks; nothing when it lacks nothing. */
-  async syncDeltaFor(manifest: readonly Uint8Array[], signal: AbortSignal): Promise<string | undefined> {
+  /** Gives a sealed file with what the device of this manifest lacks; nothing when it lacks nothing, or is too old to open it. */
+  async syncDeltaFor(manifest: readonly Uint8Array[], run: Run): Promise<string | undefined> {
     const { backups, clock, identity, log, program, requests, secureStore, storage } = this.app;
     const shared = identity?.syncArchiveKey();
     if (!shared) {
@@ -363,9 +365,9 @@ export class DeviceSync extends Family {
         requests: [...requests.requestIds],
         recordings: await backups.archives.recordedCalls(),
         withdrawn: await backups.archives.keptBack(),
-        keys: { shared, words: await readBackupKey(secureStore) },
+        keys: { shared, words: await readKeyOfWords(secureStore) },
         now: clock.now(),
-        signal: AbortSignal.any([signal, backups.archives.untilClosed]),
+        signal: AbortSignal.any([run.end.signal, backups.archives.untilClosed]),
       });
       if (!written.nothing) {
         log("sync", "delta_built", {
@@ -376,8 +378,10 @@ export class DeviceSync extends Family {
         return path;
       }
       if (written.nothing === "unreadable") throw new SyncFailure("the other device sent no manifest");
-      if (written.nothing === "no key") log("sync", "delta_skip", { why: "peer_too_old" });
-      else log("sync", "delta_empty");
+      if (written.nothing === "no key") {
+        log("sync", "delta_skip", { why: "peer_too_old" });
+        this.#set(run, { isPeerTooOld: true });
+      } else log("sync", "delta_empty");
     } catch (error) {
       await storage.disposeTmp(path);
       throw error;

@@ -5,7 +5,7 @@ import type { DeviceSyncState } from "./device-sync.ts";
 
 /** What a sync is doing, in one line. */
 export function syncLine(state: DeviceSyncState): Words {
-  const { code, error, label, newHere, newThere, stage } = state;
+  const { code, error, isPeerTooOld, label, newHere, newThere, stage } = state;
   if (error === "Stopped.") return error;
   if (error !== undefined) return ["Stopped: {0}", [error]];
   switch (stage) {
@@ -25,6 +25,11 @@ export function syncLine(state: DeviceSyncState): Words {
     case "importing":
       return "Bringing the new messages in…";
     case "done":
+      if (isPeerTooOld)
+        return [
+          "Done — {0} new messages here. Your other device got none, since it runs an older Velmura: update it, then sync again.",
+          newHere,
+        ];
       if (newHere + newThere === 0) return "Done — both devices already had everything.";
       return ["Done — {0} new messages here, {1} on {2}.", newHere, newThere, deviceInSentence(label)];
   }

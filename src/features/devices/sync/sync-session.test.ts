@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { hours } from "#test/clock.ts";
 import { digestOf } from "#test/media.ts";
-import { phones } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { SealedTransport, syncKeys } from "./sealed-transport.ts";
 import { SyncSession } from "./sync-session.ts";
 import type { Frame, SyncTransport } from "./transport.ts";
@@ -79,25 +80,42 @@ const cases: [what: string, frames: Frame[], outcome: unknown][] = [
   ["a refusal", ['{"t":"err","why":"import"}'], "the other device stopped: import"],
 ];
 
-test("whatever the other device says, the session ends, says why, and leaves no file", async () => {
-  const [{ app, clock, platform }] = await phones(1);
+function sessionOver(transport: Line, { app, clock, platform }: Phone, take: () => Promise<number>) {
   const { files, jobs } = platform;
+  return new SyncSession({
+    ...{ transport, clock, files, jobs, take, signal: new AbortController().signal },
+    newFile: () => app.storage.newScratchFile("in"),
+    manifest: async () => [manifest],
+    deltaFor: async () => undefined,
+    ...{ onStage: () => {}, onProgress: () => {}, log: () => {} },
+  });
+}
+
+test("a history that takes hours to arrive comes in", async () => {
+  const [phone] = await phones(1);
+  const line = new Line();
+  const running = sessionOver(line, phone, async () => 1).run();
+  for (const frame of [...whole, start("delta", 2)]) line.hear(frame);
+  for (const letter of ["a", "b"]) {
+    await phone.clock.skip(hours(1.5));
+    line.hear(utf8(letter));
+  }
+  for (const frame of [end("delta", utf8("ab")), '{"t":"done","n":0}']) line.hear(frame);
+  expect(await running).toEqual({ newHere: 1, newThere: 0 });
+});
+
+test("whatever the other device says, the session ends, says why, and leaves no file", async () => {
+  const [phone] = await phones(1);
+  const { app, platform } = phone;
   for (const [what, frames, outcome] of cases) {
     const line = new Line();
-    const session = new SyncSession({
-      ...{ transport: line, clock, files, jobs, signal: new AbortController().signal },
-      newFile: () => app.storage.newScratchFile("in"),
-      manifest: async () => [manifest],
-      deltaFor: async () => undefined,
-      take: async () => {
-        throw new PlatformError("full", "the disk is full: /home/ann/velmura");
-      },
-      ...{ onStage: () => {}, onProgress: () => {}, log: () => {} },
+    const session = sessionOver(line, phone, async () => {
+      throw new PlatformError("full", "the disk is full: /home/ann/velmura");
     });
     for (const frame of frames) line.hear(frame);
     const ended = await session.run().catch((error) => error.message);
     expect([what, ended]).toEqual([what, outcome]);
-    expect([what, await files.list(app.storage.dirFor("tmp"))]).toEqual([what, []]);
+    expect([what, await platform.files.list(app.storage.dirFor("tmp"))]).toEqual([what, []]);
   }
 });
 

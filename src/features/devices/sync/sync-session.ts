@@ -60,6 +60,7 @@ const pieceSize = 1 << 18;
 /** In bytes, between two reports of the progress. */
 const reportEvery = 1 << 20;
 const largestManifest = 268_435_456;
+/** So long the other device may say nothing, a chunk may take to leave, and the end may take. */
 const [waitMs, stallMs, closeMs] = [7_200_000, 60_000, 5000];
 
 const count = v.pipe(v.number(), v.integer(), v.minValue(0));
@@ -154,11 +155,15 @@ export class SyncSession {
     return blob;
   }
 
+  /** Years of videos may take longer over a slow line, and would begin anew each time. */
   async #wait<T>(later: Later<T>): Promise<T> {
+    const { received } = this.#counts;
     try {
       return await this.options.clock.within(waitMs, () => later.value);
     } catch (error) {
-      throw error instanceof SyncFailure ? error : new SyncFailure("the other device stopped answering");
+      if (error instanceof SyncFailure) throw error;
+      if (this.#counts.received > received) return this.#wait(later);
+      throw new SyncFailure("the other device stopped answering");
     }
   }
 

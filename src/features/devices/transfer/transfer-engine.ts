@@ -34,6 +34,8 @@ export class TransferEngine {
   doneBytes = 0;
   /** How many messages were brought in here. */
   imported: number | undefined;
+  /** This device can't read some of what it had, so the other one doesn't get that. */
+  lacksSome = false;
   readonly #link: DataLink;
   readonly #over = new AbortController();
   #channel: SyncTransport | undefined;

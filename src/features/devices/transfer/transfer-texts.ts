@@ -2,11 +2,14 @@ import { bytesLabel } from "#features/backup/screens/labels.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { TransferEngine } from "./transfer-engine.ts";
 
-type Shown = Pick<TransferEngine, "doneBytes" | "error" | "imported" | "isSender" | "phase" | "totalBytes">;
+type Shown = Pick<
+  TransferEngine,
+  "doneBytes" | "error" | "imported" | "isSender" | "lacksSome" | "phase" | "totalBytes"
+>;
 
 /** How far a move is. */
 export function transferLine(shown: Shown): Words {
-  const { doneBytes, error, imported = 0, isSender, phase, totalBytes } = shown;
+  const { doneBytes, error, imported = 0, isSender, lacksSome, phase, totalBytes } = shown;
   switch (phase) {
     case "idle":
       return "";
@@ -23,6 +26,8 @@ export function transferLine(shown: Shown): Words {
     case "importing":
       return "Bringing your chats in…";
     case "done":
+      if (lacksSome)
+        return "Done, but some messages or files can’t be read on this device any more, so your new device lacks them. Your older backups may have them.";
       return isSender
         ? "Done — your new device has everything."
         : ["Done — {0} messages are on this device now.", imported];

@@ -1,13 +1,18 @@
 import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { officialContactId } from "#features/people/contacts/official-account.ts";
 import { hours, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { noise } from "#test/media.ts";
+import { putUnderRules } from "#test/orgs.ts";
 import type { Phone } from "#test/phone.ts";
+import { sendPicture } from "#test/send-media.ts";
 import type { TransferPhase } from "./transfer-engine.ts";
+import { transferLine } from "./transfer-texts.ts";
 
 const transferOf = ({ app }: Phone) => app.linking.transfer;
 const idOf = ({ app }: Phone) => app.devices.deviceId ?? "";
@@ -81,6 +86,29 @@ test.each(["preparing", "waiting"])(
   },
 );
 
+test("everything moves between two devices with the words in a work account too, where only one has the organisation's key", {
+  timeout: 90_000,
+}, async () => {
+  const { a, b } = await friends();
+  await say(b, a, "long ago");
+  await a.app.orgs.keepArchiveKey(toBase64(randomBytes(32)));
+  await putUnderRules(a, { backup: "none" });
+  const second = await a.another();
+  await second.clock.skip(seconds(20));
+  expect([second.app.orgs.backupMode, second.app.orgs.archiveKey]).toEqual(["none", undefined]);
+  for (const [from, to] of [
+    [a, second],
+    [second, a],
+  ] as const) {
+    await transferOf(from).startHistorySend(idOf(to));
+    await to.app.until(() => transferOf(to).invite !== undefined);
+    await transferOf(to).acceptTransferInvite();
+    await ends(from, to);
+    expect([from, to].map((phone) => transferOf(phone).engine?.error)).toEqual([undefined, undefined]);
+  }
+  expect((await storedAt(second, b)).map(({ text }) => text)).toEqual(["long ago"]);
+});
+
 test("a move whose import fails is done on neither device", async () => {
   const { old, device } = await oldAndNew();
   await transferOf(old).startHistorySend(idOf(device));
@@ -94,6 +122,19 @@ test("a move whose import fails is done on neither device", async () => {
     "import failed",
   ]);
   expect([await scratchOf(old), await scratchOf(device)]).toEqual([[], []]);
+});
+
+test("a device that can't read a file any more doesn't say that the new one has everything", async () => {
+  const { old, friend, device } = await oldAndNew();
+  await sendPicture(old, friend);
+  old.disk.damage();
+  await transferOf(old).startHistorySend(idOf(device));
+  await device.app.until(() => transferOf(device).invite !== undefined);
+  await transferOf(device).acceptTransferInvite();
+  await ends(old, device);
+  const { engine } = transferOf(old);
+  expect(engine?.phase).toBe("done");
+  expect(engine && transferLine(engine)).toContain("your new device lacks them");
 });
 
 test("whoever declines, stops or is cut off is told of, and leaves no copy behind", async () => {

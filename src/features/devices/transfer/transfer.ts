@@ -3,6 +3,7 @@ import { asInteger } from "#core/json.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
+import { readKeyOfWords } from "#storage/backup-key.ts";
 import { leavesBefore } from "../signals/leaving.ts";
 import type { DeviceSignal } from "../signals/signals.ts";
 import { listedName } from "../sync/device-label.ts";
@@ -50,12 +51,13 @@ export class Transfer extends Family {
     this.#askedBy = askedBy;
     engine.enter("preparing");
     log("backup", "xf_prepare");
-    const path = await backups.archives.exportBackupToFile({ sealedFor: this.#keyFor(device) });
+    const path = await backups.archives.exportBackupToFile({ sealedFor: await this.#keyFor(device) });
     // The user may have thought better of it meanwhile, and even have begun another move.
     if (engine.isOver || engine !== this.engine) return storage.disposeTmp(path);
     const facts = path === undefined ? undefined : await program.platform.files.stat(path);
     if (!facts) return engine.giveUp("could not prepare the archive");
     this.#archive = path;
+    engine.lacksSome = backups.archives.lacksMessages;
     engine.totalBytes = facts.size;
     engine.enter("waiting");
     this.#offer(engine);
@@ -206,11 +208,12 @@ export class Transfer extends Family {
     if (peer !== undefined) await this.app.linking.signals.sendXf(peer, body, how);
   }
 
-  /** A device without the words has no key for backups, so the one that all devices share takes its place. */
-  #keyFor(device: string): string | undefined {
-    const { devices, identity } = this.app;
+  /** What comes of the words alone, which earlier versions open too. A device without them has the key that all devices share. */
+  async #keyFor(device: string): Promise<string | undefined> {
+    const { devices, identity, secureStore } = this.app;
     const role = devices.ownDevices.find(({ device_id }) => device_id === device)?.role;
-    return identity?.isHolder && role === "holder" ? undefined : identity?.syncArchiveKey();
+    const ofWords = role === "holder" ? await readKeyOfWords(secureStore) : undefined;
+    return ofWords ?? identity?.syncArchiveKey();
   }
 
   async #send(engine: TransferEngine): Promise<void> {
