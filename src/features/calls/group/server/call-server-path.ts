@@ -405,7 +405,7 @@ export class CallServerPath implements ServerPath {
 
   /** Tries once more, and then goes on without it. */
   #lost(why: string): void {
-    const { call, legs } = this;
+    const { call, legs, liveness } = this;
     if (!this.#link) return;
     call.log("server_lost", { why });
     this.#leaveRoom();
@@ -419,7 +419,12 @@ export class CallServerPath implements ServerPath {
     this.#retry.set(retryAfter, async () => {
       this.#triedAt = Number.NEGATIVE_INFINITY;
       await this.#connect("reconnect");
-      if (this.#link || call.isOver) return;
+      if (call.isOver) return;
+      if (this.#link) {
+        // It doesn't tell who has gone meanwhile, and everybody would wait for the keys of one who isn't there.
+        for (const member of this.#seats.members) liveness.arm(member);
+        return;
+      }
       call.log("server_to_mesh", { n: members.length });
       this.#goDirect();
     });

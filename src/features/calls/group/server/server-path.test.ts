@@ -135,6 +135,19 @@ test("a member who loses the server is heard directly, and so is everybody once 
   expect([a, b].map((phone) => groupEngineOf(phone).peerVideoOn(idOf(c)))).toEqual([true, true]);
 });
 
+test("a call goes on after the server was restarted, also when who makes the keys has gone meanwhile without a word", async () => {
+  const { all, gid, heardThere, join, server } = await members(3);
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  server.restart();
+  await a.kill();
+  await b.clock.skip(seconds(40));
+  expect(heardThere(b, c)).toEqual(["1", "0"]);
+});
+
 test("a microphone that is unplugged is replaced on the server too", async () => {
   const { all, gid, join, links } = await members(3);
   const [a, b, c] = all as [Phone, Phone, Phone];
