@@ -179,13 +179,15 @@ export class CallServerPath implements ServerPath {
   }
 
   async #enter(why: Why): Promise<void> {
-    const { call } = this;
+    const { call, legs } = this;
     const join = await call.step(this.#join(callServerRoomFor(call.state.cid)));
     if (!join) return call.log("server_unavailable", { why });
     const { rtc } = call.app.program.platform;
     const link = await call.step(rtc.openServerLink(join, this.#events()), (late) => void late.close());
     this.#link = link;
     call.anyLegUp = true;
+    // They get the key, so nobody may be there unseen: whoever only listens has no sound that would show them.
+    for (const member of this.#seats.members) legs.stateOf(member);
     call.send({ kind: "gsrv_in", id: link.identity });
     call.log("server_on", { why, n: call.info?.participants.size ?? 0 });
     await this.#rosterChanged();
@@ -336,7 +338,8 @@ export class CallServerPath implements ServerPath {
   #peerOut(name: string): void {
     this.#seats.go(name);
     for (const member of this.#seats.membersOf(name)) {
-      if (!this.call.state.legs.get(member)?.onServer) continue;
+      const state = this.call.state.legs.get(member);
+      if (state?.up && !state.onServer) continue;
       this.#showVideo(member);
       this.legs.setUp(member, false);
       this.liveness.arm(member);
