@@ -74,7 +74,7 @@ export class CallServerPath implements ServerPath {
     return this.#link !== undefined;
   }
 
-  consider(why: "start" | "join"): void {
+  consider(why: "start" | "join" | "reconnect"): void {
     const { video } = this.call.state;
     const offered = this.#threshold;
     if (offered === undefined) return;
@@ -165,7 +165,9 @@ export class CallServerPath implements ServerPath {
   }
 
   #tryServer(why: Why): void {
-    const isHeld = this.call.clock.steady() - this.#triedAt < holdMs;
+    // The call server goes and comes with the relay. One that was lost just now is tried again anyway.
+    const isHeld =
+      why === "reconnect" ? this.#retry.isSet : this.call.clock.steady() - this.#triedAt < holdMs;
     if (this.#threshold !== undefined && !this.#isAbandoned && !isHeld) void this.#connect(why);
   }
 

@@ -170,6 +170,24 @@ test("a call goes on after the server was restarted, also when who makes the key
   expect(heardThere(b, c)).toEqual(["1", "0"]);
 });
 
+test("a call that went on directly while the relay was away is back on the server soon after it", async () => {
+  const { all, gid, heardThere, join, server } = await members(3);
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  server.goDown();
+  await a.clock.skip(seconds(5));
+  for (const { wire } of all) wire.cut();
+  await a.clock.skip(seconds(5));
+  expect(heardThere(a, b, c)).toEqual(["", "", ""]);
+  server.isUp = true;
+  for (const { wire } of all) wire.mend();
+  await a.clock.skip(seconds(30));
+  expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
 test("a microphone that is unplugged is replaced on the server too", async () => {
   const { all, gid, join, links } = await members(3);
   const [a, b, c] = all as [Phone, Phone, Phone];
