@@ -10,10 +10,11 @@ import {
 import { expect, test } from "vitest";
 import { RtpHeader, RtpPacket } from "werift";
 import { WebSocket } from "ws";
-import { minutes, TestClock } from "#test/clock.ts";
+import { minutes, seconds, TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { startRelay } from "#test/relay.ts";
+import { serve } from "#test/servers/server.ts";
 import { readVp8Descriptor, VideoLane } from "./video-lane.ts";
 
 const room = "0123456789abcdef0123456789abcdef";
@@ -60,6 +61,24 @@ test("a relay names its call server only to those who can reach it, and only whi
   await relay.callServer.stop();
   expect(relay.callServer.offerTo(false)).toEqual({});
   expect((await device.call("GET /api/call/ticket")).status).toBe(503);
+});
+
+test("a device that came back to the relay before its call server was there is soon told of it", async () => {
+  const clock = new TestClock();
+  let status = 503;
+  const { url } = await serve((_, response) => response.writeHead(status).end());
+  const callServer = { from: 3, port: 0, service: { url, name: "velmura", secret: "secret" } };
+  const relay = await startRelay({ clock, folder: await emptyFolder(), callServer });
+  const device = await new PlainDevice(relay.url, undefined, () => clock.now()).signUp();
+  const early = await device.connect();
+  status = 200;
+  await clock.skip(seconds(30));
+  await early.closed;
+  const again = await device.connect();
+  expect([early, again].map(({ joining }) => joining.response.calls)).toEqual([
+    undefined,
+    { server_from: 3 },
+  ]);
 });
 
 /** Enters a room by hand, and notes what the server says there. */

@@ -109,6 +109,7 @@ export class CallServer {
         door.once("error", reject).listen(callServer.port, "127.0.0.1", resolve);
       });
       this.#door = door;
+      this.#recallEarly();
       this.#process = new CallProcess({ seen, key: this.#key, limits: this.relay.limits }, (error) =>
         this.relay.failed("call server", error),
       );
@@ -145,10 +146,18 @@ export class CallServer {
     const look = async () => {
       const signal = AbortSignal.timeout(5000);
       const answer = await fetch(service.url.replace(/^wss/, "https"), { signal }).catch(() => undefined);
+      const answered = this.#answers;
       this.#answers = answer?.ok === true;
+      if (this.#answers && !answered) this.#recallEarly();
     };
     this.#looks = this.relay.clock.every(lookEvery, look);
     look();
+  }
+
+  /** Whoever joined before it was there could hold only small calls for as long as their connection lasts, so they join anew. */
+  #recallEarly(): void {
+    for (const socket of this.relay.online.all)
+      if (!socket.knowsCallServer && this.#urlFor(socket.isOutside)) socket.close();
   }
 
   #admit(call: Call): string {

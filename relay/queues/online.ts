@@ -33,6 +33,10 @@ export class Online {
     if (sockets?.size === 0) this.#sockets.delete(socket.account);
   }
 
+  get all(): QueueSocket[] {
+    return [...this.#sockets.values()].flatMap((sockets) => [...sockets]);
+  }
+
   of(account: string): QueueSocket[] {
     return [...(this.#sockets.get(account) ?? [])];
   }

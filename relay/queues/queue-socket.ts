@@ -23,6 +23,8 @@ export class QueueSocket extends FrameSocket {
   /** Unknown until the device has proven which one it is. */
   device: string | undefined;
   hidden = false;
+  /** It was told of a call server when it joined. */
+  knowsCallServer = false;
   readonly number = this.relay.online.next();
   /** The last envelope that went out here. */
   #sent = 0;
@@ -35,7 +37,7 @@ export class QueueSocket extends FrameSocket {
     connection: Connection,
     readonly caller: Caller,
     /** It comes from another computer, through a proxy. */
-    private readonly isOutside: boolean,
+    readonly isOutside: boolean,
   ) {
     super(relay, socket, connection, `queue:${caller.account}`);
     this.account = caller.account;
@@ -109,13 +111,15 @@ export class QueueSocket extends FrameSocket {
     this.#hide(given.maybeText("pres") === "private");
     this.#sent = 0;
     if (this.device) devices.seen(this.account, this.device);
+    const offer = this.relay.callServer.offerTo(this.isOutside);
+    this.knowsCallServer = offer.calls !== undefined;
     return {
       caps: ["send_batch"],
       sealed_only: features.has("sealed_only"),
       limits: { media_bytes: limits.mediaBytes, one_request_bytes: limits.oneRequestBytes },
       groups: { sender_keys: true },
       echoes: zidure.announced,
-      ...this.relay.callServer.offerTo(this.isOutside),
+      ...offer,
       proto: {
         v: 1,
         min: 1,

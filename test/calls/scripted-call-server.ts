@@ -26,6 +26,13 @@ export class ScriptedCallServer {
     return link;
   }
 
+  /** It is killed and begins anew, so nobody hears who else has gone. */
+  restart(): void {
+    const lost = [...this.links];
+    this.links.clear();
+    for (const link of lost) link.lose();
+  }
+
   /** All connections are lost. */
   goDown(): void {
     this.isUp = false;

@@ -8,6 +8,7 @@ import {
   type CallNews,
   type GroupCallInfo,
   type KnownCalls,
+  longestCall,
   type Started,
   standsBefore,
 } from "./known-calls.ts";
@@ -29,7 +30,8 @@ export class Crossings {
     this.#noteLost(from, invite);
     const { at, by, cid, gid, jn, to, video } = invite;
     const heardAt = relayAt === undefined ? this.known.now : Math.trunc(relayAt / 1000);
-    const startedAt = Math.min(at ?? heardAt, heardAt);
+    // One that is older would be forgotten before the user can join it.
+    const startedAt = Math.min(heardAt, Math.max(at ?? heardAt, heardAt - longestCall / 2));
     const theirs = { gid, cid, video, of: [from], startedAt, starter: to === undefined ? from : by };
     const { entered: own, live } = this.own;
     const known = this.known.get(gid);

@@ -102,6 +102,7 @@ export class GroupCallEngine extends Family {
   /** Much may have happened to the calls that were known. */
   override joined(): void {
     this.#own.entered?.recording.tellAgain();
+    this.#own.entered?.server.consider("reconnect");
     this.verifyAllGossip({ force: true });
   }
 

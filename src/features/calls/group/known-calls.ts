@@ -31,7 +31,7 @@ export interface CallNews extends Pick<GroupCallInfo, "gid" | "cid" | "video"> {
 }
 
 /** Seconds. */
-const longestCall = 7200;
+export const longestCall = 7200;
 /** Calls of one group that were begun within so many seconds are meant to be one. */
 export const crossing = 10;
 /** With the user. */

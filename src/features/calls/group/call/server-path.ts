@@ -6,8 +6,8 @@ export interface ServerPath {
   readonly readers: GroupReaders;
   /** This device is connected to the call server. */
   readonly isOpen: boolean;
-  /** The call has begun here, or has grown. */
-  consider(why: "start" | "join"): void;
+  /** The call has begun here or has grown, or the relay is back. */
+  consider(why: "start" | "join" | "reconnect"): void;
   /** Somebody has joined while the server is open: they are pointed there, and reached directly if they don't come. */
   invite(member: string): void;
   /** The member is moving between the two ways, so their direct connection isn't repaired. */

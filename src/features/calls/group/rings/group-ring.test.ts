@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { ring } from "#test/calls/calls.ts";
 import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { groupChat, makeGroup, noticesAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -187,6 +187,25 @@ test("whoever has declined behind the lock, and is asked again to join, is rung 
   await tablet.restart();
   await a.clock.skip(seconds(1));
   expect([tablet.screen.texts.join(), missed(tablet)]).toEqual([expect.stringContaining("Sailors"), []]);
+});
+
+test("a member can be brought into a call that has gone on for over two hours, and finds back to it", async () => {
+  const { a, b, c, gid } = await calling();
+  await choose(b, "answer");
+  await choose(c, "decline");
+  await a.clock.jump(hours(2.1));
+  await a.clock.skip(seconds(5));
+  expect(groupEngineOf(a).ringMember(idOf(c))).toBe(true);
+  await a.clock.settle();
+  await choose(c, "answer");
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+
+  await groupEngineOf(c).leave();
+  await a.clock.jump(hours(2));
+  await a.clock.skip(seconds(5));
+  await groupEngineOf(c).start(gid);
+  await untilHeard(c);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
 test("a call that nobody joins ends a minute after the last ring, and says so", async () => {

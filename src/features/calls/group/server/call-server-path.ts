@@ -74,7 +74,7 @@ export class CallServerPath implements ServerPath {
     return this.#link !== undefined;
   }
 
-  consider(why: "start" | "join"): void {
+  consider(why: "start" | "join" | "reconnect"): void {
     const { video } = this.call.state;
     const offered = this.#threshold;
     if (offered === undefined) return;
@@ -165,7 +165,9 @@ export class CallServerPath implements ServerPath {
   }
 
   #tryServer(why: Why): void {
-    const isHeld = this.call.clock.steady() - this.#triedAt < holdMs;
+    // The call server goes and comes with the relay. One that was lost just now is tried again anyway.
+    const isHeld =
+      why === "reconnect" ? this.#retry.isSet : this.call.clock.steady() - this.#triedAt < holdMs;
     if (this.#threshold !== undefined && !this.#isAbandoned && !isHeld) void this.#connect(why);
   }
 
@@ -179,13 +181,15 @@ export class CallServerPath implements ServerPath {
   }
 
   async #enter(why: Why): Promise<void> {
-    const { call } = this;
+    const { call, legs } = this;
     const join = await call.step(this.#join(callServerRoomFor(call.state.cid)));
     if (!join) return call.log("server_unavailable", { why });
     const { rtc } = call.app.program.platform;
     const link = await call.step(rtc.openServerLink(join, this.#events()), (late) => void late.close());
     this.#link = link;
     call.anyLegUp = true;
+    // They get the key, so nobody may be there unseen: whoever only listens has no sound that would show them.
+    for (const member of this.#seats.members) legs.stateOf(member);
     call.send({ kind: "gsrv_in", id: link.identity });
     call.log("server_on", { why, n: call.info?.participants.size ?? 0 });
     await this.#rosterChanged();
@@ -336,7 +340,8 @@ export class CallServerPath implements ServerPath {
   #peerOut(name: string): void {
     this.#seats.go(name);
     for (const member of this.#seats.membersOf(name)) {
-      if (!this.call.state.legs.get(member)?.onServer) continue;
+      const state = this.call.state.legs.get(member);
+      if (state?.up && !state.onServer) continue;
       this.#showVideo(member);
       this.legs.setUp(member, false);
       this.liveness.arm(member);
@@ -405,7 +410,7 @@ export class CallServerPath implements ServerPath {
 
   /** Tries once more, and then goes on without it. */
   #lost(why: string): void {
-    const { call, legs } = this;
+    const { call, legs, liveness } = this;
     if (!this.#link) return;
     call.log("server_lost", { why });
     this.#leaveRoom();
@@ -419,7 +424,12 @@ export class CallServerPath implements ServerPath {
     this.#retry.set(retryAfter, async () => {
       this.#triedAt = Number.NEGATIVE_INFINITY;
       await this.#connect("reconnect");
-      if (this.#link || call.isOver) return;
+      if (call.isOver) return;
+      if (this.#link) {
+        // It doesn't tell who has gone meanwhile, and everybody would wait for the keys of one who isn't there.
+        for (const member of this.#seats.members) liveness.arm(member);
+        return;
+      }
       call.log("server_to_mesh", { n: members.length });
       this.#goDirect();
     });

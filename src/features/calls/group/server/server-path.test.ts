@@ -108,6 +108,28 @@ test("a member can neither silence another by taking their name on the server, n
   expect([a, b].filter((phone) => links.get(phone)?.isReadBy(gone))).toEqual([]);
 });
 
+test("whoever only listens on the server is shown, and once they are gone without a word the others have keys of their own", async () => {
+  const { all, gid, heardThere, join, server } = await members(4);
+  const [listener, b, c, late] = all as [Phone, Phone, Phone, Phone];
+  await groupEngineOf(b).start(gid);
+  await b.clock.settle();
+  await join(c);
+  const no = () => {};
+  const seat = server.enter({ onPeerIn: no, onPeerOut: no, onTrack: no, onTrackGone: no, onLost: no });
+  const { cid = "" } = groupEngineOf(b);
+  for (const phone of [b, c])
+    groupEngineOf(phone).handleCtl(idOf(listener), { kind: "gsrv_in", cid, gid, id: seat.identity });
+  await untilHeard(b);
+  const isShown = (phone: Phone) => groupEngineOf(phone).current?.legs.has(idOf(listener));
+  expect([b, c].map(isShown)).toEqual([true, true]);
+
+  await seat.close();
+  await b.clock.skip(seconds(40));
+  expect([b, c].map(isShown)).toEqual([false, false]);
+  await join(late);
+  expect(heardThere(b, c, late)).toEqual(["12", "02", "01"]);
+});
+
 test("a member who loses the server is heard directly, and so is everybody once it is gone for all, with the screen that is shared", async () => {
   const { all, gid, heardThere, join, links, server } = await members(3);
   const [a, b, c] = all as [Phone, Phone, Phone];
@@ -133,6 +155,37 @@ test("a member who loses the server is heard directly, and so is everybody once 
   await a.clock.skip(seconds(60));
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
   expect([a, b].map((phone) => groupEngineOf(phone).peerVideoOn(idOf(c)))).toEqual([true, true]);
+});
+
+test("a call goes on after the server was restarted, also when who makes the keys has gone meanwhile without a word", async () => {
+  const { all, gid, heardThere, join, server } = await members(3);
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  server.restart();
+  await a.kill();
+  await b.clock.skip(seconds(40));
+  expect(heardThere(b, c)).toEqual(["1", "0"]);
+});
+
+test("a call that went on directly while the relay was away is back on the server soon after it", async () => {
+  const { all, gid, heardThere, join, server } = await members(3);
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  server.goDown();
+  await a.clock.skip(seconds(5));
+  for (const { wire } of all) wire.cut();
+  await a.clock.skip(seconds(5));
+  expect(heardThere(a, b, c)).toEqual(["", "", ""]);
+  server.isUp = true;
+  for (const { wire } of all) wire.mend();
+  await a.clock.skip(seconds(30));
+  expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
 test("a microphone that is unplugged is replaced on the server too", async () => {
