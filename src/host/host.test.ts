@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { readFile, rename, rm, writeFile } from "node:fs/promises";
 import { request as ask, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -19,6 +20,7 @@ import { openEventLog } from "#platform/node/event-log.ts";
 import type { DeepLinks, Files, Remote, Secrets, Tasks } from "#platform/platform.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import { Desktop } from "#test/desktop.ts";
+import { Disk } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { parseRange } from "./byte-ranges.ts";
 import { Host, type HostOptions } from "./host.ts";
@@ -135,6 +137,24 @@ test("a takeover waits for what was begun, and leaves the old page nothing", asy
   expect(await closed).toBe(4001);
   expect(await second.bridge.remote<Secrets>("secrets").read("velmura.locale")).toBe("en");
   await expect(connect(first)).rejects.toThrow("401");
+});
+
+test("a page that first sends all of a large file hears that there is no room for it", async () => {
+  const { enter, folder, origin } = await start();
+  const { facts, key } = await enter();
+  new Disk(folder).fill();
+  const asked = ask({
+    port,
+    host: "127.0.0.1",
+    path: `/file?path=${encodeURIComponent(`${facts.files?.documents}/video`)}`,
+    method: "PUT",
+    headers: { authorization: `Bearer ${key}`, host: `localhost:${port}`, origin },
+  });
+  const answered = once(asked, "response");
+  await new Promise<void>((sent) => asked.end(Buffer.alloc(30_000_000), sent));
+  const [answer] = await answered;
+  answer.resume();
+  expect(answer.statusCode).toBe(507);
 });
 
 test("files are shown in parts to whoever has the address, until the lease ends", async () => {
