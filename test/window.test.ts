@@ -1,3 +1,5 @@
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { snackLasts } from "#ui/over/notices/snacks.ts";
@@ -31,6 +33,21 @@ test("a second window asks before it takes over, and the first one can have it b
   await first.getByRole("heading", { name: "Before we begin" }).waitFor();
   await second.getByText("Velmura is open in another window").waitFor();
 });
+
+test.runIf(process.platform !== "win32")(
+  "a drive that has vanished doesn't keep the host from ending",
+  async () => {
+    const { page, velmura } = await openWindow();
+    // Opening a pipe into which nobody writes hangs as well.
+    execFileSync("mkfifo", [join(velmura.folder, "documents/drive")]);
+    await page.evaluate(async () => {
+      const { exports, files, secrets } = window.velmura?.platform ?? {};
+      exports?.save(`${files?.documents}/drive`, "downloads", "a").catch(() => {});
+      await secrets?.readAll();
+    });
+    await velmura.signal("SIGTERM");
+  },
+);
 
 test("a window outlives a reload, a frozen host and the end of its host", async () => {
   const { velmura, page } = await openWindow();

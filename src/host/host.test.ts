@@ -1,5 +1,7 @@
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { readFile, rename, rm, writeFile } from "node:fs/promises";
+import { closeSync, openSync } from "node:fs";
+import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { request as ask, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -17,7 +19,7 @@ import {
   unpack,
 } from "#platform/bridge/wire.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
-import type { DeepLinks, Files, Remote, Secrets, Tasks } from "#platform/platform.ts";
+import type { BackupFolders, DeepLinks, Files, Remote, Secrets, Tasks } from "#platform/platform.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import { Desktop } from "#test/desktop.ts";
 import { Disk } from "#test/disk.ts";
@@ -282,6 +284,28 @@ test("a window needn't wait for what the last one has asked the system", async (
   await expect.poll(() => asked).toBe(true);
   await connect(await enter("yes"));
 }, 10_000);
+
+test.runIf(process.platform !== "win32")(
+  "a window comes in though the last one was reading from a drive that has vanished",
+  async () => {
+    const { enter, connect, folder } = await start();
+    const admission = await enter();
+    const { bridge } = await connect(admission);
+    const folders = bridge.remote<Remote<BackupFolders>>("backupFolders");
+    const place = await folders.passFor("downloads");
+    const name = "velmura-backup-20260105093000-1a2b3c4d.velmura";
+    // Opening a pipe into which nobody writes hangs as well.
+    const drive = join(place.path, name);
+    execFileSync("mkfifo", [drive]);
+    onTestFinished(() => closeSync(openSync(drive, "r+")));
+    // Without room, it can't be given a second name, and has to be read.
+    new Disk(folder).fill();
+    folders.fetch(place, name, `${admission.facts.files?.documents}/copy`).catch(() => {});
+    await expect.poll(() => readdir(join(folder, "unfinished"))).toHaveLength(1);
+    new Disk(folder).free();
+    await connect(await enter("yes"));
+  },
+);
 
 test("a link that is opened elsewhere goes to the window, or waits for one", async () => {
   const { host, enter, connect, send, origin } = await start();

@@ -134,6 +134,8 @@ async function main(): Promise<void> {
       }
       await eventLog.flush();
       if (restart) await askForRestart(next);
+      // Node.js waits for calls that are still running, and a drive that has vanished never answers.
+      if (process.getActiveResourcesInfo().includes("FSReqPromise")) process.kill(process.pid, "SIGKILL");
       process.exit();
     })();
     return stopping;
