@@ -1,5 +1,8 @@
+import { execFileSync } from "node:child_process";
+import { createServer } from "node:http";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { snackLasts } from "#ui/over/notices/snacks.ts";
 import { holdTimers } from "./at-home.ts";
 import { emptyFolder } from "./folder.ts";
@@ -32,6 +35,21 @@ test("a second window asks before it takes over, and the first one can have it b
   await second.getByText("Velmura is open in another window").waitFor();
 });
 
+test.runIf(process.platform !== "win32")(
+  "a drive that has vanished doesn't keep the host from ending",
+  async () => {
+    const { page, velmura } = await openWindow();
+    // Opening a pipe into which nobody writes hangs as well.
+    execFileSync("mkfifo", [join(velmura.folder, "documents/drive")]);
+    await page.evaluate(async () => {
+      const { exports, files, secrets } = window.velmura?.platform ?? {};
+      exports?.save(`${files?.documents}/drive`, "downloads", "a").catch(() => {});
+      await secrets?.readAll();
+    });
+    await velmura.signal("SIGTERM");
+  },
+);
+
 test("a window outlives a reload, a frozen host and the end of its host", async () => {
   const { velmura, page } = await openWindow();
   await ready(page);
@@ -48,6 +66,41 @@ test("a window outlives a reload, a frozen host and the end of its host", async 
   await velmura.startHost();
   await ready(page);
   expect(await page.evaluate(() => window.velmura?.platform.secrets.read("velmura.locale"))).toBe("en");
+});
+
+test("a window that waits for its host tells its secret to no other program on that port", async () => {
+  const { page, velmura } = await openWindow();
+  await ready(page);
+  await velmura.signal("SIGKILL");
+  await page.getByText("Velmura isn't running").waitFor();
+  const heard: string[] = [];
+  const other = createServer(async (request, response) => {
+    heard.push(JSON.stringify(request.headers), (await request.toArray()).join(""));
+    response.writeHead(401).end();
+  }).listen(Number(new URL(page.url()).port), "127.0.0.1");
+  await expect.poll(() => heard.length, { timeout: 10_000 }).toBeGreaterThan(2);
+  const secret = await page.evaluate(() => sessionStorage.getItem("secret"));
+  expect(secret).toBeTruthy();
+  expect(heard.join()).not.toContain(secret);
+  other.close();
+  other.closeAllConnections();
+  await velmura.startHost();
+  await ready(page);
+});
+
+test("whoever has taken the port of a crashed start can't come in with its secret", async () => {
+  const { page, velmura } = await openWindow();
+  const ticket = await page.evaluate(() => sessionStorage.getItem("secret"));
+  await velmura.signal("SIGKILL");
+  const other = createServer().listen(Number(new URL(page.url()).port), "127.0.0.1");
+  onTestFinished(() => void other.close());
+  await velmura.startHost();
+  const { origin } = new URL(velmura.address);
+  const body = JSON.stringify({ ticket });
+  expect(await fetch(`${origin}/enter`, { method: "POST", headers: { origin }, body })).toHaveProperty(
+    "status",
+    401,
+  );
 });
 
 test("a window that loses its host while it starts says so, and goes on", async () => {

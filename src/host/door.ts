@@ -1,5 +1,6 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage, OutgoingHttpHeaders } from "node:http";
+import { proofOf } from "#platform/bridge/wire.ts";
 
 /**
  * Who may come in. Every program and web page on the computer can reach a loopback port, so a page shows a
@@ -12,7 +13,7 @@ export class Door {
   /** A window that outlived an earlier start may come in with the secret of that one, once. */
   constructor(
     readonly port: number,
-    earlier?: string,
+    private readonly earlier?: string,
   ) {
     if (earlier) this.#tickets.add(earlier);
   }
@@ -26,6 +27,12 @@ export class Door {
     const ticket = newSecret();
     this.#tickets.add(ticket);
     return `${this.origin}/#${ticket}`;
+  }
+
+  /** One for each secret that a window of this host may have. */
+  prove(challenge: string): Promise<string[]> {
+    const secrets = this.earlier ? [this.secret, this.earlier] : [this.secret];
+    return Promise.all(secrets.map((secret) => proofOf(secret, challenge)));
   }
 
   trade(ticket: string): string | undefined {

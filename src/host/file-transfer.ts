@@ -1,3 +1,4 @@
+import type { FileHandle } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { addAbortSignal } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -40,21 +41,17 @@ export async function transferFile(
 ): Promise<void> {
   const asked = new URL(request.url ?? "", "http://localhost").searchParams;
   const path = asked.get("path") ?? "";
-  if (request.method === "PUT" && asked.has("fill")) {
-    const body = addAbortSignal(files.late, request);
-    // A browser reads the answer only once it has sent all, so after a failure the rest is taken and dropped.
-    await files.fill(path, body.iterator({ destroyOnReturn: false })).finally(() => body.resume());
-    response.writeHead(204, personal).end();
-    return;
-  }
   if (request.method === "PUT") {
-    await files.replace(
-      path,
-      async (file) => {
-        for await (const piece of addAbortSignal(files.late, request)) await file.writeFile(piece);
-      },
-      { exclusive: asked.has("exclusive") },
-    );
+    const body = addAbortSignal(files.late, request);
+    const pieces = body.iterator({ destroyOnReturn: false });
+    const write = async (file: FileHandle) => {
+      for await (const piece of pieces) await file.writeFile(piece);
+    };
+    const written = asked.has("fill")
+      ? files.fill(path, pieces)
+      : files.replace(path, write, { exclusive: asked.has("exclusive") });
+    // A browser reads the answer only once it has sent all, so after a failure the rest is taken and dropped.
+    await written.finally(() => body.resume());
     response.writeHead(204, personal).end();
     return;
   }

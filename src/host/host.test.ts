@@ -1,4 +1,7 @@
-import { readFile, rename, rm, writeFile } from "node:fs/promises";
+import { execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { closeSync, openSync } from "node:fs";
+import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { request as ask, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -16,9 +19,10 @@ import {
   unpack,
 } from "#platform/bridge/wire.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
-import type { DeepLinks, Files, Remote, Secrets, Tasks } from "#platform/platform.ts";
+import type { BackupFolders, DeepLinks, Files, Remote, Secrets, Tasks } from "#platform/platform.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import { Desktop } from "#test/desktop.ts";
+import { Disk } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { parseRange } from "./byte-ranges.ts";
 import { Host, type HostOptions } from "./host.ts";
@@ -135,6 +139,24 @@ test("a takeover waits for what was begun, and leaves the old page nothing", asy
   expect(await closed).toBe(4001);
   expect(await second.bridge.remote<Secrets>("secrets").read("velmura.locale")).toBe("en");
   await expect(connect(first)).rejects.toThrow("401");
+});
+
+test("a page that first sends all of a large file hears that there is no room for it", async () => {
+  const { enter, folder, origin } = await start();
+  const { facts, key } = await enter();
+  new Disk(folder).fill();
+  const asked = ask({
+    port,
+    host: "127.0.0.1",
+    path: `/file?path=${encodeURIComponent(`${facts.files?.documents}/video`)}`,
+    method: "PUT",
+    headers: { authorization: `Bearer ${key}`, host: `localhost:${port}`, origin },
+  });
+  const answered = once(asked, "response");
+  await new Promise<void>((sent) => asked.end(Buffer.alloc(30_000_000), sent));
+  const [answer] = await answered;
+  answer.resume();
+  expect(answer.statusCode).toBe(507);
 });
 
 test("files are shown in parts to whoever has the address, until the lease ends", async () => {
@@ -262,6 +284,28 @@ test("a window needn't wait for what the last one has asked the system", async (
   await expect.poll(() => asked).toBe(true);
   await connect(await enter("yes"));
 }, 10_000);
+
+test.runIf(process.platform !== "win32")(
+  "a window comes in though the last one was reading from a drive that has vanished",
+  async () => {
+    const { enter, connect, folder } = await start();
+    const admission = await enter();
+    const { bridge } = await connect(admission);
+    const folders = bridge.remote<Remote<BackupFolders>>("backupFolders");
+    const place = await folders.passFor("downloads");
+    const name = "velmura-backup-20260105093000-1a2b3c4d.velmura";
+    // Opening a pipe into which nobody writes hangs as well.
+    const drive = join(place.path, name);
+    execFileSync("mkfifo", [drive]);
+    onTestFinished(() => closeSync(openSync(drive, "r+")));
+    // Without room, it can't be given a second name, and has to be read.
+    new Disk(folder).fill();
+    folders.fetch(place, name, `${admission.facts.files?.documents}/copy`).catch(() => {});
+    await expect.poll(() => readdir(join(folder, "unfinished"))).toHaveLength(1);
+    new Disk(folder).free();
+    await connect(await enter("yes"));
+  },
+);
 
 test("a link that is opened elsewhere goes to the window, or waits for one", async () => {
   const { host, enter, connect, send, origin } = await start();

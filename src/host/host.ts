@@ -175,6 +175,8 @@ export class Host {
       const secret = this.door.trade(asked.ticket ?? "");
       return secret ? reply(response, 200, { secret }) : reply(response, 401);
     }
+    if (path === "/prove")
+      return reply(response, 200, { proofs: await this.door.prove(asked.challenge ?? "") });
     if (!this.door.knows(request)) return reply(response, 401);
     if (path === "/address") {
       if (asked.link && this.#notices.takesLink(asked.link))

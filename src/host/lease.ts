@@ -16,6 +16,9 @@ import { newSecret } from "./door.ts";
 import { HandedFiles } from "./handed-files.ts";
 import { WaitingForWindow } from "./waiting-for-window.ts";
 
+/** So long the calls of a page may take to end, once all that it opened has ended. */
+const longestFarewell = 1000;
+
 /** Either a link or the paths of files. */
 export interface Opened {
   readonly link?: string | undefined;
@@ -260,7 +263,8 @@ export class Lease {
     try {
       const finished = holder.bridge?.finish();
       await holder.platform.stop();
-      await finished;
+      // One that still runs waits for the system, or for a drive that has vanished.
+      await Promise.race([finished, sleep(longestFarewell, undefined, { ref: false })]);
     } finally {
       if (holder.socket !== this.#resting?.socket) holder.socket?.close(code);
       this.#holder = undefined;

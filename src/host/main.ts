@@ -12,7 +12,7 @@ import { HostInstaller } from "./installer/installer.ts";
 import { askForRestart, hasLauncher, launcherPath } from "./installer/restart.ts";
 import { optionsToGoOn, readOptions, usage } from "./options.ts";
 import { callServerBeside, startRelay } from "./relay-beside.ts";
-import { askForAddress, readRunning, takeFolder, writeRunning } from "./running.ts";
+import { askForAddress, type Running, readRunning, takeFolder, writeRunning } from "./running.ts";
 import { OwnWindow, show } from "./window.ts";
 
 /** The first port to try; below those that systems hand out by themselves, so that it stays free. */
@@ -79,14 +79,13 @@ async function main(): Promise<void> {
     stop.throwIfAborted();
   };
   const onInstalled = () => setTimeout(() => stop({ restart: true }), beforeRestart);
-  const host = await startHost(before?.usualPort, {
+  const host = await startHost(before, {
     folder,
     eventLog,
     dev,
     keyRing: true,
     installer: hasLauncher ? new HostInstaller({ folder, build: thisBuild, log, onInstalled }) : undefined,
     build: thisBuild,
-    earlierSecret: before?.secret,
     runTask: async (platform, task, stop) => {
       await untilAlone(platform, stop);
       const { runAlone } = await import("#app/program.ts");
@@ -134,6 +133,8 @@ async function main(): Promise<void> {
       }
       await eventLog.flush();
       if (restart) await askForRestart(next);
+      // Node.js waits for calls that are still running, and a drive that has vanished never answers.
+      if (process.getActiveResourcesInfo().includes("FSReqPromise")) process.kill(process.pid, "SIGKILL");
       process.exit();
     })();
     return stopping;
@@ -146,11 +147,14 @@ async function main(): Promise<void> {
   await window.begin(host);
 }
 
-async function startHost(usual: number | undefined, options: Omit<HostOptions, "port">): Promise<Host> {
+async function startHost(before: Running | undefined, options: Omit<HostOptions, "port">): Promise<Host> {
+  const usual = before?.usualPort;
   const others = Array.from({ length: 100 }, (_, index) => firstPort + index);
   for (const port of usual ? [usual, ...others] : others) {
     try {
-      return await Host.start({ ...options, port });
+      // Its windows are still at its port. On any other, only whoever has taken that one would come with its secret.
+      const earlierSecret = port === before?.port ? before.secret : undefined;
+      return await Host.start({ ...options, port, earlierSecret });
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
     }

@@ -1,5 +1,6 @@
 import { Decoder, Encoder, ExtensionCodec } from "@msgpack/msgpack";
 import type { Build } from "#build";
+import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { type Device, type Files, PlatformError } from "../platform.ts";
 import type { Frame } from "./bridge-end.ts";
 
@@ -19,6 +20,13 @@ export interface Admission {
   key: string;
   build: Build;
   facts: { canInstall: boolean; device: Device; files: Pick<Files, "documents" | "support"> };
+}
+
+/** By this a window knows its host before it says the secret that they share. */
+export async function proofOf(secret: string, challenge: string): Promise<string> {
+  const how = { name: "HMAC", hash: "SHA-256" };
+  const key = await crypto.subtle.importKey("raw", utf8(secret), how, false, ["sign"]);
+  return b64u(new Uint8Array(await crypto.subtle.sign("HMAC", key, utf8(challenge))));
 }
 
 // Maps travel as maps: their keys come from outside, and an object would reorder some keys and lose others.

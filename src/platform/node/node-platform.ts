@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { DiallerTable } from "#build";
 import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import type { EventLog } from "#storage/event-log.ts";
@@ -110,6 +111,9 @@ const noRtc: Rtc = {
     throw new PlatformError("not-available", "there is no window");
   },
 };
+
+/** A folder of the user's may lie on a network drive that has vanished, and never answer. */
+const longestOutside = 3000;
 
 /** The machine as one live application has it. All that was opened through it ends with `stop`. */
 export class NodePlatform implements Platform {
@@ -265,8 +269,8 @@ export class NodePlatform implements Platform {
     this.streams.stop();
     this.fingerReader.stop();
     this.callServers.stop();
-    await this.exports.stop();
-    await this.backupFolders.stop();
+    const outside = Promise.all([this.exports.stop(), this.backupFolders.stop()]);
+    await Promise.race([outside, sleep(longestOutside, undefined, { ref: false })]);
     await this.tasks.stop();
     await this.http.close();
     this.net.stop();

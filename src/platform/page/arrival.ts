@@ -5,6 +5,7 @@ import {
   bridgeProtocol,
   calledBack,
   packForHost,
+  proofOf,
   takenOver,
   unpack,
 } from "../bridge/wire.ts";
@@ -41,6 +42,9 @@ export async function arrive(insists: boolean): Promise<Connection | Apart> {
     history.replaceState(null, "", location.pathname + location.search);
     await trade(ticket);
   }
+  const secret = sessionStorage.getItem("secret");
+  const why = secret ? await whyApart(secret) : undefined;
+  if (why) return why;
   let answer = await ask(insists);
   // After a new start of the host, the secret of the last one is good for a ticket.
   if (answer?.status === 401 && (await trade(sessionStorage.getItem("secret") ?? "")))
@@ -50,6 +54,18 @@ export async function arrive(insists: boolean): Promise<Connection | Apart> {
   if (answer.status === 401) return "stranger";
   if (!answer.ok) throw new Error((await answer.json()).message);
   return connect(await answer.json());
+}
+
+/**
+ * Why this window doesn't find the host that it knows, if so. While that one is away, any program on the computer can answer in its
+ * place, and would be told the secret.
+ */
+async function whyApart(secret: string): Promise<Apart | undefined> {
+  const challenge = crypto.randomUUID();
+  const answer = await post("/prove", { challenge });
+  const { proofs } = answer?.ok ? await answer.json().catch(() => ({})) : {};
+  if (!proofs) return "alone";
+  return proofs.includes(await proofOf(secret, challenge)) ? undefined : "stranger";
 }
 
 async function trade(ticket: string): Promise<boolean> {

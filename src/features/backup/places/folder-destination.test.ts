@@ -1,4 +1,4 @@
-import { copyFile, mkdir, readdir, rename, symlink, utimes, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readdir, rename, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
@@ -155,6 +155,18 @@ test("a backup that a Mac keeps only in iCloud still counts, and comes down for 
   await rename(drive, join(home, "Archive"));
   await expect(destination.list()).rejects.toMatchObject({ code: "unavailable" });
   expect(await run.backupNow()).toBe(false);
+});
+
+test("a cloud's folder that is gone isn't made anew, where no backup would reach the cloud", async () => {
+  const [phone] = await phones(1);
+  const drive = join(new UserHome(phone).home, "Dropbox");
+  await mkdir(drive, { recursive: true });
+  const [{ app: _, ...s } = { app: "dropbox", path: "" }] = await phone.platform.backupFolders.synced();
+  const destination = destinationFor({ id: "p1", kind: "dropbox_folder", on: true, s }, phone);
+  await destination.check();
+  await rm(drive, { recursive: true });
+  await expect(destination.check()).rejects.toMatchObject({ code: "config" });
+  await expect(readdir(drive)).rejects.toMatchObject({ code: "ENOENT" });
 });
 
 test("a folder that can't be used says why, and keeps no half backup", async () => {

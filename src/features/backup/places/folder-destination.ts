@@ -43,7 +43,7 @@ export class FolderDestination implements BackupDestination {
   }
 
   async list(): Promise<RemoteBackup[]> {
-    await this.#mustBeThere();
+    if (this.kind === "icloud_folder") await this.#mustHaveCloud();
     const files = await this.#orSay("Velmura could not read that folder. Choose it again.", () =>
       this.folders.list(this.folder),
     );
@@ -78,15 +78,16 @@ export class FolderDestination implements BackupDestination {
     if (BackupNames.isOurs(name)) await this.folders.remove(this.folder, name);
   }
 
-  /** Without iCloud Drive, a folder of its name would keep backups that reach no cloud. */
-  async #mustBeThere(): Promise<void> {
-    if (this.kind !== "icloud_folder") return;
+  /** Where a cloud's own folder is gone, one of its name would keep backups that reach no cloud. */
+  async #mustHaveCloud(): Promise<void> {
     const synced = await this.folders.synced();
-    if (!synced.some(({ app }) => app === "icloud")) throw new BackupDestError("unavailable", noICloud);
+    if (synced.some(({ app }) => this.kind === `${app}_folder`)) return;
+    if (this.kind === "icloud_folder") throw new BackupDestError("unavailable", noICloud);
+    throw new BackupDestError("config", gone);
   }
 
   async #make(): Promise<void> {
-    await this.#mustBeThere();
+    if (this.kind !== "folder") await this.#mustHaveCloud();
     return this.#orSay(gone, () => this.folders.make(this.folder));
   }
 

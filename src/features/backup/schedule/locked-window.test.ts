@@ -136,6 +136,8 @@ test("a window that rests comes back for a screen reader's click and for a tappe
   await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
   await page.keyboard.type("314159");
   await page.getByRole("textbox", { name: "Message" }).waitFor();
+  await inWindow(page, ({ program }) => program.push.cancelById("n"));
+  expect(await page.evaluate(() => window.shownNotices.has("n"))).toBe(false);
 });
 
 test("a device that is reported lost during a backup doesn't wait for its end", {

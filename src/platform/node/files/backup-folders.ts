@@ -1,4 +1,5 @@
 import { createHmac, timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
 import * as fs from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -116,7 +117,11 @@ export class NodeBackupFolders implements BackupFolders {
       await this.#bringDown(source);
       await fs.rm(place, { force: true });
       if (await link(await fs.realpath(source), place, onProgress)) return;
-      await this.files.replace(to, (target) => this.#copy(source, target, onProgress), { fleeting: true });
+      const { late } = this.files;
+      const tooLate = () => once(late, "abort").then(() => late.throwIfAborted());
+      const copy = (target: fs.FileHandle) =>
+        Promise.race([this.#copy(source, target, onProgress), tooLate()]);
+      await this.files.replace(to, copy, { fleeting: true });
     });
   }
 

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { emptyFolder } from "#test/folder.ts";
 import { machineKey } from "../secrets/machine-key.ts";
 import { NodeSecrets } from "../secrets/secrets.ts";
-import { NodeFiles } from "./files.ts";
+import { keepNames, NodeFiles } from "./files.ts";
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 
@@ -33,6 +33,10 @@ test("a file is replaced whole or not at all, and never by accident", async () =
   await files.prepare();
   expect(existsSync(left)).toBe(false);
 });
+
+test.runIf(process.platform === "linux")("a name counts as kept where no folder can be synced", () =>
+  keepNames("/proc"),
+);
 
 test("parts of a file are read and written where they belong", async () => {
   const files = await openFiles();

@@ -265,6 +265,9 @@ export async function keepNames(folder: string): Promise<void> {
   const handle = await fs.open(folder, "r");
   try {
     await handle.sync();
+  } catch (error) {
+    // Some file systems can't, such as the shared folders of a virtual machine.
+    if (!["EINVAL", "ENOTSUP"].includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
   } finally {
     await handle.close();
   }

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
 import type { ArchiveMachine, BlockingFile } from "#storage/archive/archive-machine.ts";
 import { platformError } from "../errors.ts";
-import type { NodeFiles } from "../files/files.ts";
+import { keepNames, type NodeFiles } from "../files/files.ts";
 
 /** OpenSSL gets small pieces: allocating a large result costs more than encrypting it. */
 const step = 32_768;
@@ -43,8 +43,7 @@ export function archiveMachineIn(files: NodeFiles): ArchiveMachine {
         ).catch((error) => {
           throw platformError(error);
         });
-      // A renamed file survives a crash only after that. Windows needs no such call.
-      if (process.platform !== "win32") await Promise.all([...folders].map(flush));
+      await Promise.all([...folders].map(keepNames));
     },
 
     seal(key, nonce) {

@@ -10,7 +10,7 @@ const scope = new URL("notices/", new URL(workerAddress, location.href)).href;
 /** Those of a window that has rested are still its own. */
 const thisPage = crypto.randomUUID();
 
-/** What was chosen on them while it rested. */
+/** What was chosen on them while it rested or was coming back. */
 const untaken: NoticeResponse[] = [];
 /** Those of the application that has ended for the rest. */
 let resting: PageNotices | undefined;
@@ -31,8 +31,8 @@ export class PageNotices implements Notices {
     const { signal } = this.#end;
     const take = ({ data: { page, ...response } }: MessageEvent<ChosenMessage>) => {
       if (page !== this.#page) return;
-      if (resting === this) untaken.push(response);
-      else this.#take?.(response);
+      if (resting === this || !this.#take) untaken.push(response);
+      else this.#take(response);
     };
     navigator.serviceWorker.addEventListener("message", take, { signal });
     navigator.serviceWorker.startMessages();
@@ -124,9 +124,10 @@ export class PageNotices implements Notices {
     return all.filter((notice) => this.#isOwn(notice));
   }
 
-  /** What a page left behind when it crashed. */
+  /** What a page left behind when it crashed. Those of a window that has rested stay, and can be withdrawn from now on. */
   async #withdrawEarlier(): Promise<void> {
     const registration = await navigator.serviceWorker.getRegistration(scope);
+    this.#registration ??= registration;
     for (const notice of (await registration?.getNotifications()) ?? []) {
       if (!this.#isOwn(notice)) notice.close();
     }
