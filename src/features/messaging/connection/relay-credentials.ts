@@ -64,7 +64,10 @@ async function ensureValidToken(
 }
 
 const signedOut = "This device was signed out of your account. Enter your Velmura PIN to reconnect.";
-const failures = { bootstrap: "Could not register with the relay", reauth: "Relay re-auth failed" };
+const failures = {
+  bootstrap: (why: string) => `Could not register with the relay: ${why}`,
+  reauth: (why: string) => `Relay re-auth failed: ${why}`,
+};
 
 async function signIn(
   app: AppState,
@@ -94,10 +97,7 @@ async function signIn(
     const toSettle = wasSignedOut ? signedOut : accountPin.accountControlSentence(error);
     // The user knows that they have to wait.
     const waits = error instanceof RelayPinResetStarted;
-    connection.setStatus(
-      "error",
-      waits ? undefined : (toSettle ?? `${failures[where]}: ${errorText(error)}`),
-    );
+    connection.setStatus("error", waits ? undefined : (toSettle ?? failures[where](errorText(error))));
     // Something in front of the relay refuses too, and that passes. What the user has to settle has a sentence.
     if (!waits && toSettle === undefined) connection.connectLater();
     return undefined;
