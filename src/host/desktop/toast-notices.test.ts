@@ -56,7 +56,7 @@ test("on macOS, a start from the menu leads to what the newest notice is about",
   await mkdir(programs, { recursive: true });
   const droplet = `#!/bin/sh\nprintf %s "$VELMURA_TITLE: $VELMURA_BODY" > "${home}/shown"\n`;
   await writeFile(join(programs, "droplet"), droplet, { mode: 0o700 });
-  await notices.show({ ...call, title: "$(id)", body: "`id`" });
+  await notices.show({ ...call, title: "$(id)\0", body: "`id`\0" });
   expect(await readFile(join(home, "shown"), "utf8")).toBe("$(id): `id`");
   await notices.show({ ...call, id: "msg:1", payload: "msg:1" });
   // The first one again, with more in it.

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { CallSchedule } from "#records/calls/call-schedule.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
-import { sendBody } from "#test/groups.ts";
+import { sayIn, sendBody } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { armLock } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -35,6 +35,26 @@ test("a stranger's call waits with their request, and one who is blocked rings n
   await b.app.blocks.setBlocked(idOf(a), true);
   await a.clock.jump(day);
   expect(remindersOf(b)).toEqual(["Call me"]);
+});
+
+test("a stranger's group reminds of nothing before the user has written there, and costs no friend's reminder", async () => {
+  const [stranger, friend, b] = await phones(3, { registered: true });
+  b.screen.allowed = true;
+  await b.app.contacts.addContact("", "", idOf(friend));
+  const gid = (await stranger.app.groups.admin.createGroup("Mum", [idOf(b)]))?.group?.id ?? "";
+  await b.clock.settle();
+  const start = b.clock.now() + minutes(30);
+  for (let count = 0; count < 60; count++) {
+    const { scall } = cardOf(stranger, `Spam ${count}`, start, { gid, grp: true, rp: "daily" });
+    const read = { fields: { mediaKind: "callSchedule", text: JSON.stringify(scall) }, notice: () => "" };
+    await b.app.calls.vidovArs.takeCard(idOf(stranger), read as never, { groupId: gid });
+  }
+  await sendBody(friend, b, cardOf(friend, "Board", start + minutes(1), { rp: "daily" }));
+  await b.clock.skip(minutes(32));
+  expect(remindersOf(b)).toEqual(["Board"]);
+  await sayIn(b, gid, "Who are you?");
+  await b.clock.jump(day);
+  expect(remindersOf(b).slice(1)).toEqual(expect.arrayContaining(["Spam 0", "Board"]));
 });
 
 test("a daily call of 1970 keeps nothing busy, and a thousand others leave the next reminder on time", {

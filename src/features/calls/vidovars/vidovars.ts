@@ -47,7 +47,10 @@ const listedFor = 30 * 86_400_000;
 const notAMember = "You are not a member of that group.";
 /** For picking a time and writing to everybody. */
 const soonest = 60_000;
-/** So many reminders wait at a time, the nearest. Whenever a call begins, the next ones get theirs. */
+/**
+ * So many reminders wait at a time: the nearest of each organiser, in turn, so that nobody who plans many keeps those of others away.
+ * Whenever a call begins, the next ones get theirs.
+ */
 const mostReminders = 50;
 /** Of a call that repeats, for as long as nobody opens Velmura. */
 const remindedAhead = 14;
@@ -446,22 +449,29 @@ export class VidovArs extends Family {
         this.remind();
         this.app.changed();
       });
+    const counts = new Map<string, number>();
     await notices.scheduled.scheduleCallReminders(
       coming
         .flatMap(({ schedule, times }) => {
           const [next, ...others] = times.filter((time) => time - lead > now);
-          return next === undefined ? [] : { schedule, next, others };
+          if (next === undefined) return [];
+          const turn = counts.get(schedule.org) ?? 0;
+          counts.set(schedule.org, turn + 1);
+          return { schedule, next, others, turn };
         })
+        .sort((a, b) => a.turn - b.turn)
         .slice(0, mostReminders)
         .map(({ schedule, next, others }) => this.#reminderOf(schedule, next, others)),
     );
   }
 
   /** Nobody who is blocked or a stranger can have the user's computer ring. */
-  #mayRing({ isGroup, org }: CallSchedule): boolean {
-    const { blocks, conversations, relayAccountId } = this.app;
+  #mayRing({ gid, isGroup, org }: CallSchedule): boolean {
+    const { blocks, conversations, groups, relayAccountId } = this.app;
     if (org === relayAccountId) return true;
-    return !blocks.blocksMessages(org) && (isGroup || conversations.byAccount(org) !== undefined);
+    if (blocks.blocksMessages(org)) return false;
+    const group = isGroup ? groups.groupOf(gid) : undefined;
+    return isGroup ? !group || groups.isWelcome(group) : conversations.byAccount(org) !== undefined;
   }
 
   #reminderOf({ id, name }: CallSchedule, next: number, others: readonly number[]): CallReminder {

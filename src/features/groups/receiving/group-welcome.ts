@@ -32,9 +32,10 @@ export class GroupWelcome extends Family {
 
   /** The user has written there, or wants it on another of their devices. */
   admit(groupId: string): void {
-    const { groups, media, rows } = this.app;
+    const { calls, groups, media, rows } = this.app;
     if (!rows.isOpen || !this.#known.set(groupId, true)) return;
     media.downloads.drainHeldMedia();
+    calls.vidovArs.remind();
     void groups.photos.fetchLacking();
     this.app.changed();
   }

@@ -30,7 +30,10 @@ export const mac: System = {
     opensLinks: false,
     async show({ title, body, silent }, user) {
       const starter = join(applicationOf(user), "Contents/MacOS/droplet");
-      const env = { VELMURA_TITLE: title, VELMURA_BODY: body, VELMURA_SOUND: silent ? "" : "Ping" };
+      // A message may hold a zero character, which no program can be given.
+      const given = (text: string) => text.replaceAll("\0", "");
+      const sound = silent ? "" : "Ping";
+      const env = { VELMURA_TITLE: given(title), VELMURA_BODY: given(body), VELMURA_SOUND: sound };
       await user.ask([starter], { env });
     },
     // There is no way to take one back.
