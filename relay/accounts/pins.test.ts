@@ -156,6 +156,12 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   expect((await b.call("GET /api/me")).status).toBe(401);
   expect((await a.call(`GET /api/keys/${a.account.id}`)).body.devices).toHaveLength(2);
 
+  // Nobody who has just come takes away what opens the backups from before.
+  const guest = a.sibling();
+  await guest.signIn({ pin: third });
+  await guest.register();
+  expect((await guest.call("DELETE /api/pin/previous-share")).body.error).toBe("device_too_new");
+
   // It can do nothing any more but hear that it is to erase itself, and say that it did.
   expect((await thief.connect()).joining.response.reason).toBe("device_blocked");
   expect((await thief.call("GET /api/devices")).body.error).toBe("device_blocked");

@@ -85,11 +85,13 @@ export class Pins {
     },
 
     "DELETE /api/pin/previous-share": (call) => {
-      const { account, added_at } = this.relay.tokens.device(call);
+      const device = this.relay.tokens.device(call);
+      const { account, added_at } = device;
       const pin = this.#of(account);
       if (!pin?.previous_share) return {};
       if (pin.last_reset_done > 0 && added_at >= pin.last_reset_done)
         throw new Refusal(403, "device_after_reset");
+      this.relay.devices.refuseNew(device);
       this.#set(account, { previous_share: null, previous_share_from: null });
       this.relay.notices.write(account, "old_backups_cancelled", {});
       return {};
