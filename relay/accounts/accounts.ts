@@ -68,6 +68,11 @@ export class Accounts {
     return this.relay.store.get("SELECT 1 FROM accounts WHERE id = ?", account) !== undefined;
   }
 
+  madeAt(account: string): number {
+    const sql = "SELECT made_at AS at FROM accounts WHERE id = ?";
+    return this.relay.store.get<{ at: number }>(sql, account)?.at ?? 0;
+  }
+
   /** Refuses an account that has moved, and names the relay that has it now. */
   refuseMoved(account: string | undefined): void {
     const endpoint = account && this.movedTo(account);

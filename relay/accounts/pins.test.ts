@@ -156,6 +156,12 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   expect((await b.call("GET /api/me")).status).toBe(401);
   expect((await a.call(`GET /api/keys/${a.account.id}`)).body.devices).toHaveLength(2);
 
+  // Nobody who has just come takes away what opens the backups from before.
+  const guest = a.sibling();
+  await guest.signIn({ pin: third });
+  await guest.register();
+  expect((await guest.call("DELETE /api/pin/previous-share")).body.error).toBe("device_too_new");
+
   // It can do nothing any more but hear that it is to erase itself, and say that it did.
   expect((await thief.connect()).joining.response.reason).toBe("device_blocked");
   expect((await thief.call("GET /api/devices")).body.error).toBe("device_blocked");
@@ -166,6 +172,36 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   expect((await thief.call(`DELETE /api/devices/${thief.id}`)).status).toBe(200);
   await thief.signIn({ pin: third });
   expect((await thief.register()).body.error).toBe("device_blocked");
+});
+
+test("nobody who was put out comes back by a passkey of theirs, and the owner's own still counts", async () => {
+  const { clock, device } = await relayAlone();
+  const a = await device().signUp();
+  await a.call("PUT /api/pin", { pin });
+  /** Gives why the key lets nobody in, once the thief is out and the PIN is another one. */
+  const putOut = async (recovery: string, by: "owner" | "thief", how: "not me" | "removed") => {
+    const thief = a.sibling();
+    await thief.signIn({ pin });
+    await thief.register();
+    await clock.jump(hours(73));
+    expect((await (by === "thief" ? thief : a).call("PUT /api/pin/recovery", { recovery })).status).toBe(200);
+    if (how === "removed") {
+      await a.call(`DELETE /api/devices/${thief.id}`);
+      await a.call("PUT /api/pin", { pin: other });
+    } else {
+      const accusation = { device_id: thief.id, pin, new_pin: other };
+      const { body } = await a.call("POST /api/security/not-me", accusation);
+      [a.token, a.deviceToken] = [body.token, body.device_token];
+    }
+    const { error } = (await a.sibling().signIn({ recovery, new_pin: third })).body;
+    await a.call("PUT /api/pin", { pin });
+    return error;
+  };
+  expect(await putOut("1", "owner", "not me")).toBeUndefined();
+  expect(await putOut("2", "thief", "not me")).toBe("no_recovery");
+  expect(await putOut("3", "owner", "removed")).toBeUndefined();
+  expect(await putOut("4", "thief", "removed")).toBe("no_recovery");
+  expect(await noticeOf(a, "pin_recovery_removed")).toBeDefined();
 });
 
 test("newcomers share their tries, so that more devices bring no more guesses", async () => {

@@ -22,6 +22,8 @@ interface Pin {
   reset_at: number | null;
   last_reset_done: number;
   recovery: Uint8Array | null;
+  /** The device that has registered it. */
+  recovery_by: string | null;
 }
 
 const digestLength = 32;
@@ -56,6 +58,8 @@ export class Pins {
         const share = this.#shareAfterChange(device.account, pin, call.body);
         this.#replace(device.account, verifier);
         this.#signOutOthers(device);
+        const { removed } = this.relay;
+        this.#endRecoveryBy(device.account, (by) => by !== null && removed.has(device.account, by));
         this.relay.notices.write(device.account, "pin_changed", {});
         return { share };
       }
@@ -81,11 +85,13 @@ export class Pins {
     },
 
     "DELETE /api/pin/previous-share": (call) => {
-      const { account, added_at } = this.relay.tokens.device(call);
+      const device = this.relay.tokens.device(call);
+      const { account, added_at } = device;
       const pin = this.#of(account);
       if (!pin?.previous_share) return {};
       if (pin.last_reset_done > 0 && added_at >= pin.last_reset_done)
         throw new Refusal(403, "device_after_reset");
+      this.relay.devices.refuseNew(device);
       this.#set(account, { previous_share: null, previous_share_from: null });
       this.relay.notices.write(account, "old_backups_cancelled", {});
       return {};
@@ -96,7 +102,7 @@ export class Pins {
       const recovery = digestOf(call.body.text("recovery"));
       this.#existing(device.account);
       this.relay.devices.refuseNew(device);
-      this.#set(device.account, { recovery });
+      this.#set(device.account, { recovery, recovery_by: device.id });
       this.relay.notices.write(device.account, "pin_recovery_set", {});
       return {};
     },
@@ -131,6 +137,7 @@ export class Pins {
       this.cancelReset(account);
       // The intruder may have enrolled a key of which the owner's devices know nothing.
       website.turnOff(account);
+      this.#endRecoveryBy(account, (by) => !by || by === other.id || !devices.find(account, by));
       // This is the owner, who made the earlier backups, so their share is released at once.
       const { share } = this.#renewShare(account, this.#existing(account), clock.now());
       this.#replace(account, verifier);
@@ -283,6 +290,14 @@ export class Pins {
   #wasReset(account: string): boolean {
     const resets = ["pin_reset_started", "pin_reset_cancelled", "pin_reset_done"];
     return this.relay.notices.lastOf(account, resets) === "pin_reset_done";
+  }
+
+  /** Whoever was put out, and has the words, would come back past the new PIN with a passkey that they have registered. */
+  #endRecoveryBy(account: string, isOut: (device: string | null) => boolean): void {
+    const { recovery, recovery_by: by } = this.#existing(account);
+    if (!recovery || !isOut(by)) return;
+    this.#set(account, { recovery: null });
+    this.relay.notices.write(account, "pin_recovery_removed", { device_id: by });
   }
 
   /** A move that waits has the old one with it, and would bring that back. */

@@ -2,6 +2,7 @@ import { orgStatements } from "#crypto/organisations/organisation-statements.ts"
 import { readProofs } from "../accounts/proofs.ts";
 import { Answer, type Calls, type Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
+import { day } from "../server/times.ts";
 import { present } from "./fields.ts";
 import type { PersonRow, Roll } from "./roll.ts";
 import { rulesOf } from "./rules.ts";
@@ -13,6 +14,9 @@ export interface ActRow {
   readonly at: number;
   readonly signed: number;
 }
+
+/** A work account is made for its organisation, and joins once its owner has set it up. */
+const joinsWithin = 7 * day;
 
 /** What members learn of their organisation, and how they leave it. */
 export class Directory {
@@ -48,6 +52,9 @@ export class Directory {
       );
       const [org, person] = [this.roll.org(id), this.roll.person(id, mark)];
       if (!org || !person) throw new Refusal(403, "not_member");
+      // No PIN is asked for here. So a new device could delete its owner's account through an organisation that somebody has just made.
+      const wait = person.joined - accounts.madeAt(account);
+      if (wait < 0 || wait > joinsWithin) throw new Refusal(403, "not_work");
       if (person.left_at === null) this.roll.takeOut(org, person);
       accounts.remove(account, readProofs(call.body));
       return new Answer(200);

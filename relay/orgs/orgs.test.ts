@@ -4,11 +4,12 @@ import { expect, test } from "vitest";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { orgStatements as text } from "#crypto/organisations/organisation-statements.ts";
-import { b64u } from "#crypto/primitives/encoding.ts";
+import { b64u, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { OrgMember, PortalVisit } from "#test/org-member.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
 import { orgStaff } from "./staff.ts";
 
@@ -224,6 +225,23 @@ test("leaving deletes the account, whose id the relay keeps nowhere beside the m
   expect(await leave(account.id)).toEqual(refused("account_gone"));
   const files = ["orgs.db", "orgs.db-wal"].map((name) => readFile(join(relay.orgs.folder, name), "latin1"));
   expect((await Promise.all(files)).join()).not.toContain(account.id);
+});
+
+test("nobody deletes somebody's own account through an organisation that they have made for it", async () => {
+  const { clock, relay, somebody } = await acme();
+  const owner = new PlainDevice(relay.url, undefined, () => clock.now());
+  const { account } = await owner.signUp();
+  expect((await owner.call("PUT /api/pin", { pin: toBase64(randomBytes(32)) })).status).toBe(200);
+  await clock.jump(hours(8 * 24));
+  const [boss, thief] = [somebody(), somebody()];
+  await boss.create();
+  await thief.join(await (await boss.portal()).joinCode());
+  // The owner's program was open, and let this device in.
+  thief.device.token = owner.token;
+  expect(await thief.inOrg("leave", text.leaveMessage(thief.caller, account.id))).toEqual(
+    refused("not_work"),
+  );
+  expect((await owner.call("GET /api/me")).status).toBe(200);
 });
 
 test("whoever runs the relay can pause an organisation, which wipes nobody, and take no new ones", async () => {

@@ -427,6 +427,11 @@ ALTER TABLE pending_rotations ADD COLUMN identity_key TEXT;
 CREATE INDEX awaited_keys ON pending_rotations (identity_key);
 `;
 
+const registrars = `
+-- The device that has registered what replaces a forgotten PIN. Nobody knows it of earlier ones.
+ALTER TABLE pins ADD COLUMN recovery_by TEXT;
+`;
+
 /** Tables whose ids devices remember. */
 export const remembered = ["envelopes", "notices"];
 
@@ -451,4 +456,5 @@ export const steps: readonly string[] = [
   previews,
   settledCalls,
   awaitedKeys,
+  registrars,
 ];

@@ -191,7 +191,14 @@ export class Orgs extends Door {
     const stored = this.app.secureStore.org("org_told");
     await (told ? stored.save(JSON.stringify(told)) : stored.remove());
     this.told = told ?? undefined;
-    this.#applyRules();
+    if (told) this.#applyRules();
+    // If it is this device that has joined, the others have to hear of it again.
+    else this.orgChanged();
+  }
+
+  /** A device that the user has removed since may have made the organisation up. If one of the others has joined, its rules come back. */
+  disown(): Promise<void> {
+    return this.app.book.decided("work", "", null, () => this.follow(null));
   }
 
   /** The organisation has answered this device: the membership or the rules may be others now. */

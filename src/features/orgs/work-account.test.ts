@@ -6,8 +6,10 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { linkedTo } from "#test/linked.ts";
 import { armLock } from "#test/media.ts";
 import { PortalVisit } from "#test/org-member.ts";
+import { putUnderRules } from "#test/orgs.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { type OrgRequest, orgRequests } from "./membership/requests.ts";
 import type { OrgPending } from "./records/pending.ts";
@@ -529,4 +531,25 @@ test("a work account outlives its lease behind the lock, and is heard of before 
   await bea.app.appLock.unlock();
   await bea.clock.skip(seconds(20));
   expect(slots()).toEqual([""]);
+});
+
+test("an organisation that a removed device has made up can be ended, and one that the account has joined can't", async () => {
+  const [a] = await phones(1, { registered: true });
+  const laptop = await linkedTo(a);
+  const rules = { backup: "none", disappear_s: 1 };
+  await laptop.app.book.decided("work", "", { name: "Trap", rules, peers: [] });
+  await a.clock.settle();
+  expect(await a.app.devices.revokeDevice(laptop.app.devices.deviceId ?? "")).toBeUndefined();
+  const seen = ({ app: { orgs } }: Phone) => [orgs.name, orgs.capTimer(0), orgs.backupMode];
+  expect(seen(a)).toEqual(["Trap", 1, "none"]);
+  await a.app.orgs.disown();
+  await a.restart();
+  expect(seen(a)).toEqual([undefined, 0, undefined]);
+
+  const tablet = await linkedTo(a);
+  await putUnderRules(a, { disappear_s: 60 });
+  expect(tablet.app.orgs.capTimer(0)).toBe(60);
+  await tablet.app.orgs.disown();
+  await a.clock.settle();
+  expect([a, tablet].map(({ app }) => app.orgs.capTimer(0))).toEqual([60, 60]);
 });

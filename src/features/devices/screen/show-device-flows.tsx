@@ -124,6 +124,12 @@ async function confirmRevoke(here: Place, { device_id, role }: OwnDevice, label:
     icon: "deleteOutline",
     title: "Revoke this device?",
     body: [body, label],
+    extra: here.app.zidure.profile.myVoice && (
+      <Text as="p">
+        It also keeps the key of your @handle, and could go on posting with it, or take it away from you. If
+        you do not trust whoever has that device, move to new recovery words right after this.
+      </Text>
+    ),
     confirmLabel: "Revoke",
     danger: true,
   });

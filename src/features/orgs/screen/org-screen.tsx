@@ -1,10 +1,12 @@
 import { useEffect, useState } from "react";
 import { V4Pull } from "#features/zidure/elements/pages/refreshing.tsx";
+import { shownName } from "#records/shown-name.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { CardNote, SurfaceCard } from "#ui/elements/cards.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
@@ -71,7 +73,37 @@ function OrganisationElsewhere({ name, rules }: ToldMembership) {
         text={`The rules hold on this ${word} too. The people are shown on the device with which this account joined.`}
       />
       <RestoreButton />
+      <DisownButton name={name} />
     </>
+  );
+}
+
+function DisownButton({ name }: Pick<ToldMembership, "name">) {
+  const here = usePlace();
+  const disown = useAction(async () => {
+    const sure = await velmuraConfirm(here, {
+      icon: "accountCircle",
+      title: "Not a work account?",
+      body: [
+        "If you never joined {0}, first remove any device that you do not know, under Linked devices. Then end its rules here, for all your devices. If one of them has really joined, the rules come back as soon as it is online.",
+        shownName(name),
+      ],
+      confirmLabel: "End the rules",
+      danger: true,
+    });
+    if (sure && !here.gone) await here.app.orgs.disown();
+  });
+  return (
+    <VelmuraButtonBar>
+      <VelmuraButton
+        label="This is my own account"
+        icon="accountCircle"
+        kind="secondary"
+        busy={disown.busy}
+        onPressed={disown.run}
+        testId="org-disown"
+      />
+    </VelmuraButtonBar>
   );
 }
 
