@@ -136,6 +136,7 @@ export class Velmura {
     this.#windows.push(context);
     await context.addInitScript(ownClipboard);
     await context.addInitScript(withoutSpeechPacks);
+    await context.addInitScript(watchFields);
     if (process.env.VELMURA_LATE_FRAMES) await context.addInitScript(drawLate);
     const page = await context.newPage();
     if (process.env.VELMURA_SLOW_WINDOWS) await slowDown(page, Number(process.env.VELMURA_SLOW_WINDOWS));
@@ -168,6 +169,15 @@ function ownClipboard(): void {
     async writeText(text: string) {
       kept = text;
     },
+  });
+}
+
+/** A browser writes what is typed into its own files, in the clear, unless the field says "off". Passwords are safe from that. */
+function watchFields(): void {
+  addEventListener("input", ({ target }) => {
+    const field = target as HTMLInputElement;
+    if (/^(text|textarea|search)$/.test(field.type) && field.autocomplete !== "off")
+      throw new Error(`the browser keeps what is typed here: ${field.outerHTML.slice(0, 200)}`);
   });
 }
 

@@ -1,14 +1,16 @@
 import { spawn } from "node:child_process";
 import { randomBytes, randomInt } from "node:crypto";
 import { once } from "node:events";
-import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { startRelay } from "#test/relay.ts";
 import { preloads } from "#test/running/preloads.ts";
 import { writeRunning } from "./running.ts";
+import { show } from "./window.ts";
 
 test("a start at login waits for the key ring, and opens a window once it is asked for one", async () => {
   const [folder, relay] = [await emptyFolder(), await startRelay({ folder: await emptyFolder() })];
@@ -46,3 +48,32 @@ test("a start at login waits for the key ring, and opens a window once it is ask
   // By now the program can do what has fallen due.
   await expect.poll(() => readFile(tasks, "utf8"), { timeout: 60_000 }).toBe("[]");
 }, 120_000);
+
+test("what notices say isn't written to the disk, and goes with the window", async () => {
+  const [folder, memory] = [await emptyFolder(), await emptyFolder()];
+  const [browser, seen] = [join(folder, "browser"), join(folder, "seen")];
+  const notices = join(folder, "window/Default/Platform Notifications");
+  const lock = join(folder, "window/SingletonLock");
+  const work = `mkdir -p '${notices}' && cd '${notices}' && echo "Bea: Hello" > log && pwd -P > '${seen}'`;
+  await writeFile(browser, `#!/bin/sh\n${work}\n`, { mode: 0o700 });
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("VELMURA_BROWSER", browser);
+  vi.stubEnv("DISPLAY", ":99");
+  const run = async (inMemory: string, owner: number) => {
+    vi.stubEnv("XDG_RUNTIME_DIR", inMemory);
+    await rm(lock, { force: true });
+    await mkdir(join(folder, "window"), { recursive: true });
+    await symlink(`computer-${owner}`, lock);
+    const window = show(() => "http://localhost/", folder);
+    if (window) await once(window, "exit");
+    const isInMemory = (await readFile(seen, "utf8")).startsWith(memory);
+    return { isInMemory, stays: existsSync(`${notices}/log`) };
+  };
+  const ended = 2 ** 30;
+
+  expect(await run("", ended)).toEqual({ isInMemory: false, stays: false });
+  expect(await run(memory, ended)).toEqual({ isInMemory: true, stays: false });
+  for (const name of await readdir(memory)) await rm(join(memory, name), { recursive: true });
+  expect(await run(memory, ended), "after the computer was off").toEqual({ isInMemory: true, stays: false });
+  expect(await run(memory, process.pid), "another window is open").toEqual({ isInMemory: true, stays: true });
+});

@@ -1,5 +1,15 @@
 import type { ChildProcess } from "node:child_process";
-import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -76,9 +86,12 @@ export function show(newAddress: () => string, folder: string): ChildProcess | u
     // A browser from a snap may not look into hidden folders.
     const snap = chromium.startsWith("/snap/");
     const profile = snap ? join(homedir(), "snap/chromium/common/velmura") : join(folder, "window");
+    const clean = () =>
+      void orNone(() => leaveNoTraces(profile, snap ? undefined : process.env.XDG_RUNTIME_DIR));
+    clean();
     // A full disk has no room for that file, and the user's own browser may still show the page.
     const way = orNone(() => wayIn(newAddress(), profile));
-    if (way) return startChromium(chromium, profile, way);
+    if (way) return startChromium(chromium, profile, way).once("exit", clean);
   }
   console.log(`Velmura is at ${newAddress()}`);
   // When no browser opens, the user still has the printed address.
@@ -101,6 +114,32 @@ function wayIn(address: string, profile: string): string {
     mode: 0o600,
   });
   return pathToFileURL(path).href;
+}
+
+/** Where Chromium keeps what notices said, also once they are gone. */
+const notices = "Platform Notifications";
+/** With it all that it writes down of a run, unsealed: what was typed, and the names of files that were saved. */
+const traces = [notices, "History", "History-journal", "Sessions", "Sessions_Encrypted", "shared_proto_db"];
+
+/** Clears away what a run has left in the profile. Where the system has a folder in memory, notices lie in there from now on. */
+function leaveNoTraces(profile: string, memory: string | undefined): void {
+  const place = (name: string) => join(profile, "Default", name);
+  if (!isInUse(profile)) for (const name of traces) rmSync(place(name), { recursive: true, force: true });
+  // After a power cut the link leads nowhere.
+  if (!memory || existsSync(place(notices))) return;
+  const id = createHash("sha256").update(profile).digest("hex").slice(0, 16);
+  const inMemory = join(memory, `velmura-${id}`);
+  for (const old of [place(notices), inMemory]) rmSync(old, { recursive: true, force: true });
+  mkdirSync(inMemory, { mode: 0o700 });
+  mkdirSync(place("."), { recursive: true, mode: 0o700 });
+  symlinkSync(inMemory, place(notices));
+}
+
+/** A browser that has ended may leave its lock, a link to the name of the computer and its own number. */
+function isInUse(profile: string): boolean {
+  const owner = orNone(() => readlinkSync(join(profile, "SingletonLock")));
+  const number = Number(owner?.split("-").at(-1));
+  return number ? orNone(() => process.kill(number, 0)) === true : existsSync(join(profile, "lockfile"));
 }
 
 /** Until the window of this browser is gone. */

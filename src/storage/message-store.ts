@@ -225,7 +225,7 @@ export class MessageStore {
     }
   }
 
-  readonly clearAll = this.#writes(deletions.clearAll);
+  readonly clearAll = this.#erases(this.#writes(deletions.clearAll));
 
   insertMessage(
     conversation: string,
@@ -488,9 +488,9 @@ export class MessageStore {
   readonly updateCallLogReason = this.#writes(calls.updateCallLogReason);
   readonly loadCallLog = this.#reads(calls.loadCallLog);
   readonly loadScheduleCards = this.#reads(loadScheduleCards);
-  readonly deleteCallLogEntry = this.#writes(calls.deleteCallLogEntry);
-  readonly deleteCallsWith = this.#writes(calls.deleteCallsWith);
-  readonly clearCallLog = this.#writes(calls.clearCallLog);
+  readonly deleteCallLogEntry = this.#erases(this.#writes(calls.deleteCallLogEntry));
+  readonly deleteCallsWith = this.#erases(this.#writes(calls.deleteCallsWith));
+  readonly clearCallLog = this.#erases(this.#writes(calls.clearCallLog));
 
   readonly insertStory = this.#writes(stories.insertStory);
   readonly loadStories = this.#reads(stories.loadStories);
@@ -498,9 +498,9 @@ export class MessageStore {
   readonly setStoryViewers = this.#writes(stories.setStoryViewers);
   readonly setStoryReactions = this.#writes(stories.setStoryReactions);
   readonly setStoryRepliers = this.#writes(stories.setStoryRepliers);
-  readonly retractStory = this.#writes(stories.retractStory);
-  readonly deleteStory = this.#writes(stories.deleteStory);
-  readonly purgeExpiredStories = this.#writes(stories.purgeExpiredStories);
+  readonly retractStory = this.#erases(this.#writes(stories.retractStory));
+  readonly deleteStory = this.#erases(this.#writes(stories.deleteStory));
+  readonly purgeExpiredStories = this.#erases(this.#writes(stories.purgeExpiredStories));
   readonly removePendingStoryDel = this.#writes(stories.removePendingStoryDel);
   readonly loadPendingStoryDel = this.#reads(stories.loadPendingStoryDel);
   readonly purgeStalePendingStoryDel = this.#writes(stories.purgeStalePendingStoryDel);

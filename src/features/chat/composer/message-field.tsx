@@ -65,6 +65,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
         rows={1}
         dir="auto"
         autoCapitalize="sentences"
+        autoComplete="off"
         enterKeyHint="send"
         placeholder={hint}
         aria-label={hint}

@@ -42,6 +42,7 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
       rows={rows}
       dir="auto"
       autoCapitalize="sentences"
+      autoComplete="off"
       placeholder={lang.tx(hint)}
       aria-label={lang.tx(hint)}
       data-testid={testId}

@@ -317,6 +317,26 @@ test("what was deleted leaves the file's side without waiting for whoever reads 
   reader.close();
 });
 
+test("calls and Flashes that were deleted leave the file's side too", async () => {
+  const { store } = await history();
+  const deletions = {
+    call: () => store.deleteCallLogEntry(1),
+    "calls with somebody": () => store.deleteCallsWith("ann"),
+    "all calls": () => store.clearCallLog(),
+    "own Vazad": () => store.retractStory("s1", undefined, [], 1),
+    Vazad: () => store.deleteStory("s1"),
+    "Flashes that have ended": () => store.purgeExpiredStories(1),
+  };
+  const left = Object.entries(deletions).filter(([, remove]) => {
+    store.eraseDeleted();
+    store.upsertContact(person("c1"));
+    remove();
+    store.eraseDeleted();
+    return store.walHealth()?.wal !== 0;
+  });
+  expect(left.map(([name]) => name)).toEqual([]);
+});
+
 test("the file can be checked, compacted and measured", async () => {
   const { store } = await history();
   store.seedAll([chat(person("c1"), "one")]);
