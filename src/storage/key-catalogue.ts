@@ -158,6 +158,8 @@ export abstract class KeyCatalogue implements Texts {
   // Own devices, certificates and key rotation
   readonly devCert = this.value("velmura.dev_cert", text, "nothing", "here");
   readonly ownCertHashes = this.value("velmura.own_cert_hashes", textList, "nothing", "here");
+  /** When the relay took each off the account, for one that goes back to an older copy of its files. */
+  readonly devicesRemoved = this.value("velmura.devices_removed", integerMap, "nothing", "here");
   /** Earlier versions kept the account's signed list of its devices here. It goes to the rows of such lists. */
   readonly ownDeviceList = this.value("velmura.own_devlist", text, "nothing", "here");
   readonly shedStage = this.value("velmura.shed_stage", text, "nothing", "here");
@@ -385,6 +387,7 @@ export abstract class KeyCatalogue implements Texts {
       this.devCert,
       this.ark,
       this.ownCertHashes,
+      this.devicesRemoved,
       this.ownDeviceList,
       this.shedStage,
       this.rotationPending,

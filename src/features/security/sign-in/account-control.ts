@@ -58,6 +58,7 @@ async function takeFresh(app: AppState): Promise<void> {
       notices.notifySecurity(securityNoticeTitle(lead), securityNoticeLine(lead));
     }
   }
+  await devices.noteRemovals(fresh);
   await secureStore.noticeCursor.keep(Math.max(cursor ?? 0, ...fresh.map(({ id }) => id)));
   if (fresh.some(({ kind }) => kind.startsWith("device_"))) {
     app.aside("devices_refresh_fail", devices.refreshDevices());
