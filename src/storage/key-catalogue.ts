@@ -150,6 +150,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly passkeyCred = this.value("velmura.passkey_cred", text, "nothing", "here");
   /** What the relay wants to see before it deletes the words that this passkey has parked. */
   readonly passkeyTag = this.value("velmura.passkey_tag", text, "nothing", "here");
+  /** The same words as the relay has them, by their place there. It may go back to an older copy of its files. */
+  readonly passkeyParked = this.value("velmura.passkey_parked", textMap, "nothing", "here");
   /** What the relay still has to delete of a passkey that was turned off: sealed words, and its right to replace the PIN. */
   readonly passkeyBlobsOwed = this.value("velmura.passkey_blobs_owed", objectList, "nothing", "here");
   readonly pinRecoveryOwed = this.value("velmura.pin_recovery_owed", mark, "nothing", "here");
