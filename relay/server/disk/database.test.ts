@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
-import { cp, readFile, rm, stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import Sqlite from "better-sqlite3-multiple-ciphers";
@@ -10,7 +10,7 @@ import { minutes, TestClock } from "#test/clock.ts";
 import { Disk } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
-import { copyOfRelay } from "#test/older-relay.ts";
+import { copyOfRelay } from "#test/older-copies.ts";
 import { OrgMember } from "#test/org-member.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";

@@ -6,7 +6,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo, scan } from "#test/linked.ts";
-import { copyOfRelay } from "#test/older-relay.ts";
+import { copyOfRelay } from "#test/older-copies.ts";
 import { Phone, phones } from "#test/phone.ts";
 import { readOwnCert } from "./certificates/own-cert.ts";
 import { signStatement } from "./certificates/signed-statement.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
-import { copyOfRelay } from "#test/older-relay.ts";
+import { copyOfRelay } from "#test/older-copies.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { Credentials } from "#test/servers/credentials.ts";
 import type { PinReply } from "../pin/asking/pin-ask.ts";

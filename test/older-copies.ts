@@ -22,3 +22,16 @@ export async function copyOfRelay({ clock, relay: first }: Phone): Promise<() =>
       await cp(copy, folder, { recursive: true });
     });
 }
+
+/** The same for a phone's own folder. It is off when that has been put back. */
+export async function copyOfFolder(phone: Phone): Promise<() => Promise<void>> {
+  const copy = await emptyFolder();
+  await phone.stop();
+  await cp(phone.folder, copy, { recursive: true });
+  await phone.start();
+  return async () => {
+    await phone.stop();
+    await rm(phone.folder, { recursive: true });
+    await cp(copy, phone.folder, { recursive: true });
+  };
+}
