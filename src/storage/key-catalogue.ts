@@ -121,6 +121,8 @@ export abstract class KeyCatalogue implements Texts {
   /** When the relay gives out the next of them, and when it gave out the last that was taken. */
   readonly oldBackupsAt = this.value("velmura.old_backups_at", due, "nothing", "here");
   readonly oldBackupsTaken = this.value("velmura.old_backups_taken", due, "nothing", "here");
+  /** When the PIN was last changed, if this device has the one of then. */
+  readonly pinChangedAt = this.value("velmura.pin_changed_at", integerOr(0), "nothing", "here");
   /** The verifier of a PIN that counts here and that the account may not have yet. */
   readonly pinPending = this.value("velmura.pin_pending", text, "nothing", "here");
   /** What the lock keeps of that PIN, under its verifier. */
@@ -374,6 +376,7 @@ export abstract class KeyCatalogue implements Texts {
       this.pinVerifier,
       this.pinShare,
       this.pinShareOutdated,
+      this.pinChangedAt,
       this.noticeCursor,
       this.securityAlerts,
       this.pinPending,

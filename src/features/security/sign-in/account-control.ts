@@ -24,6 +24,7 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
     accountPin.pinRecoverySet = recoverySet;
     await accountPin.noteOldBackups(oldBackupsAt);
     await accountPin.compareShare(pinSet ? shareId : "", shareBefore);
+    if (pinSet) app.aside("pin_again_fail", accountPin.tellForgottenChange(notices));
     const pending = await secureStore.pinPending.read();
     if (pending) app.aside("pending_pin_fail", accountPin.sendPendingPin(pending));
     void app.recovery.passkey.sendPinRecovery();
