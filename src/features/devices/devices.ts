@@ -288,6 +288,7 @@ export class Devices extends ThisDevice {
       signingKey: toBase64(identity.signingPub),
       identityEpoch: await secureStore.identityEpoch.read(),
       list: app.peerDevices.signedListOf(account),
+      named: app.peerDevices.devicesOf(account),
       now: Math.floor(clock.now() / 1000),
     });
     const renewal = await renewLinkedCerts(app, identity, account, vouched);
