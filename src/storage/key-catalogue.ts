@@ -121,6 +121,8 @@ export abstract class KeyCatalogue implements Texts {
   /** When the relay gives out the next of them, and when it gave out the last that was taken. */
   readonly oldBackupsAt = this.value("velmura.old_backups_at", due, "nothing", "here");
   readonly oldBackupsTaken = this.value("velmura.old_backups_taken", due, "nothing", "here");
+  /** When the PIN was last changed, if this device has the one of then. */
+  readonly pinChangedAt = this.value("velmura.pin_changed_at", integerOr(0), "nothing", "here");
   /** The verifier of a PIN that counts here and that the account may not have yet. */
   readonly pinPending = this.value("velmura.pin_pending", text, "nothing", "here");
   /** What the lock keeps of that PIN, under its verifier. */
@@ -150,6 +152,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly passkeyCred = this.value("velmura.passkey_cred", text, "nothing", "here");
   /** What the relay wants to see before it deletes the words that this passkey has parked. */
   readonly passkeyTag = this.value("velmura.passkey_tag", text, "nothing", "here");
+  /** The same words as the relay has them, by their place there. It may go back to an older copy of its files. */
+  readonly passkeyParked = this.value("velmura.passkey_parked", textMap, "nothing", "here");
   /** What the relay still has to delete of a passkey that was turned off: sealed words, and its right to replace the PIN. */
   readonly passkeyBlobsOwed = this.value("velmura.passkey_blobs_owed", objectList, "nothing", "here");
   readonly pinRecoveryOwed = this.value("velmura.pin_recovery_owed", mark, "nothing", "here");
@@ -158,6 +162,8 @@ export abstract class KeyCatalogue implements Texts {
   // Own devices, certificates and key rotation
   readonly devCert = this.value("velmura.dev_cert", text, "nothing", "here");
   readonly ownCertHashes = this.value("velmura.own_cert_hashes", textList, "nothing", "here");
+  /** When the relay took each off the account, for one that goes back to an older copy of its files. */
+  readonly devicesRemoved = this.value("velmura.devices_removed", integerMap, "nothing", "here");
   /** Earlier versions kept the account's signed list of its devices here. It goes to the rows of such lists. */
   readonly ownDeviceList = this.value("velmura.own_devlist", text, "nothing", "here");
   readonly shedStage = this.value("velmura.shed_stage", text, "nothing", "here");
@@ -370,6 +376,7 @@ export abstract class KeyCatalogue implements Texts {
       this.pinVerifier,
       this.pinShare,
       this.pinShareOutdated,
+      this.pinChangedAt,
       this.noticeCursor,
       this.securityAlerts,
       this.pinPending,
@@ -385,6 +392,7 @@ export abstract class KeyCatalogue implements Texts {
       this.devCert,
       this.ark,
       this.ownCertHashes,
+      this.devicesRemoved,
       this.ownDeviceList,
       this.shedStage,
       this.rotationPending,

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
-import { cp, readFile, rm, stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import Sqlite from "better-sqlite3-multiple-ciphers";
@@ -10,6 +10,7 @@ import { minutes, TestClock } from "#test/clock.ts";
 import { Disk } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
+import { copyOfRelay } from "#test/older-copies.ts";
 import { OrgMember } from "#test/org-member.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
@@ -17,23 +18,10 @@ import { openDatabase } from "./database.ts";
 
 test("after an older copy of the relay's folder is put back, new messages arrive once and in order", async () => {
   const { a, b } = await friends();
-  let relay = a.relay;
-  const port = Number(new URL(relay.url).port);
-  const [folder, copy] = [relay.board.folder, await emptyFolder()];
-  const restart = async (meanwhile: () => Promise<void>) => {
-    await relay.stop();
-    await meanwhile();
-    relay = await startRelay({ port, folder, clock: a.clock });
-    await a.clock.skip(60_000);
-  };
   const texts = Array.from({ length: 10 }, (_, index) => `message ${index}`);
-
-  await restart(() => cp(folder, copy, { recursive: true }));
+  const putBack = await copyOfRelay(a);
   for (const text of texts.slice(0, 5)) await say(a, b, text);
-  await restart(async () => {
-    await rm(folder, { recursive: true });
-    await cp(copy, folder, { recursive: true });
-  });
+  await putBack();
   for (const text of texts.slice(5)) await say(a, b, text);
   expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(texts);
 });

@@ -5,6 +5,7 @@ import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
+import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
@@ -19,6 +20,7 @@ import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { joinAgain } from "./join-again.ts";
 import { isReadyToShed, maybeShedWords } from "./shed-words.ts";
 import { ThisDevice } from "./this-device.ts";
+import { rememberRemovals, removeAgain } from "./undone-removals.ts";
 
 /** Two accounts that answer each other's devices with their own would never end. */
 const answerPause = 60_000;
@@ -225,7 +227,7 @@ export class Devices extends ThisDevice {
     if (!(await secureStore.token.read())) return;
     const { requestsShown } = securityAlerts;
     const reply = await relay.listDevices();
-    this.#ownDevices = reply.devices;
+    this.#ownDevices = await removeAgain(this.app, reply.devices);
     this.deviceLimit = reply.limit ?? this.deviceLimit;
     this.linkV3 = reply.link_v3;
     this.deviceListsOn = reply.device_lists;
@@ -286,6 +288,7 @@ export class Devices extends ThisDevice {
       signingKey: toBase64(identity.signingPub),
       identityEpoch: await secureStore.identityEpoch.read(),
       list: app.peerDevices.signedListOf(account),
+      named: app.peerDevices.devicesOf(account),
       now: Math.floor(clock.now() / 1000),
     });
     const renewal = await renewLinkedCerts(app, identity, account, vouched);
@@ -368,6 +371,11 @@ export class Devices extends ThisDevice {
     if (device === this.deviceId) this.forgetRecord();
     await this.refreshDevices();
     return undefined;
+  }
+
+  /** What the relay has just told of the account. */
+  noteRemovals(notices: readonly SecurityNotice[]): Promise<void> {
+    return rememberRemovals(this.app, notices);
   }
 
   /** Brings this device back, which another one has removed. Gives why it didn't work. */

@@ -6,6 +6,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo, scan } from "#test/linked.ts";
+import { copyOfRelay } from "#test/older-copies.ts";
 import { Phone, phones } from "#test/phone.ts";
 import { readOwnCert } from "./certificates/own-cert.ts";
 import { signStatement } from "./certificates/signed-statement.ts";
@@ -167,4 +168,23 @@ test("of two computers with one device's data only the one that is used is conne
   await a.clock.skip(minutes(1));
   expect([stateOf(a), stateOf(copy)]).toEqual([[true, undefined], elsewhere]);
   await copy.stop();
+});
+
+test("a removed device is out again after the relay has gone back to an older copy of its files, until it joins again", async () => {
+  const [a] = await phones(1, { registered: true });
+  const old = await a.another();
+  await a.clock.jump(hours(73));
+  const putBack = await copyOfRelay(a);
+  await remove(a, idOf(old));
+  await putBack();
+  await old.restart();
+  await old.clock.skip(minutes(1));
+  expect([stateOf(a), stateOf(old)]).toEqual([[true, undefined], removed]);
+  expect(await old.app.devices.joinAgain()).toBeUndefined();
+  await old.clock.skip(minutes(5));
+  await a.restart();
+  expect([stateOf(a), stateOf(old)]).toEqual([
+    [true, undefined],
+    [true, undefined],
+  ]);
 });

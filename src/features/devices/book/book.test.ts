@@ -4,6 +4,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { groupChat } from "#test/groups.ts";
 import { linkedTo } from "#test/linked.ts";
+import { copyOfFolder } from "#test/older-copies.ts";
 import { putUnderRules } from "#test/orgs.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
@@ -295,4 +296,21 @@ test.each([32, 70])("what was decided while a device was off for %i days holds t
   await other.start();
   await a.clock.skip(minutes(1));
   expect(other.app.blocks.isBlocked(idOf(b))).toBe(true);
+});
+
+test("what was decided since a copy that was put back holds again as soon as that device has written", async () => {
+  const { a, b } = await friends();
+  await a.another();
+  await a.clock.skip(minutes(1));
+  await say(a, b, "hello");
+  const putBack = await copyOfFolder(a);
+  await a.app.blocks.setBlocked(idOf(b), true);
+  await a.clock.skip(minutes(1));
+  await putBack();
+  await a.clock.jump(hours(20));
+  await a.start();
+  expect(a.app.blocks.isBlocked(idOf(b))).toBe(false);
+  await say(a, b, "hi");
+  await a.clock.skip(minutes(1));
+  expect(a.app.blocks.isBlocked(idOf(b))).toBe(true);
 });

@@ -1,5 +1,6 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
 import {
   type BookLetter,
@@ -25,6 +26,7 @@ const day = 86_400_000;
 const longestAway = retentionWindow / 2;
 /** An upload may have failed. */
 const retryAfter = 5 * 60_000;
+const comparePause = 60 * 60_000;
 
 /** For one of the user's devices alone, and whether that is new to the account. */
 type Way = Pick<BookLetter, "to"> & { readonly onlyDev?: string };
@@ -36,6 +38,7 @@ type Way = Pick<BookLetter, "to"> & { readonly onlyDev?: string };
 export class Book extends Family {
   #meeting: Timer | undefined;
   readonly #telling = new Rounds(() => this.#tell());
+  readonly #comparisons = new OncePer(this.app.clock, comparePause);
 
   override joined(): void {
     this.#tellSoon();
@@ -186,6 +189,13 @@ export class Book extends Family {
   /** What this device lacks, another one may have. */
   askOthers(): Promise<void> {
     return this.#send({ list: [], ask: this.app.devices.deviceId });
+  }
+
+  /** Something between the two was lost, as when the data folder of either was set back, and what was decided since may be too. */
+  async compareWith(device: string): Promise<void> {
+    if (!this.#comparisons.take(device)) return;
+    await this.#send({ list: [], ask: this.app.devices.deviceId }, { onlyDev: device });
+    await this.#giveAll(device);
   }
 
   /** From a backup: what was decided since holds. */

@@ -1,6 +1,7 @@
 import { type DeviceCertParts, type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
+import type { SpeakingDevice } from "#features/messaging/peers/devices/peer-devices.ts";
 import type { OwnDevice } from "#net/api/device-calls.ts";
 
 /** A device whose certificate is the account's own. */
@@ -21,6 +22,8 @@ export interface Vouching {
   readonly identityEpoch: number;
   /** The last list that the account signed. */
   readonly list: DeviceListParts | undefined;
+  /** What is known of the devices that it names. */
+  readonly named?: ReadonlyMap<string, SpeakingDevice> | undefined;
   /** Seconds. */
   readonly now: number;
 }
@@ -31,7 +34,7 @@ export interface Vouching {
  */
 export function vouchedDevices(
   rows: readonly OwnDevice[],
-  { account, signingKey, identityEpoch, list, now }: Vouching,
+  { account, signingKey, identityEpoch, list, named, now }: Vouching,
 ): { vouched: VouchedDevice[]; others: OwnDevice[] } {
   const vouched: VouchedDevice[] = [];
   const others: OwnDevice[] = [];
@@ -42,7 +45,11 @@ export function vouchedDevices(
     const parts = deviceCertMsg.parseCert(msg);
     const stale = parts?.identityEpoch !== identityEpoch;
     const isSigned = () => signedBy(signingKey, row.cert?.sig_ed, msg);
-    if (parts && isAbout(parts, row, account) && deviceTrust.letsIn(list, parts, msg, { isSigned, now })) {
+    const isKnown =
+      parts &&
+      isAbout(parts, row, account) &&
+      (deviceTrust.letsIn(list, parts, msg, { isSigned, now }) || (stale && hasSameKeys(parts, named)));
+    if (isKnown) {
       vouched.push({ row, id: parts.deviceId, msg, parts, stale });
     } else others.push(row);
   }
@@ -57,4 +64,16 @@ function isAbout(
   const { deviceId, signingKey, signedPrekey } = parts;
   const sameKeys = signingKey === device_pub && signedPrekey === spk;
   return parts.account === account.toLowerCase() && deviceId === device_id && sameKeys;
+}
+
+/**
+ * A relay that has gone back to an older copy of its files shows a certificate from before the last move to new words. Its device is still
+ * named, by a newer one with the same keys.
+ */
+function hasSameKeys(
+  { deviceId, identityKey, signedPrekey }: DeviceCertParts,
+  named: Vouching["named"],
+): boolean {
+  const known = named?.get(deviceId);
+  return known?.keys?.dik === identityKey && known.spk === signedPrekey;
 }

@@ -1,19 +1,13 @@
-import { cp, rm } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
-import { emptyFolder } from "#test/folder.ts";
 import { chainedTrio, sayIn, textsAt } from "#test/groups.ts";
+import { copyOfFolder } from "#test/older-copies.ts";
 
 test("what is written after the data folder was set back arrives, once", async () => {
   const { a, b, c, gid } = await chainedTrio();
-  await a.stop();
-  const before = await emptyFolder();
-  await cp(a.folder, before, { recursive: true });
-  await a.start();
+  const putBack = await copyOfFolder(a);
   for (const text of ["1", "2", "3"]) await sayIn(a, gid, text);
-  await a.stop();
-  await rm(a.folder, { recursive: true });
-  await cp(before, a.folder, { recursive: true });
+  await putBack();
   await a.clock.jump(seconds(1));
   await a.start();
   for (const text of ["4", "5"]) await sayIn(a, gid, text);

@@ -4,6 +4,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, noticesAt, textsAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import { copyOfFolder } from "#test/older-copies.ts";
 import { LinkCards } from "./link-cards.ts";
 import { Scheduled } from "./scheduled.ts";
 
@@ -59,6 +60,21 @@ test("an end in the middle neither loses nor doubles a text for later", async ()
   expect(atB.messages).toMatchObject([{ text: "once" }]);
   expect(a.app.conversations.byId(atA.contact.id)?.messages).toMatchObject([{ text: "once" }]);
   expect(a.app.scheduled.scheduledSends).toEqual([]);
+});
+
+test("a text that has left and was taken back doesn't go again from an older copy of the data folder", async () => {
+  const { a, b, atA } = await friends();
+  await a.app.scheduled.scheduleSend(atA, "oops", a.clock.now() + minutes(1));
+  const putBack = await copyOfFolder(a);
+  await a.clock.skip(minutes(2));
+  expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["oops"]);
+  for (const message of chatOf(a, b).messages) await a.app.messages.unsend(chatOf(a, b), message);
+  await a.clock.settle();
+  const left = await storedAt(b, a);
+  await putBack();
+  await a.start();
+  await a.clock.skip(minutes(2));
+  expect(await storedAt(b, a)).toEqual(left);
 });
 
 test("a text for later quotes what its author still says when its time has come", async () => {

@@ -24,7 +24,10 @@ export interface ScheduledSend {
   readonly ra?: string | undefined;
   /** What its reader may not do with it. */
   readonly perms?: number | undefined;
-  /** The wire id of the message that it is just becoming. */
+  /**
+   * The wire id of the message that it becomes. Should it go a second time, as from an older copy of the data folder, it passes for a
+   * repeat. Earlier versions gave it one when its time had come.
+   */
   readonly mid?: string | undefined;
   /** Its time has come, it can't leave, and the chat has said why. */
   readonly held?: boolean | undefined;
@@ -69,7 +72,8 @@ export class Scheduled extends Family {
     await this.#ensureRead();
     const id = this.#newId(at);
     const lead = connection.isClockDoubtful ? undefined : Math.max(0, clock.now() - connection.toldByRelay);
-    this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, lead, reply, rw, ra, perms });
+    const mid = this.app.outgoing.newWireId();
+    this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, lead, reply, rw, ra, perms, mid });
     try {
       await this.#save();
     } catch (error) {

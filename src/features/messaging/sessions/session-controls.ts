@@ -37,8 +37,11 @@ export function answerRekeyPing(app: AppState, { from, fields }: SessionControl)
 
 /** Also what another device of the peer has opened since, if that one couldn't. */
 async function sendAgain(app: AppState, peer: string, device: unknown, since: unknown): Promise<void> {
-  if (peer === app.relayAccountId)
-    return isDeviceName(device) ? app.selfSync.copyAgain(device, since) : undefined;
+  if (peer === app.relayAccountId) {
+    if (!isDeviceName(device)) return;
+    await app.selfSync.copyAgain(device, since);
+    return app.book.compareWith(device);
+  }
   app.redrive.rearm(peer);
   await app.redrive.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 });
   await app.groups.exchange.giveAgain(peer);

@@ -248,7 +248,9 @@ test("a device that was signed out gets no keys, though the relay lists it again
   expect(await a.app.devices.revokeDevice(id)).toBeUndefined();
   const words = await move(a);
   const marks = Object.keys(row).map(() => "?");
-  store.run(`INSERT INTO devices VALUES (${marks.join()})`, ...Object.values(row));
+  // Shown as it was, it would be removed again.
+  const listed = { ...row, added_at: a.clock.now() };
+  store.run(`INSERT INTO devices VALUES (${marks.join()})`, ...Object.values(listed));
   await a.clock.skip(minutes(2));
   await a.app.devices.refreshDevices();
   await a.clock.settle();

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import { copyOfRelay } from "#test/older-copies.ts";
 import { phones } from "#test/phone.ts";
 
 const pin = "246813";
@@ -77,4 +79,23 @@ test("no move is asked for while its words would only be kept in memory", async 
   expect(await ask()).toMatch(/must not be lost/);
   await a.app.newWords.refreshRotation();
   expect(a.app.newWords.rotationPending).toBeUndefined();
+});
+
+test("friends reach all devices also when the relay goes back to a copy from while the move was waiting", async () => {
+  const { a, b: friend } = await friends();
+  const tablet = await a.another();
+  await a.app.accountPin.setVelmuraPin(pin);
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  const putBack = await copyOfRelay(a);
+  await a.clock.jump(hours(24));
+  await a.clock.skip(minutes(10));
+  await putBack();
+  await a.clock.skip(minutes(10));
+  await say(friend, a, "hello");
+  await a.clock.skip(minutes(1));
+  for (const device of [a, tablet])
+    expect((await storedAt(device, friend)).map(({ text }) => text)).toEqual(["hello"]);
 });

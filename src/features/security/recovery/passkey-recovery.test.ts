@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
+import { copyOfRelay } from "#test/older-copies.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { Credentials } from "#test/servers/credentials.ts";
 import type { PinReply } from "../pin/asking/pin-ask.ts";
@@ -85,6 +86,14 @@ test("a passkey that couldn't be kept leaves no words at the relay", async () =>
   a.disk.free();
   await a.restart();
   await expect(a.app.recovery.passkey.recoverWithPasskey()).rejects.toThrow("no recovery parked");
+});
+
+test("a passkey still brings the words back after the relay has gone back to an older copy of its files", async () => {
+  const [a] = await withPin();
+  const putBack = await copyOfRelay(a);
+  await a.app.recovery.passkey.setupPasskeyRecovery();
+  await putBack();
+  expect(await a.app.recovery.passkey.recoverWithPasskey()).toBe(wordsOf(a));
 });
 
 test("a passkey that is lost can be turned off, and opens nothing for whoever finds it", async () => {

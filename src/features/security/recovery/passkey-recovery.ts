@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
 import { passkeySeal } from "#crypto/identity/passkey-seal.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
@@ -16,6 +17,8 @@ const noPrf = "This passkey cannot produce the key Velmura needs (PRF).";
 const shortestPrf = 32;
 /** Whoever has just fetched the words isn't asked again to replace the PIN. */
 const prfLasts = 15 * 60_000;
+/** How often the relay is asked whether it still has the words. */
+const lookPause = 60 * 60_000;
 
 /**
  * A passkey as a way back: the relay keeps the words sealed under a secret that only the passkey gives, and takes a key
@@ -26,6 +29,7 @@ export class PasskeyRecovery extends Family {
   #last: { prf: Uint8Array; at: number } | undefined;
   /** One change at the relay at a time, or a late deletion could undo a new registration. */
   readonly #turns = new Serial();
+  readonly #looks = new OncePer(this.app.clock, lookPause);
 
   override async load(): Promise<void> {
     this.#cred = await this.app.secureStore.passkeyCred.read();
@@ -33,6 +37,11 @@ export class PasskeyRecovery extends Family {
 
   override joined(): void {
     this.app.aside("passkey_owed_fail", this.#deleteOwed());
+    if (this.passkeyRecovery && this.#looks.take("words"))
+      this.app.aside(
+        "passkey_look_fail",
+        this.#turns.run(() => this.#parkAgain()),
+      );
   }
 
   get passkeyRecovery(): boolean {
@@ -105,7 +114,7 @@ export class PasskeyRecovery extends Family {
       await pinRecoveryOwed.save(true);
     });
     await this.#keep(undefined);
-    await secureStore.passkeyTag.remove();
+    await Promise.all([secureStore.passkeyTag.remove(), secureStore.passkeyParked.remove()]);
     await this.#deleteOwed().catch(partial);
     return undefined;
   }
@@ -234,9 +243,29 @@ export class PasskeyRecovery extends Family {
     return { credId: proof.credId, prf };
   }
 
-  #park(credId: Uint8Array, prf: Uint8Array, words: string): Promise<void> {
+  async #park(credId: Uint8Array, prf: Uint8Array, words: string): Promise<void> {
     const { blobKey, ownerTag, seal } = passkeySeal;
-    return this.app.relay.putRecoveryBlob(blobKey(credId), ownerTag(prf), seal(prf, words));
+    const [key, blob] = [blobKey(credId), seal(prf, words)];
+    await this.app.relay.putRecoveryBlob(key, ownerTag(prf), blob);
+    await this.app.secureStore.passkeyParked.save(new Map([[key, blob]]));
+  }
+
+  /** The relay may have lost the words, as with an older copy of its files, and the user would find out when they need them. */
+  async #parkAgain(): Promise<void> {
+    const { log, relay, secureStore } = this.app;
+    const tag = await secureStore.passkeyTag.read();
+    if (this.#cred === undefined || !tag) return;
+    const key = passkeySeal.blobKey(unb64u(this.#cred));
+    const [there, kept] = [
+      await relay.getRecoveryBlob(key),
+      (await secureStore.passkeyParked.read()).get(key),
+    ];
+    if (there !== undefined) {
+      if (there !== kept) await secureStore.passkeyParked.save(new Map([[key, there]]));
+    } else if (kept !== undefined) {
+      await relay.putRecoveryBlob(key, tag, kept);
+      log("security", "passkey_parked_again");
+    }
   }
 
   async #keep(cred: string | undefined): Promise<void> {

@@ -24,6 +24,7 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
     accountPin.pinRecoverySet = recoverySet;
     await accountPin.noteOldBackups(oldBackupsAt);
     await accountPin.compareShare(pinSet ? shareId : "", shareBefore);
+    if (pinSet) app.aside("pin_again_fail", accountPin.tellForgottenChange(notices));
     const pending = await secureStore.pinPending.read();
     if (pending) app.aside("pending_pin_fail", accountPin.sendPendingPin(pending));
     void app.recovery.passkey.sendPinRecovery();
@@ -58,6 +59,7 @@ async function takeFresh(app: AppState): Promise<void> {
       notices.notifySecurity(securityNoticeTitle(lead), securityNoticeLine(lead));
     }
   }
+  await devices.noteRemovals(fresh);
   await secureStore.noticeCursor.keep(Math.max(cursor ?? 0, ...fresh.map(({ id }) => id)));
   if (fresh.some(({ kind }) => kind.startsWith("device_"))) {
     app.aside("devices_refresh_fail", devices.refreshDevices());

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { wordShed } from "#crypto/devices/word-shed.ts";
 import { newMessage } from "#records/message.ts";
 import { hours, seconds } from "#test/clock.ts";
+import { copyOfRelay } from "#test/older-copies.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import type { PinAsk, PinReply } from "../asking/pin-ask.ts";
 
@@ -318,3 +319,15 @@ async function becomeLinked({ app }: Phone): Promise<string> {
   const { label = "", signature = "", spk_sig = "" } = own ?? {};
   return wordShed.linkedStore(relayAccountId, identity, { label, signature, spk_sig });
 }
+
+test("the PIN that was chosen last lets devices in, also once the relay has gone back to an older copy of its files", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  const putBack = await copyOfRelay(a);
+  expect(await a.app.accountPin.setVelmuraPin(second)).toBeUndefined();
+  await a.clock.settle();
+  await putBack();
+  answer(b, { pin: second });
+  expect(await restore(b, a)).toBeUndefined();
+  expect(b.app.relayAccountId).toBe(a.app.relayAccountId);
+});

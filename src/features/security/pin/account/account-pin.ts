@@ -5,6 +5,7 @@ import { pinVerifier } from "#crypto/identity/identity-codes.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
+import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import { RelayPinWrong } from "#net/api/pin-errors.ts";
 import type { NumberedNotice } from "../../alerts/security-alerts.ts";
 import {
@@ -22,6 +23,7 @@ import {
   type SignInWith,
 } from "../../sign-in/sign-in.ts";
 import type { PinAsker } from "../asking/pin-ask.ts";
+import { tellForgottenChange } from "./forgotten-change.ts";
 import { fetchOldBackups } from "./old-backups.ts";
 import { dropPending, sendPendingPin } from "./pending-pin.ts";
 import { confirmVelmuraPin, type PinRefusal, setVelmuraPin } from "./pin-change.ts";
@@ -135,6 +137,11 @@ export class AccountPin extends Family {
   /** Takes a PIN that was chosen on another device over to this one. Gives why it didn't work. */
   confirmVelmuraPin(pin: string): Promise<PinRefusal | undefined> {
     return confirmVelmuraPin(this.app, pin);
+  }
+
+  /** For what the relay has just told of an account that has a PIN. */
+  tellForgottenChange(notices: readonly SecurityNotice[]): Promise<void> {
+    return this.#changes.run(() => tellForgottenChange(this.app, notices));
   }
 
   sendPendingPin(verifier: string): Promise<void> {

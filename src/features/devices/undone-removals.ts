@@ -1,0 +1,46 @@
+import type { AppState } from "#core/hall.ts";
+import { readTime } from "#core/json.ts";
+import type { OwnDevice } from "#net/api/device-calls.ts";
+import type { SecurityNotice } from "#net/api/pin-calls.ts";
+import { errorText, shortId } from "#platform/log-text.ts";
+
+const removals = ["device_removed", "device_blocked"];
+const mostRemembered = 100;
+
+/** The relay tells of each removal once, and may forget it. */
+export async function rememberRemovals(
+  { secureStore }: AppState,
+  notices: readonly SecurityNotice[],
+): Promise<void> {
+  const told = notices.flatMap(({ at, detail, kind }) =>
+    removals.includes(kind) && at !== undefined ? [[String(detail.device_id), at] as const] : [],
+  );
+  if (told.length === 0) return;
+  const known = await secureStore.devicesRemoved.read();
+  await secureStore.devicesRemoved.keep(new Map([...known, ...told].slice(-mostRemembered)));
+}
+
+/**
+ * Once an older copy of the relay's files was put back, a device that was removed since is on the account again, and could remove all others.
+ * So it is removed once more. Gives the devices that are left. One that has come back by itself has joined after its removal.
+ */
+export async function removeAgain(
+  { devices, log, relay, secureStore }: AppState,
+  rows: readonly OwnDevice[],
+): Promise<readonly OwnDevice[]> {
+  const removed = await secureStore.devicesRemoved.read();
+  const gone = new Set<OwnDevice>();
+  for (const row of rows) {
+    const { added_at, blocked, device_id } = row;
+    const isUndone = (readTime(added_at) ?? Number.POSITIVE_INFINITY) < (removed.get(device_id) ?? 0);
+    if (!isUndone || blocked || device_id === devices.deviceId) continue;
+    try {
+      await relay.revokeDevice(device_id);
+      gone.add(row);
+      log("device", "revoked_again", { id: shortId(device_id) });
+    } catch (error) {
+      log("device", "revoke_again_fail", { id: shortId(device_id), e: errorText(error) });
+    }
+  }
+  return rows.filter((row) => !gone.has(row));
+}
