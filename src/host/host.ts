@@ -32,6 +32,8 @@ export interface HostOptions
   openWindow?: ((host: Host) => void) | undefined;
   /** The secret of the last start, if that one crashed or was updated. Its windows may use it to come back. */
   earlierSecret?: string | undefined;
+  /** Like the application, a relay brings its files up to date, which an earlier build can't read then. */
+  startRelay?: (() => Promise<void>) | undefined;
 }
 
 /** Of the paths of files that are opened at once. A command line can't be longer on any system. */
@@ -91,10 +93,13 @@ export class Host {
   /** Fails with EADDRINUSE when another program has the port. */
   static async start(options: HostOptions): Promise<Host> {
     const host = new Host(options);
-    await host.#listen();
-    const { port, dev, build } = options;
-    host.#servePage = dev ? await livePage(port) : builtPage(port, build.testing);
-    options.installer?.cameUp();
+    await host.lease.begin(async () => {
+      await host.#listen();
+      const { port, dev, build } = options;
+      host.#servePage = dev ? await livePage(port) : builtPage(port, build.testing);
+      await options.startRelay?.();
+      options.installer?.cameUp();
+    });
     if (options.unattended) void host.lease.restWhenPossible();
     else await host.lease.rest();
     return host;

@@ -90,6 +90,11 @@ export class Lease {
     if (link || files.length > 0) this.callBack();
   }
 
+  /** Nobody gets the account before this is done. */
+  begin(work: () => Promise<void>): Promise<void> {
+    return this.#turns.run(work);
+  }
+
   /** Lets a page in, unless another one is there and this one doesn't insist. */
   async admit(insists: boolean): Promise<Admission | undefined> {
     if (!insists) await this.#leaving();

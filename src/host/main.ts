@@ -67,9 +67,7 @@ async function main(): Promise<void> {
     process.exit(1);
   });
   const isOwnRelay = relay === build.relay;
-  const stopRelay = isOwnRelay
-    ? await startRelay(relay, log, { unattended: opening === "asked" })
-    : undefined;
+  let stopRelay: (() => Promise<unknown>) | undefined;
   const desktop = thisBuild.testing ? Desktop.within(join(folder, "home")) : new Desktop(process.env);
   const entries = launcherPath ? new SystemEntries(folder, launcherPath, desktop, log) : undefined;
   const window = new OwnWindow(folder, opening, () => stop());
@@ -86,6 +84,9 @@ async function main(): Promise<void> {
     keyRing: true,
     installer: hasLauncher ? new HostInstaller({ folder, build: thisBuild, log, onInstalled }) : undefined,
     build: thisBuild,
+    startRelay: async () => {
+      if (isOwnRelay) stopRelay = await startRelay(relay, log, { unattended: opening === "asked" });
+    },
     runTask: async (platform, task, stop) => {
       await untilAlone(platform, stop);
       const { runAlone } = await import("#app/program.ts");

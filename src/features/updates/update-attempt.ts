@@ -6,10 +6,13 @@ import { UpdateInterrupted } from "./package-download.ts";
 import { externalUri, type UpdateGate } from "./update-gate.ts";
 import type { UpdateInfo, UpdateService } from "./update-service.ts";
 
+/** The user can go on without a build that can't be installed here: until there is room, or until the next start. */
+type Wait = "room" | "start";
+
 export type UpdateStep =
   | { phase: "ready" | "checking" | "installing" | "installerOpen" | "opened" }
   | { phase: "downloading"; progress: number }
-  | { phase: "failed"; error: string; lacksRoom?: boolean };
+  | { phase: "failed"; error: string; until?: Wait | undefined };
 
 /**
  * What "Update now" sets off, up to the restart. It outlives the screen, which is built anew with a change of account:
@@ -17,7 +20,7 @@ export type UpdateStep =
  */
 export class UpdateAttempt {
   #step: UpdateStep = { phase: "ready" };
-  #isPutOff = false;
+  #putOffUntil: Wait | undefined;
 
   constructor(
     private readonly machine: Machine,
@@ -34,24 +37,25 @@ export class UpdateAttempt {
     return !["ready", "opened", "failed"].includes(this.#step.phase);
   }
 
-  /** The disk has no room for the build, and the user goes on without it. */
+  /** The build can't be installed here, and the user goes on without it. */
   get isPutOff(): boolean {
-    return this.#isPutOff;
+    return this.#putOffUntil !== undefined;
   }
 
   putOff(): void {
-    this.#isPutOff = true;
+    this.#putOffUntil = this.#step.phase === "failed" ? this.#step.until : undefined;
     this.changed();
   }
 
   /** The user wants it after all, or there is room. */
   takeUp(): void {
-    this.#isPutOff = false;
+    this.#putOffUntil = undefined;
     this.changed();
   }
 
   async lookForRoom(): Promise<void> {
-    if (this.#isPutOff && (await this.machine.platform.installer.hasRoom())) this.takeUp();
+    const { installer } = this.machine.platform;
+    if (this.#putOffUntil === "room" && (await installer.hasRoom())) this.takeUp();
   }
 
   /** `relay` says that the relay has demanded a newer build. */
@@ -104,7 +108,8 @@ export class UpdateAttempt {
     } catch (error) {
       this.machine.platform.log("update", "install_fail", { err: kindOf(error) });
       this.gate.forgetOffer();
-      this.#failFor(error, "The installer did not open. Tap below to try again.");
+      // What the build needs may be out of reach from here for good, and the chats would be with it.
+      this.#failFor(error, "The installer did not open. Tap below to try again.", "start");
     }
   }
 
@@ -119,9 +124,9 @@ export class UpdateAttempt {
     else this.#fail(`Open ${webHostOf(build)}/download.html and get the new build.`);
   }
 
-  #failFor(reason: unknown, otherwise: string): undefined {
-    const lacksRoom = isFullDisk(reason);
-    this.#set({ phase: "failed", error: lacksRoom ? diskIsFull : otherwise, lacksRoom });
+  #failFor(reason: unknown, otherwise: string, until?: Wait): undefined {
+    if (isFullDisk(reason)) this.#set({ phase: "failed", error: diskIsFull, until: "room" });
+    else this.#set({ phase: "failed", error: otherwise, until });
   }
 
   #fail(error: string): undefined {

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import { build } from "#build";
+import { PlatformError } from "#platform/platform.ts";
 import { PublishedFiles } from "#relay/downloads/published-files.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -34,6 +35,7 @@ async function phoneWithRelease() {
     link: "eth0",
     inFront: true,
     hasRoom: true,
+    hasRegistry: true,
   };
   const published = new PublishedFolder(await emptyFolder(), publisher);
   const files = new PublishedFiles(published.folder);
@@ -65,7 +67,10 @@ async function phoneWithRelease() {
     parts: {
       can: { notify: false, clipboard: false, share: false, install: true },
       installer: {
-        install: async (path) => void machine.installed.push(sha256Hex(await readFile(path))),
+        install: async (path) => {
+          if (!machine.hasRegistry) throw new PlatformError("failed", "npm ci failed");
+          machine.installed.push(sha256Hex(await readFile(path)));
+        },
         dropped: async () => [],
         hasRoom: async () => machine.hasRoom,
       },
@@ -227,6 +232,19 @@ test("without room for an update, the chats can be reached until there is some",
   await check();
   await expect.poll(isCovered).toBe(true);
   expect([await update(), machine.installed]).toEqual([undefined, [sha256Hex(archive)]]);
+});
+
+test("where an update can't be installed, the chats can be reached until the next start", async () => {
+  const { phone, machine, update } = await phoneWithRelease();
+  const { attempt, gate } = phone.program.updates;
+  const isCovered = () => layersOf(phone.app).includes("update");
+  machine.hasRegistry = false;
+  expect(await update()).toBe("The installer did not open. Tap below to try again.");
+  attempt.putOff();
+  await gate.check("manual", { force: true });
+  expect(isCovered()).toBe(false);
+  attempt.takeUp();
+  expect(isCovered()).toBe(true);
 });
 
 test("the quiet update isn't put off by a start, spares battery and data, and what it staged isn't fetched again", async () => {

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { chown, mkdir, readdir, readFile, realpath, symlink, writeFile } from "node:fs/promises";
+import { chown, mkdir, readdir, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, test, vi } from "vitest";
@@ -8,7 +8,7 @@ import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { publisher } from "#test/languages.ts";
-import { type Entry, packageOf, publisherKey, release } from "#test/publisher.ts";
+import { builtWith, type Entry, packageOf, publisherKey, release } from "#test/publisher.ts";
 import { PublishedFolder } from "../../../scripts/publisher/published-folder.ts";
 import { InstalledBuilds } from "./installed-builds.ts";
 import { HostInstaller } from "./installer.ts";
@@ -89,6 +89,18 @@ test("a build isn't dropped for a start at which the one before it fails too", a
   await writeFile(join(folder, "support"), "in the way of every build");
   expect(await failureOfStart(folder)).toMatch(/didn't come up.*could not start/s);
   expect([builds.newerThan(build.number), builds.dropped]).toEqual([next, []]);
+}, 90_000);
+
+test("a build that doesn't come up leaves the relay's files to the one before", async () => {
+  const program = await builtWith({ number: next, publisherKey });
+  await rm(join(program, "dist/page"), { recursive: true });
+  const home = await emptyFolder();
+  const command = [join(program, "dist/node/host.js"), "--no-open", "--data", join(home, "data")];
+  const env = { ...process.env, XDG_DATA_HOME: home };
+  await expect(promisify(execFile)(process.execPath, command, { env, timeout: 60_000 })).rejects.toThrow(
+    "could not start",
+  );
+  expect(await readdir(home)).toEqual(["data"]);
 }, 90_000);
 
 // Only root can give a folder away.

@@ -4,6 +4,7 @@ import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { newItem } from "./outbox-kinds.ts";
 
 async function textsAt(phone: Phone, other: Phone): Promise<string[]> {
   return (await storedAt(phone, other)).map(({ text }) => text);
@@ -110,6 +111,17 @@ test("what leaves right after a start takes the sessions of the devices, which a
   await a.clock.settle();
   await killAndStart(a);
   expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
+});
+
+test("what a newer version has left in the outbox waits for that, and nothing waits behind it", async () => {
+  const { a, b, atA } = await friends();
+  const { kind, ...item } = newItem("control", { chat: atA.contact.id, to: idOf(b) });
+  await a.app.messageStore.addToOutbox([{ ...item, kind: "notYetKnown" as typeof kind }]);
+  await killAndStart(a);
+  await say(a, b, "hello");
+  await a.clock.settle();
+  expect(await textsAt(b, a)).toEqual(["hello"]);
+  expect(await a.app.messageStore.loadOutbox()).toMatchObject([{ id: item.id }]);
 });
 
 test("a text whose promise has settled survives a kill at that very moment", async () => {

@@ -46,7 +46,8 @@ export class Outbox extends Family {
   override async storeOpened(): Promise<void> {
     const { messageStore, quiet, storeBoot } = this.app;
     if (quiet.decoyActive) return;
-    const items = await messageStore.loadOutbox();
+    // A newer version may have been here before, and sends what only it knows once it is back.
+    const items = (await messageStore.loadOutbox()).filter(({ kind }) => Object.hasOwn(outboxKinds, kind));
     if (!storeBoot.isOpen) return;
     this.forget();
     this.#lines = new Map();
