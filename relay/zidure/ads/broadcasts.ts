@@ -2,6 +2,7 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Pieces } from "../../server/disk/sweeps.ts";
 import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
+import { networkOf } from "../../server/shares/lines.ts";
 import { day, minute } from "../../server/times.ts";
 import { isOpened } from "../openings.ts";
 import { type ShownRow, shownPosts } from "../shown.ts";
@@ -13,8 +14,8 @@ const mostListed = 100;
 const turn = 5 * minute;
 /** A broadcast is stopped when one in so many of those who saw it wants no more of it. */
 const dampenedShare = 10;
-/** Whoever wants no more of something may have any number of tokens, so it takes several lines to stop it. */
-const linesToStop = 4;
+/** Whoever wants no more of something may have any number of tokens, so it takes several networks to stop it. */
+const networksToStop = 4;
 
 /** Posts that businesses pay for: what their owners decide on the phone, and what readers do with them. */
 export class Broadcasts {
@@ -89,9 +90,9 @@ export class Broadcasts {
       const { booking, tok, token } = this.#marked(call);
       const { ends, id, n, reach } = booking;
       const what = `dampen ${n}`;
-      const most = relay.limits.dampensToStop / linesToStop;
+      const most = relay.limits.dampensToStop / networksToStop;
       if (!marks.once(token, what, tok)) return {};
-      if (!relay.shares.allows(what, call.address, most, ends * 1000 - now)) return {};
+      if (!relay.shares.allows(what, networkOf(call.address), most, ends * 1000 - now)) return {};
       store.run("INSERT OR IGNORE INTO dampens (broadcast, vote) VALUES (?, ?)", n, tok);
       const sql = "SELECT count(*) AS count FROM dampens WHERE broadcast = ?";
       const count = store.get<{ count: number }>(sql, n)?.count ?? 0;
