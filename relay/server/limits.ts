@@ -43,7 +43,7 @@ export interface Limits {
   broadcastMarksPerLine: number;
   /** By line: whatever is sent to the support board. */
   boardPostsPerMinute: number;
-  /** What the support board keeps in all, and what it takes from one line in a day. */
+  /** What the support board keeps in all, and what it takes from one network in a day. */
   boardBytes: number;
   boardBytesPerDay: number;
   /** Proof of work that strangers have to do, in zero bits. */
