@@ -152,7 +152,7 @@ test("a stranger can neither fill the disk with reports nor use up the room of o
     context,
   };
   const from = async (address: string) => (await post("abuse/report", report, address)).error;
-  expect([await from("10.6.6.6"), await from("10.6.6.6")]).toEqual([undefined, "rate_limited"]);
+  expect([await from("2001:db8::1"), await from("2001:db8:0:1::1")]).toEqual([undefined, "rate_limited"]);
   expect([await from("10.0.0.2"), await from("10.0.0.3")]).toEqual([undefined, "board_full"]);
   await clock.jump(hours(90 * 24));
   expect(await from("10.6.6.6")).toBeUndefined();

@@ -39,9 +39,11 @@ export interface Limits {
   /** By line, for each profile or community: requests that wait for its owner, and posts. */
   publicRequestsPerDay: number;
   publicPostsPerLine: number;
+  /** By line, for each post that is advertised: devices that count in a day as having seen or opened it. */
+  broadcastMarksPerLine: number;
   /** By line: whatever is sent to the support board. */
   boardPostsPerMinute: number;
-  /** What the support board keeps in all, and what it takes from one line in a day. */
+  /** What the support board keeps in all, and what it takes from one network in a day. */
   boardBytes: number;
   boardBytesPerDay: number;
   /** Proof of work that strangers have to do, in zero bits. */
@@ -117,6 +119,7 @@ export const usualLimits: Limits = {
   signsPerMinute: 3000,
   publicRequestsPerDay: 100,
   publicPostsPerLine: 500,
+  broadcastMarksPerLine: 100,
   boardPostsPerMinute: 20,
   boardBytes: 2_000_000_000,
   boardBytesPerDay: 50_000_000,

@@ -9,6 +9,9 @@ import type { Call, Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
 
+/** As base64, what a key signs. Of a longer text, several could be asked for as one. */
+const blindedLength = 4 * Math.ceil(blindKeyBits / 24);
+
 /**
  * Lets accounts act on the public side without saying who they are. An account has so many tokens signed, blinded, and
  * shows them later without its own. So their number is limited, and nobody can tell whose one is.
@@ -69,7 +72,7 @@ export class AnonymousTokens {
   #sign(call: Call, key: BlindKey, kind: string, period: string, most: number) {
     const { store, tokens } = this.relay;
     const { account } = tokens.caller(call);
-    const blinded = call.body.texts("blinded", 500, blindKeyBits);
+    const blinded = call.body.texts("blinded", 500, blindedLength);
     const batch = shaHex(blinded.join());
     const known = store.get<{ used: number; batch: string | null }>(
       "SELECT used, batch FROM token_budgets WHERE account = ? AND kind = ? AND period = ?",

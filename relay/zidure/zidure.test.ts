@@ -173,6 +173,15 @@ test("one token gives one like, and one ticket one hype", async () => {
   expect(posts.map(({ id }: { id: string }) => id)).toEqual([one, other]);
 });
 
+test("nobody gets more tickets than there are for a week by asking for several in one text", async () => {
+  const { device } = await relayAlone();
+  const eve = await device().signUp();
+  const sign = (blinded: string[]) => eve.call("POST /api/echo_hype/sign", { blinded });
+  const five = Array.from({ length: 5 }, (_, index) => Buffer.alloc(256, index).toString("base64url"));
+  await sign([five.join()]);
+  expect((await sign(five)).status).toBe(429);
+});
+
 test("the feed goes on below its last rank, until all of it was given", async () => {
   const { users } = await publicSide({ publicPostsPerHour: 100, publicPostsPerLine: 100 }, "ana");
   const [ana] = users;

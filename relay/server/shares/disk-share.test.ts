@@ -1,5 +1,6 @@
 import { statfsSync } from "node:fs";
 import { expect, test } from "vitest";
+import { mediaChunksOf } from "#crypto/media/media-key.ts";
 import { relayAlone } from "#test/relay.ts";
 import { PublicUser } from "#test/zidure/public-user.ts";
 
@@ -20,6 +21,19 @@ test("a line that has taken its share of the disk leaves the others theirs, and 
     ...[201, 201, 507],
   ]);
   expect([await send("2001:db8:0:1::1"), await send("192.0.2.7")]).toEqual([201, 201]);
+});
+
+test("somebody who has a whole network of lines leaves others room on the disk", async () => {
+  const { device, relay } = await relayAlone({ mediaBytes: Number.MAX_SAFE_INTEGER, filesSpareBytes: 0 });
+  const a = await device().signUp();
+  const { bavail, bsize } = statfsSync(relay.zidure.folder);
+  const begin = async (address: string, part: number) => {
+    const size = Math.floor(part * bavail * bsize);
+    const film = { ct: "video/mp4", size, n: mediaChunksOf(size), root: "x" };
+    return (await a.call("POST /api/blobs/v2", film, { "x-forwarded-for": address })).status;
+  };
+  expect([await begin("2001:db8::1", 0.85), await begin("2001:db8:0:1::1", 0.12)]).toEqual([201, 507]);
+  expect(await begin("2001:db8:1::1", 0.12)).toBe(201);
 });
 
 test("on a full disk a message gets no answer, so that it is sent again, and what needs no room goes on", async () => {

@@ -5,7 +5,7 @@ import type { Call } from "../requests/calls.ts";
 import { addressOf } from "../requests/http.ts";
 import { Refusal } from "../requests/refusal.ts";
 import { day } from "../times.ts";
-import { lineOf, ownMachine } from "./lines.ts";
+import { lineOf, networkOf, ownMachine } from "./lines.ts";
 
 /** What comes to the disk. Whatever matters more still fits when there is no room for the rest. */
 export type Brought = "backups" | "files" | "messages";
@@ -52,19 +52,23 @@ export class DiskShare {
     const isMessage = what === "messages";
     // Uploads leave more free than messages need, so these needn't ask how much is still to come.
     const free = this.#free - (isMessage ? 0 : this.#coming + this.#stillExpected);
-    const taken = this.#takenBy(`${isMessage ? "messages" : "uploads"} ${lineOf(address)}`);
-    const most = this.limits.diskShare * (free + taken.bytes);
-    const isTooMuch = lineOf(address) !== ownMachine && taken.bytes + bytes > most;
+    const { line, network } = this.#takenBy(isMessage ? "messages" : "uploads", address);
+    const { diskShare } = this.limits;
+    const isOver = (taken: Taken, share: number) => taken.bytes + bytes > share * (free + taken.bytes);
+    // All lines of a network may take little more than one of them, or somebody who has thousands could fill the disk.
+    const isTooMuch =
+      lineOf(address) !== ownMachine && (isOver(line, diskShare) || isOver(network, (1 + diskShare) / 2));
     if (bytes + this.#spared(what) > free || isTooMuch) return false;
-    taken.bytes += bytes;
+    line.bytes += bytes;
+    network.bytes += bytes;
     if (!isMessage) this.#expected.bytes += bytes;
     return true;
   }
 
   /** For what was counted and won't come. */
   giveBack(address: string, bytes: number): void {
-    const taken = this.#takenBy(`uploads ${lineOf(address)}`);
-    taken.bytes = Math.max(0, taken.bytes - bytes);
+    for (const taken of Object.values(this.#takenBy("uploads", address)))
+      taken.bytes = Math.max(0, taken.bytes - bytes);
   }
 
   /** The same for files that come in one request. Call what it gives when that has ended. */
@@ -103,15 +107,18 @@ export class DiskShare {
     return { backups: backupsSpareBytes, files: filesSpareBytes, messages: messagesSpareBytes }[what];
   }
 
-  #takenBy(line: string): Taken {
+  #takenBy(what: "messages" | "uploads", address: string): { line: Taken; network: Taken } {
     const now = performance.now();
     // The oldest stand first.
     for (const [old, { since }] of this.#taken) {
       if (now - since < day) break;
       this.#taken.delete(old);
     }
-    const taken = this.#taken.get(line) ?? { since: now, bytes: 0 };
-    this.#taken.set(line, taken);
-    return taken;
+    const by = (whom: string) => {
+      const taken = this.#taken.get(whom) ?? { since: now, bytes: 0 };
+      this.#taken.set(whom, taken);
+      return taken;
+    };
+    return { line: by(`${what} ${lineOf(address)}`), network: by(`${what} of ${networkOf(address)}`) };
   }
 }

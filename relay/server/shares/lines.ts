@@ -18,3 +18,8 @@ export function lineOf(address: string): string {
   const all = [...groups, ...Array(8 - groups.length - after.length).fill("0"), ...after];
   return `${all.slice(0, 4).join(":")}::`;
 }
+
+/** All lines that one customer of a provider may have: thousands of them, where addresses are IPv6 ones. */
+export function networkOf(address: string): string {
+  return lineOf(address).replace(/^((?:[\da-f]+:){3})[\da-f]+::$/, "$1:");
+}

@@ -17,7 +17,7 @@ const [usual, business] = adsOriginsOf(build);
 /** Somebody who has asked to be verified as a business and has posted, and a browser that shows them a code. */
 async function businessOf(limits: Partial<Limits> = {}) {
   const { clock, device, relay } = await relayAlone(limits);
-  const person = async () => new PublicUser(await device().signUp(), () => clock.now());
+  const person = async (line?: string) => new PublicUser(await device(line).signUp(), () => clock.now());
   const staff = (name: string, what: string, named = {}) => runsRelay(relay, name, what, named);
   return { clock, person, relay, staff, ...(await shopAt(relay, await person(), staff, clock.now())) };
 }
@@ -89,7 +89,7 @@ test("what a business books runs once its owner and whoever runs the relay agree
   expect(await offered()).toEqual({ id, by: "The shop", until, kind, ctx } as Fields);
   expect(await offered("frequency/food")).toBeUndefined();
 
-  const readers = await Promise.all(Array.from({ length: 12 }, person));
+  const readers = await Promise.all(Array.from({ length: 12 }, () => person()));
   for (const [at, reader] of readers.entries()) {
     await mark(reader, booking, "seen", `${at}`);
     await mark(reader, booking, "seen", `${at}`);
@@ -186,6 +186,26 @@ test("no forged term, no stranger and no second end makes credit", async () => {
   await staff("close", "ads");
   expect(relay.zidure.announced).toMatchObject({ open: true, business: false, broadcasts: false });
   expect(await browser.ask("GET ")).toEqual(refused(503, "biz_closed"));
+});
+
+test("nobody stops what is advertised, or uses it up, by having many tokens", async () => {
+  const { booked, confirm, owner, person, relay, signIn, staff } = await businessOf({
+    broadcastMarksPerLine: 20,
+  });
+  await signIn();
+  await staff("give-mark", "shop");
+  await staff("grant", "shop", { credit: "200" });
+  const booking = await booked({ ceiling: 200 });
+  const id = `${booking.id}`;
+  await confirm(booking);
+  await staff("approve", id);
+  const eve = await person("192.0.2.1");
+  for (const kind of ["seen", "dampen"])
+    for (let n = 0; n < 30; n++) {
+      const token = { "x-velmura-attune": await eve.attune(owner.id) };
+      await eve.call(`POST /api/echo/${owner.id}/broadcasts/${id}/${kind}`, { tok: `${n}` }, token);
+    }
+  expect(relay.zidure.broadcasts.bookings.find(id)).toMatchObject({ status: "live", reach: 20 });
 });
 
 test("a booking that isn't over is listed, however many have ended since", async () => {

@@ -2,7 +2,8 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Pieces } from "../../server/disk/sweeps.ts";
 import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
-import { minute } from "../../server/times.ts";
+import { networkOf } from "../../server/shares/lines.ts";
+import { day, minute } from "../../server/times.ts";
 import { isOpened } from "../openings.ts";
 import { type ShownRow, shownPosts } from "../shown.ts";
 import type { Zidure } from "../zidure.ts";
@@ -13,6 +14,8 @@ const mostListed = 100;
 const turn = 5 * minute;
 /** A broadcast is stopped when one in so many of those who saw it wants no more of it. */
 const dampenedShare = 10;
+/** Whoever wants no more of something may have any number of tokens, so it takes several networks to stop it. */
+const networksToStop = 4;
 
 /** Posts that businesses pay for: what their owners decide on the phone, and what readers do with them. */
 export class Broadcasts {
@@ -83,10 +86,13 @@ export class Broadcasts {
     },
 
     "POST /api/echo/{echo}/broadcasts/{id}/dampen": (call) => {
-      const { marks, relay, store } = this.zidure;
+      const { marks, now, relay, store } = this.zidure;
       const { booking, tok, token } = this.#marked(call);
-      const { id, n, reach } = booking;
-      if (!marks.once(token, `dampen ${n}`, tok)) return {};
+      const { ends, id, n, reach } = booking;
+      const what = `dampen ${n}`;
+      const most = relay.limits.dampensToStop / networksToStop;
+      if (!marks.once(token, what, tok)) return {};
+      if (!relay.shares.allows(what, networkOf(call.address), most, ends * 1000 - now)) return {};
       store.run("INSERT OR IGNORE INTO dampens (broadcast, vote) VALUES (?, ?)", n, tok);
       const sql = "SELECT count(*) AS count FROM dampens WHERE broadcast = ?";
       const count = store.get<{ count: number }>(sql, n)?.count ?? 0;
@@ -150,11 +156,14 @@ export class Broadcasts {
 
   /** The booking with one more of what is counted, unless that counted already. */
   #count(call: Call, kind: "seen" | "tap"): Booking {
-    const { marks } = this.zidure;
+    const { marks, relay } = this.zidure;
     const { booking, tok, token } = this.#marked(call);
     const what = `broadcast ${kind} ${booking.n}`;
     // The mark is another one each day, so it is enough to remember it for as long as the token.
-    const isNew = marks.once(token, what, tok) && marks.once(tok, what, "");
+    const isNew =
+      marks.once(token, what, tok) &&
+      marks.once(tok, what, "") &&
+      relay.shares.allows(what, call.address, relay.limits.broadcastMarksPerLine, day);
     const [reach, taps] = [Number(isNew && kind === "seen"), Number(isNew && kind === "tap")];
     return { ...booking, reach: booking.reach + reach, taps: booking.taps + taps };
   }

@@ -20,7 +20,7 @@ export interface CollectedBackup {
   readonly fields: Record<string, Json>;
   readonly files: ListedFile[];
   readonly media: boolean;
-  /** Without them, it lacks circles, call notes, and all else that is kept for each person or chat. */
+  /** Without them, it lacks circles, call notes and all else that is kept for each person or chat, or the wallet and communities. */
   readonly hasRows: boolean;
 }
 
@@ -90,10 +90,12 @@ export class BackupArchives extends Family {
 
   /** Fails behind the lock and before the chats are loaded: whatever isn't there would count as deleted. */
   async collectBackup(media: boolean): Promise<CollectedBackup> {
-    const { clock, conversations, rows, storeBoot } = this.app;
+    const { clock, conversations, ended, rows, storeBoot, zidure } = this.app;
     const opening = this.untilClosed;
+    // The chats come first, and some families have yet to read what is theirs, such as the wallet.
+    await this.app.until(() => storeBoot.storeSettled || !storeBoot.isOpen || ended.aborted);
     if (!storeBoot.isOpen) throw closed();
-    const hasRows = await rows.open();
+    const hasRows = (await rows.open()) && zidure.v4Document.isWritable;
     const contacts = conversations.all.map(({ contact: { accountId, handle, id, nickname } }) => ({
       ...{ id, nickname, handle },
       ...(accountId && { account: accountId }),

@@ -2,8 +2,10 @@ import { cp, mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { PlatformError } from "#platform/platform.ts";
+import { readBackupKey } from "#storage/backup-key.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say } from "#test/friends.ts";
+import { armLock } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { serveNobody } from "#test/servers/server.ts";
 import { UserHome } from "#test/user-home.ts";
@@ -43,6 +45,28 @@ test("a backup that was slept through or locked out is made up for once", async 
   await phone.app.appLock.unlock();
   await clock.skip(minutes(1));
   expect(runsOf(phone)).toBe(3);
+});
+
+test("a backup that an unlock makes up for has the wallet too", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { clock } = phone;
+  await phone.app.zidure.v4.merge({ wallet: "w1" });
+  await armLock(phone);
+  await withPlace(phone);
+  await phone.app.appLock.lockNow();
+  await clock.jump(hours(8 * 24));
+  await phone.app.appLock.unlock();
+  await clock.skip(minutes(1));
+  expect(runsOf(phone)).toBe(2);
+
+  const { app, platform } = phone;
+  const home = new UserHome(phone);
+  const paths = (await home.saved()).sort().map((name) => join(home.home, name));
+  const keys = [(await readBackupKey(app.secureStore)) ?? ""];
+  const history = await app.backups.archives.history();
+  const { signal } = new AbortController();
+  const read = await platform.archives.read({ keys, paths, history, signal });
+  expect(read).toMatchObject({ fields: { echoes_v4: { wallet: "w1" } } });
 });
 
 test("a device that gives up its words has nothing due any more, and nothing that failed", {

@@ -77,6 +77,8 @@ test("a document that is out of reach for a moment isn't written over with an em
   await symlink(name, `${folder}/${name}`);
   await a.app.appLock.unlock();
   await a.clock.settle();
+  // What is backed up now can't take the place of earlier backups.
+  expect((await a.app.backups.archives.collectBackup(false)).hasRows).toBe(false);
   await rename(`${folder}/away`, `${folder}/${name}`);
   zidure.v4.toggleMuteHandle("loud");
   await a.clock.settle();

@@ -1,13 +1,12 @@
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import { readJsonObject } from "#core/json.ts";
-import { orNone } from "#core/or-none.ts";
 import { Rounds } from "#core/serial.ts";
 import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hkdf, shaHex } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
-import { isFullDisk } from "#platform/platform.ts";
+import { isFullDisk, PlatformError } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 
 export interface Taking {
@@ -165,12 +164,17 @@ export class KeptDocument extends Family {
       () => false,
     );
     if (isMissing) return {};
+    const outOfReach = () => void log("echo", "document_out_of_reach", { doc: this.name });
     const sealed = await storage.readRaw(path);
-    if (!sealed) return void log("echo", "document_out_of_reach", { doc: this.name });
-    const plain = await program.platform.seals
-      .open(sealed, this.#file.key, { spent: true })
-      .catch(() => undefined);
-    const document = plain && orNone(() => readJsonObject(fromUtf8(plain)));
+    if (!sealed) return outOfReach();
+    let document: Record<string, unknown> | undefined;
+    try {
+      const plain = await program.platform.seals.open(sealed, this.#file.key, { spent: true });
+      document = readJsonObject(fromUtf8(plain));
+    } catch (error) {
+      // The page may lack a worker to open it with, while all that is in it is whole.
+      if (error instanceof PlatformError && error.code !== "damaged") return outOfReach();
+    }
     if (document) return document;
     log("echo", "document_set_aside", { doc: this.name });
     await program.platform.files.rename(path, `${path}.unread`);

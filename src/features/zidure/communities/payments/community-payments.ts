@@ -169,8 +169,8 @@ export class CommunityPayments extends Family {
   /** Takes back what the user has paid to a community that doesn't let them in. */
   async refund(id: string): Promise<string | undefined> {
     return this.app.zidure.communities.requests.as("anybody", id, async (_, membership) => {
-      const refund = this.#refunds.value.find(({ community }) => community === id);
       const amount = membership.paid ?? membership.info.prices[membership.plan as PaidPlan] ?? 0;
+      const refund = this.#refundOf(id);
       if (!refund && amount <= 0) return "Nothing to take back.";
       await this.#collect(refund ?? (await this.#begin(membership, amount)));
       return undefined;
@@ -180,8 +180,10 @@ export class CommunityPayments extends Family {
   /** On the disk before anybody is asked: the answer is worth nothing without it. */
   async #begin({ id, r }: Membership, amount: number): Promise<Refund> {
     const coins = await this.app.zidure.wallet.newCoins(amount);
-    const refund = { community: id, r, request: { wallet: "", coins } };
-    this.#refunds.value = [...this.#refunds.value, refund];
+    // Another page may have begun meanwhile, and the service gives the coins of one request only.
+    const begun = this.#refundOf(id);
+    const refund = begun ?? { community: id, r, request: { wallet: "", coins } };
+    if (!begun) this.#refunds.value = [...this.#refunds.value, refund];
     try {
       await this.app.zidure.v4Document.stored();
     } catch (error) {
@@ -239,6 +241,10 @@ export class CommunityPayments extends Family {
       this.app.log("echo", "v4_refund_due", { why: codeOf(error) ?? "no answer" });
       this.app.zidure.communities.requests.refusal(error);
     }
+  }
+
+  #refundOf(id: string): Refund | undefined {
+    return this.#refunds.value.find(({ community }) => community === id);
   }
 
   #drop({ community }: Refund): void {

@@ -107,6 +107,20 @@ test("a refund whose answer was lost doesn't end what was paid for afterwards", 
   expect(await balanceOf(b)).toBe(70);
 });
 
+test("Velm that two pages take back at once come back, though one answer is lost", async () => {
+  const { a, b, id, join } = await paidCommunity();
+  const { payments, reading } = b.app.zidure.communities;
+  closeDoor(a, id);
+  expect(await join()).toBeUndefined();
+  await b.clock.jump(hours(96));
+  expect(await reading.refreshCommunity(id)).toBeUndefined();
+  const twice = () => Promise.all([payments.refund(id), payments.refund(id)]);
+  await lost(b, `/api/echo/${id}/refund`, twice);
+  await b.restart();
+  await b.clock.settle();
+  expect(await balanceOf(b)).toBe(100);
+});
+
 test("a month is renewed by itself before it ends, once, and not for a higher price", async () => {
   const { a, b, form, id, join } = await paidCommunity();
   const { memberships, payments, reading } = b.app.zidure.communities;
