@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import type { Pictures } from "#platform/platform.ts";
 import { minutes } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -194,6 +195,25 @@ test("whoever has moved to other words, leaves and comes again is in on all of t
   of(b).memberships.remove(id);
   await b.app.zidure.v4.merge(backup);
   expect(await of(b).reading.refreshCommunity(id)).toBeUndefined();
+});
+
+test("whoever has the words that an account has left is nobody in its communities any more", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  granted(await of(b).posting.postToCommunity(id, "Before"));
+  const known = of(b).marks.keysOf(id);
+  if (!known || !b.app.identity) throw new Error("no identity");
+  await b.app.formerKeys.leave(b.app.identity, 1);
+  b.app.identity = VelmuraIdentity.generate();
+  await b.clock.skip(minutes(11));
+  const text = communityStatements.readMessage;
+  const readAsBefore = of(b).requests.get({ community: id, to: "sealed", keys: known, as: "member", text });
+  await expect(readAsBefore).rejects.toMatchObject({ code: "not_member" });
+
+  expect(await readingOf(b, id)).toEqual(["Before"]);
+  const [post] = of(b).memberships.mine.get(id)?.posts ?? [];
+  expect(post && of(b).marks.isMine(id, post.pn)).toBe(true);
+  granted(post && (await of(b).posting.removeCommunityPost(post)));
 });
 
 test("a relay that makes a key of its own can't speak for a member", async () => {
