@@ -119,6 +119,19 @@ test("only the portal gets in, and only an admin's device signs", async () => {
   expect(ada.app.orgs.directory.acts).toEqual([]);
 });
 
+test("only the last admin is warned that nobody else can run the organisation", async () => {
+  const { ada, members, page } = await acme(2);
+  const [bea, cem] = members as [Phone, Phone];
+  const isLast = async ({ app }: Phone) => {
+    await app.orgs.directory.refresh();
+    return app.orgs.admin.isLastAdmin;
+  };
+  expect([await isLast(ada), await isLast(bea)]).toEqual([true, false]);
+  await cem.app.accounts.switchToAccount("");
+  await joinWith(cem, await page.joinCode("admin", "Cem"));
+  expect(await isLast(ada)).toBe(false);
+});
+
 /** Ends the phone as it is about to send this. */
 function killAt(phone: Phone, call: string): Promise<void> {
   const { service } = phone.app.orgs;

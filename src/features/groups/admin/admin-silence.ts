@@ -14,8 +14,12 @@ const noteEvery = 600_000;
 export class AdminSilence extends Family {
   /** Whole days. Nothing for an admin, for a former member, and on a device that hasn't had the chat long enough to tell. */
   async groupAdminSilentDays({ contact: { id }, group }: Conversation): Promise<number | undefined> {
-    const { clock, messageStore, relayAccountId: me } = this.app;
+    const { blocks, clock, messageStore, peerDevices, relayAccountId: me } = this.app;
     if (!group || group.ended || isAdmin(group, me) || !isMember(group, me)) return undefined;
+    // Nothing is read of an admin whom the user has blocked. Only when their account is gone are they silent for certain.
+    const unread = group.admins.filter((admin) => blocks.isBlocked(admin));
+    await Promise.all(unread.map((admin) => peerDevices.lookUpAnew(admin)));
+    if (!unread.every((admin) => peerDevices.gonePeers.has(admin))) return undefined;
     const now = clock.now();
     const [first, last] = await Promise.all([messageStore.firstTs(id), this.#lastHeard(id, group, now)]);
     return adminSilentDays([last], first, now);

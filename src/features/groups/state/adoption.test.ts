@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, seconds } from "#test/clock.ts";
 import { groupAt, stateBody } from "#test/group-states.ts";
-import { groupChat, makeGroup, noticesAt, sendBody, trio } from "#test/groups.ts";
+import { groupChat, makeGroup, noticesAt, sayIn, sendBody, trio } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -266,4 +266,18 @@ test("nobody takes over from an admin whose messages have disappeared, but from 
   expect(await claim()).toBe(true);
   await a.clock.skip(seconds(30));
   expect(groupAt(c, gid).admins).toEqual([idOf(a), idOf(b)]);
+});
+
+test("whoever has blocked the admin takes over only once that account is gone", async () => {
+  const { a, b, gid } = await trio();
+  await b.app.blocks.setBlocked(idOf(a), true);
+  const claim = () => b.app.groups.admin.groupClaimAdmin(groupChat(b, gid));
+  for (let times = 0; times < 4; times++) {
+    await a.clock.jump(days(10));
+    await a.clock.skip(seconds(30));
+    await sayIn(a, gid, "Still here");
+  }
+  expect(await claim()).toBe(false);
+  await a.app.relay.deleteAccount();
+  expect(await claim()).toBe(true);
 });

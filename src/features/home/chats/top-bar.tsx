@@ -1,4 +1,5 @@
 import { memo } from "react";
+import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { showDiagnostics } from "#features/settings/diagnostics/show-diagnostics.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -114,6 +115,7 @@ function markAllRead(here: Place): void {
 }
 
 async function confirmWipe(here: Place): Promise<void> {
+  if (!(await showOnlyAdmin(here))) return;
   const { accounts, program } = here.app;
   const sure = await velmuraConfirm(here, {
     icon: "warning",

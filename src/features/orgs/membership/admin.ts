@@ -38,6 +38,13 @@ export class OrgAdmin extends Family {
     return membership?.role === "admin" && membership.state === "active";
   }
 
+  /** Others are there, and none of them could run the organisation. */
+  get isLastAdmin(): boolean {
+    const { directory, myMark64 } = this.app.orgs;
+    const others = directory.people.filter(({ mark }) => mark !== myMark64);
+    return this.isAdmin && others.length > 0 && others.every(({ role }) => role !== "admin");
+  }
+
   /** Does or declines what the portal asks for. Gives why it didn't work. */
   answerAct(act: OrgAct, yes: boolean): Promise<string | undefined> {
     return this.#answers.run(act.id, () => this.#answer(act, yes));

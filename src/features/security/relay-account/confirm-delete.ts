@@ -1,9 +1,11 @@
+import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { tr } from "#ui/language/tr.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 
 /** Takes the account off this computer; the relay and the user's other devices keep it. */
 export async function confirmDelete(here: Place): Promise<void> {
+  if (!(await showOnlyAdmin(here))) return;
   const { accounts, program } = here.app;
   const sure = await velmuraConfirm(here, {
     icon: "warning",

@@ -1,6 +1,8 @@
 import { leavesBackupsThere } from "#features/backup/screens/left-in-cloud.ts";
+import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { cancelled } from "#features/security/recovery/passkey-recovery.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
 import { tr } from "#ui/language/tr.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -8,6 +10,7 @@ import type { Place } from "#ui/over/place.ts";
 
 /** Deletes the account at the relay and here, after asking twice. */
 export async function confirmDeleteEverywhere(here: Place): Promise<void> {
+  if (!(await showOnlyAdmin(here)) || !(await goesOnWithoutConductor(here))) return;
   const question = {
     title: tr("delete_everywhere_title"),
     confirmLabel: tr("delete_everywhere_cta"),
@@ -25,6 +28,24 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
     "Last check: this removes the account itself, not just this device. Your recovery phrase will no longer open anything.";
   if (!(await velmuraConfirm(here, { ...question, icon: "warning", body })) || here.gone) return;
   await deleteEverywhere(here);
+}
+
+/** Only a Conductor can change what a community costs, and its members' devices renew what they pay for by themselves. */
+async function goesOnWithoutConductor(here: Place): Promise<boolean> {
+  const { mine } = here.app.zidure.communities.memberships;
+  const led = [...mine.values()].filter((one) => Membership.isConductor(one) && one.info.members > 1);
+  if (led.length === 0) return true;
+  const sure = await velmuraConfirm(here, {
+    icon: "warning",
+    title: "Your communities would stay",
+    body: [
+      "Nobody could change {0} any more, and members who pay would go on paying. So first make it free and appoint a co-Conductor, in Zidure.",
+      led.map(({ info }) => `:::${info.handle}`).join(", "),
+    ],
+    confirmLabel: "Delete anyway",
+    danger: true,
+  });
+  return sure && !here.gone;
 }
 
 async function deleteEverywhere(here: Place): Promise<void> {

@@ -27,16 +27,14 @@ export function communityNotes({ clock, zidure }: AppState): NotifFound[] {
   const replies: { membership: Membership; mine: CommunityPost; reply: CommunityPost }[] = [];
   const notes: NotifFound[] = [];
   for (const membership of communities.memberships.mine.values()) {
-    const mark = communities.marks.in(membership.id);
+    const isMine = ({ pn }: CommunityPost) => communities.marks.isMine(membership.id, pn);
     const mine = new Map(
-      membership.posts
-        .filter((post) => mark && post.pn === mark && isUp(post))
-        .map((post) => [post.id, post]),
+      membership.posts.filter((post) => isMine(post) && isUp(post)).map((post) => [post.id, post]),
     );
     for (const post of mine.values()) if (post.amp > 0) notes.push(likesNote(membership, post));
     for (const reply of membership.posts) {
       const answered = mine.get(reply.parent ?? "");
-      if (answered && reply.pn !== mark && !reply.removed && reply.text !== undefined && zidure.wants(reply))
+      if (answered && !isMine(reply) && !reply.removed && reply.text !== undefined && zidure.wants(reply))
         replies.push({ membership, mine: answered, reply });
     }
     const facts = { now, unread: communities.memberships.unreadOf(membership), balance: wallet.balance };

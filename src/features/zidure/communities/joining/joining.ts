@@ -2,10 +2,12 @@ import { Family } from "#core/family.ts";
 import { asText, asTexts } from "#core/json.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
+import { randomBelow } from "#crypto/primitives/primitives.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
+import type { Timer } from "#platform/clock.ts";
 import { change } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo, type PaidPlan } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
@@ -29,13 +31,25 @@ export interface JoinOptions {
 
 const day = 86_400_000;
 const mostStaff = 16;
+const betweenMarks = 10 * 60_000;
 
 /** The user's way into communities and out of them. Operations give what went wrong, if anything did. */
 export class Joining extends Family {
   /** Communities whose staff were told, with the last request, who the user is. */
   readonly #named = new Set<string>();
+  #rounds: Timer | undefined;
+
+  /** Not at once: after a move to new words, the user's other devices get their keys first. */
+  override storeOpened(): void {
+    this.#rounds?.stop();
+    this.#rounds = this.app.clock.every(betweenMarks, () =>
+      this.app.aside("community_mark_fail", this.#leaveFormerMark()),
+    );
+  }
 
   override storeClosed(): void {
+    this.#rounds?.stop();
+    this.#rounds = undefined;
     this.#named.clear();
   }
 
@@ -163,13 +177,16 @@ export class Joining extends Family {
     return undefined;
   }
 
-  /** From now on the user is somebody else there: nobody can link the new mark to the old one. */
-  async resetMark(id: string): Promise<string | undefined> {
+  /**
+   * From now on the user is somebody else there: nobody can link the new mark to the old one. `isDue` is asked once it is known which
+   * mark they have.
+   */
+  async resetMark(id: string, isDue = () => true): Promise<string | undefined> {
     const { marks, memberships, reading, requests, standings } = this.app.zidure.communities;
     return requests.as("member", id, async (_, membership) => {
       // Another device may have taken the next mark already, which is no new one then.
       const refusal = await reading.refreshStanding(id, { anew: true });
-      if (refusal) return refusal;
+      if (refusal || !isDue()) return refusal;
       const r = membership.r + 1;
       const [keys, next] = [marks.keysOf(id, membership.r), marks.keysOf(id, r)];
       if (!keys || !next) return errText("offline");
@@ -269,6 +286,20 @@ export class Joining extends Family {
     } catch {
       return [];
     }
+  }
+
+  /**
+   * Takes a new mark where the user is still known by words that the account has left. One at a time, since marks that change together
+   * show that they are one person's. A Conductor also does when anybody else who has their words names one, or would lose the community.
+   */
+  async #leaveFormerMark(): Promise<void> {
+    const { marks, memberships } = this.app.zidure.communities;
+    const { connection, zidure } = this.app;
+    if (!connection.channelJoined || zidure.access.publicGate) return;
+    const isDue = (one: Membership) => Membership.isActive(one) && (one.moving || marks.isOfFormerWords(one));
+    const due = [...memberships.mine.values()].filter(isDue);
+    const one = due.length > 0 && due[randomBelow(due.length)];
+    if (one) await this.resetMark(one.id, () => isDue(one));
   }
 
   #tellLeaving(

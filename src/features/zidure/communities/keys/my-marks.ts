@@ -5,6 +5,7 @@ import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u, fromBase64 } from "#crypto/primitives/encoding.ts";
 import { type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { communityBoxPair, communityMarkPair } from "#crypto/zidure/zidure-keys.ts";
+import type { Membership } from "#records/zidure/communities/membership.ts";
 
 /** Who the user is in one community: the mark signs what they do there, and the community's keys are sealed to the box. */
 export interface MemberKeys {
@@ -24,6 +25,8 @@ export class MyMarks extends Family {
   readonly #rings = new WeakMap<VelmuraIdentity, RecentMap<MemberKeys>>();
   /** Those that come of stored keys: whoever leaves and comes again may have others under the same number. */
   readonly #kept = new WeakMap<object, MemberKeys>();
+  /** The marks before those, once somebody has asked for them. */
+  readonly #had = new WeakMap<object, ReadonlySet<string>>();
 
   /** With `r`, the mark after so many changes. Nothing without an identity. */
   keysOf(community: string, r = 0): MemberKeys | undefined {
@@ -92,9 +95,22 @@ export class MyMarks extends Family {
     return membership && this.keysOf(community, membership.r)?.mark64;
   }
 
-  /** Whether a post of this mark is the user's own. */
+  /** Whether a post of this mark is the user's own. They may have made it under an earlier one. */
   isMine(community: string, pn: string): boolean {
-    return pn !== "" && pn === this.in(community);
+    const mark = this.in(community);
+    if (pn === "" || !mark) return false;
+    const own = this.app.zidure.communities.memberships.mine.get(community)?.own;
+    if (pn === mark || !own) return pn === mark;
+    const marks = this.#had.get(own) ?? new Set(this.before(community, own.r).map(({ mark64 }) => mark64));
+    this.#had.set(own, marks);
+    return marks.has(pn);
+  }
+
+  /** Whether the user is known there by words that the account has left. Whoever has seen those could go on as them. */
+  isOfFormerWords({ id, r }: Pick<Membership, "id" | "r">): boolean {
+    const mark = this.keysOf(id, r)?.mark64;
+    const [present, ...former] = this.allOf(id, r);
+    return present?.mark64 !== mark && former.some(({ mark64 }) => mark64 === mark);
   }
 }
 

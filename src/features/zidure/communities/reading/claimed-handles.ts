@@ -70,7 +70,7 @@ export class ClaimedHandles extends Family {
     this.app.changed();
     const { marks, memberships } = this.app.zidure.communities;
     const membership = memberships.mine.get(post.community);
-    if (!membership || membership.named === handle || !marks.isMine(post.community, post.pn)) return;
+    if (!membership || membership.named === handle || post.pn !== marks.in(post.community)) return;
     change(membership, { named: handle });
     memberships.keep();
   }

@@ -397,6 +397,7 @@ function takeStanding(membership: Membership, value: unknown): void {
     lapsed: me.lapsed === true,
     refundable: me.refundable === true,
     paid: asInteger(me.paid),
+    moving: me.moving === true,
   });
 }
 
