@@ -271,12 +271,6 @@ CREATE TABLE ended_words (
 ) STRICT;
 `;
 
-/** heir: the mark that is to take the place of a community's Conductor, and since when. */
-const heirs = `
-ALTER TABLE communities ADD COLUMN heir TEXT;
-ALTER TABLE communities ADD COLUMN heir_since INTEGER;
-`;
-
 /** The schema's migrations, in order. Add a step for each change. */
 export const zidureSteps: readonly string[] = [
   tables,
@@ -292,7 +286,6 @@ export const zidureSteps: readonly string[] = [
   reportsOfMembers,
   mediaFiles,
   endedWords,
-  heirs,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true, remembered: ["notices", "requests"] };

@@ -309,16 +309,7 @@ test("a block and a ban hold for every mark that somebody has had", async () => 
   expect((await bob.user.in(bob.community, `GET /media/${file}`)).status).toBe(404);
   expect((await eve.moderate("remove", post)).status).toBe(403);
   expect((await conductor.leave()).status).toBe(403);
-});
-
-test("nobody takes a community at once with its Conductor's words, and each new claim begins anew", async () => {
-  const { clock, conductor } = await community(0);
-  await conductor.found("gardeners");
-  for (const _ of ["the founder", "somebody else"]) {
-    expect(await conductor.remark()).toEqual(refused(425, "moving"));
-    await clock.jump(hours(73));
-  }
-  expect((await conductor.read()).body.me).toMatchObject({ role: "conductor" });
+  expect((await conductor.remark()).status).toBe(403);
 });
 
 test("enough reports take a post out of view, and show only words that are its author's", async () => {

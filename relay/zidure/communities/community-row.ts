@@ -28,7 +28,6 @@ interface StoredRow {
   readonly pins: string;
   readonly invite: string | null;
   readonly banner: string | null;
-  readonly heir: string | null;
 }
 
 export interface CommunityRow extends StoredRow {
@@ -37,7 +36,7 @@ export interface CommunityRow extends StoredRow {
 
 /** Pictures can be large, so they are only read where they are asked for. */
 const columns = `e.id, e.handle, e.title, e.blurb, e.conductor, e.closed, e.topics, e.avatar, e.created, e.posts, e.reach,
-  e.hidden, e.adult, c.rules, c.once, c.month, c.year, c.epoch, c.rekey, c.pins, c.invite, c.banner, c.heir`;
+  e.hidden, e.adult, c.rules, c.once, c.month, c.year, c.epoch, c.rekey, c.pins, c.invite, c.banner`;
 
 export function communityRow(store: Store, id: string): CommunityRow | undefined {
   const row = store.get<StoredRow>(

@@ -1,9 +1,9 @@
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
-import { Answer, type Call, type Calls } from "../../server/requests/calls.ts";
+import type { Call, Calls } from "../../server/requests/calls.ts";
 import { Given } from "../../server/requests/given.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
-import { day, hour } from "../../server/times.ts";
+import { day } from "../../server/times.ts";
 import { isKey } from "../ids.ts";
 import type { Asker, Communities } from "./communities.ts";
 import { takeDownAll } from "./post-removal.ts";
@@ -13,7 +13,6 @@ import { isBox } from "./terms.ts";
 const longestNote = 1000;
 /** Who somebody is, sealed to each of the staff. */
 const mostWho = 16;
-const beforeSuccession = 72 * hour;
 const longestWho = 1000;
 
 /** Somebody who waits to be let in, with what they paid or asked with. */
@@ -77,34 +76,17 @@ export class Joining {
       // The answer was lost, and it is asked for again.
       if (!member && known?.mark === next && known.n === roster.known(community.id, mark)?.n) return {};
       if (member?.state !== "active") throw new Refusal(403, "not_member");
+      if (member.role === "conductor") throw new Refusal(403, "forbidden");
       if (!isKey(next) || !isBox(box)) throw new Refusal(400, "bad_box");
       if (known && known.n !== member.n) throw new Refusal(409, "duplicate");
       // Each new mark asks for a new key. Whoever changed theirs all the time would keep the staff from ever making one.
       if (!zidure.marks.once(token, `remark ${community.id}`, next)) throw new Refusal(401, "bad_token");
-      if (member.role === "conductor" && !this.#succeeds(community.id, next))
-        return new Answer(425, { error: "moving" });
       // The keys that were sealed to the earlier box stay: another device of theirs may not have fetched them.
       roster.set(member, { mark: next, box });
       this.communities.needKey(community);
       return {};
     },
   };
-
-  /**
-   * Whoever has seen the Conductor's words could take the community at once, and for good. So the new mark has to be asked for again after
-   * a while in which nobody has named another one.
-   */
-  #succeeds(community: string, next: string): boolean {
-    const { now, zidure } = this.communities;
-    const sql = "SELECT heir, heir_since AS since FROM communities WHERE id = ?";
-    const known = zidure.store.get<{ heir: string | null; since: number }>(sql, community);
-    const isNamed = known?.heir === next;
-    if (isNamed && now - known.since < beforeSuccession) return false;
-    const [heir, since] = isNamed ? [null, null] : [next, now];
-    zidure.store.run("UPDATE communities SET heir = ?, heir_since = ? WHERE id = ?", heir, since, community);
-    if (isNamed) zidure.store.run("UPDATE echoes SET conductor = ? WHERE id = ?", next, community);
-    return isNamed;
-  }
 
   #join(call: Call, { community, mark, token }: Asker, asked: { box: string; invite: string; note: string }) {
     const { body } = call;

@@ -56,8 +56,6 @@ export class Reading {
       ...(plan !== null && { plan }),
       ...(until !== null && { paid_until: until }),
       ...(price !== null && { paid: price }),
-      // Somebody has asked to take their place by the same words.
-      ...(role === "conductor" && community.heir !== null && { moving: true }),
       lapsed: isLapsed(member, community, now),
       refundable: isRefundable(member, now),
     };

@@ -1,13 +1,10 @@
 import { expect, test, vi } from "vitest";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
-import { x25519Pair } from "#crypto/primitives/primitives.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
-import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Pictures } from "#platform/platform.ts";
-import { hours, minutes } from "#test/clock.ts";
+import { minutes } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
@@ -217,49 +214,6 @@ test("whoever has the words that an account has left is nobody in its communitie
   const [post] = of(b).memberships.mine.get(id)?.posts ?? [];
   expect(post && of(b).marks.isMine(id, post.pn)).toBe(true);
   granted(post && (await of(b).posting.removeCommunityPost(post)));
-});
-
-test("the words that a Conductor has left run no community after three days", async () => {
-  const [a, b] = await publicPhones("", "");
-  const id = await communityOf(a, [b]);
-  const known = of(a).marks.keysOf(id);
-  if (!known || !a.app.identity) throw new Error("no identity");
-  await a.app.formerKeys.leave(a.app.identity, 1);
-  a.app.identity = VelmuraIdentity.generate();
-  await a.clock.skip(minutes(11));
-  expect(await of(a).staff.fetchList(id, known, "members")).toHaveLength(2);
-  await a.clock.jump(hours(72));
-  await a.app.until(() => a.app.relayChannel?.joined === true);
-  await a.clock.skip(minutes(11));
-  await expect(of(a).staff.fetchList(id, known, "members")).rejects.toMatchObject({ code: "forbidden" });
-  granted(await of(a).settings.updateSettings(id, { title: "Still mine" }));
-  granted(await of(a).posting.postToCommunity(id, "Still here"));
-  expect(await readingOf(b, id)).toEqual(["Still here"]);
-});
-
-test("whoever has a Conductor's words doesn't get the community while its founder's device looks after it", async () => {
-  const [a, b] = await publicPhones("", "");
-  const id = await communityOf(a);
-  const known = of(a).marks.keysOf(id);
-  if (!known) throw new Error("no identity");
-  const [mark, box] = [ed25519Pair(), x25519Pair()];
-  const seize = () => {
-    const { requests } = of(b);
-    const caller = requests.callerOf(id, known);
-    const next = { new: b64u(mark.pub), box: b64u(box.pub) };
-    const text = communityStatements.remarkMessage(caller, next.new, next.box);
-    const signed = {
-      sig_old: EchoPublicCrypto.sign(known.mark, text),
-      sig_new: EchoPublicCrypto.sign(mark, text),
-    };
-    return requests.send(id, "remark", { member: known.mark64, day: caller.day, ...next, ...signed });
-  };
-  await expect(seize()).rejects.toMatchObject({ code: "moving" });
-  await a.clock.skip(minutes(21));
-  await a.clock.jump(hours(72));
-  await a.app.until(() => a.app.relayChannel?.joined === true);
-  await expect(seize()).rejects.toMatchObject({ code: expect.stringMatching(/moving|not_member/) });
-  granted(await of(a).settings.updateSettings(id, { title: "Still mine" }));
 });
 
 test("a relay that makes a key of its own can't speak for a member", async () => {

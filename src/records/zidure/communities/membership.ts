@@ -36,8 +36,6 @@ export interface Membership extends ChangingRecord {
   /** What was paid can still be taken back, and how much that is where the service says so. */
   readonly refundable: boolean;
   readonly paid: number | undefined;
-  /** The user is the Conductor, and a new mark has been named that is to be it. */
-  readonly moving: boolean;
   readonly muted: boolean;
   /** When the newest post was made that the user has read. */
   readonly seen: number;
@@ -69,7 +67,7 @@ export const Membership = {
         plan: undefined,
         until: undefined,
       },
-      ...{ lapsed: false, refundable: false, paid: undefined, moving: false, muted: false, seen: 0 },
+      ...{ lapsed: false, refundable: false, paid: undefined, muted: false, seen: 0 },
       ...{ keys: new Map(), posts: [], pendingRequests: 0, named: undefined, isSigned: false, rev: 0 },
     };
   },

@@ -290,16 +290,17 @@ export class Joining extends Family {
 
   /**
    * Takes a new mark where the user is still known by words that the account has left. One at a time, since marks that change together
-   * show that they are one person's. A Conductor also does when anybody else who has their words names one, or would lose the community.
+   * show that they are one person's.
    */
   async #leaveFormerMark(): Promise<void> {
     const { marks, memberships } = this.app.zidure.communities;
-    const { connection, zidure } = this.app;
-    if (!connection.channelJoined || zidure.access.publicGate) return;
-    const isDue = (one: Membership) => Membership.isActive(one) && (one.moving || marks.isOfFormerWords(one));
-    const due = [...memberships.mine.values()].filter(isDue);
-    const one = due.length > 0 && due[randomBelow(due.length)];
-    if (one) await this.resetMark(one.id, () => isDue(one));
+    const { connection, formerKeys, zidure } = this.app;
+    if (formerKeys.all.length === 0 || !connection.channelJoined || zidure.access.publicGate) return;
+    const known = [...memberships.mine.values()].filter(
+      (one) => Membership.isActive(one) && !Membership.isConductor(one) && marks.isOfFormerWords(one),
+    );
+    const one = known.length > 0 && known[randomBelow(known.length)];
+    if (one) await this.resetMark(one.id, () => marks.isOfFormerWords(one));
   }
 
   #tellLeaving(

@@ -397,7 +397,6 @@ function takeStanding(membership: Membership, value: unknown): void {
     lapsed: me.lapsed === true,
     refundable: me.refundable === true,
     paid: asInteger(me.paid),
-    moving: me.moving === true,
   });
 }
 
