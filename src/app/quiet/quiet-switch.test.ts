@@ -88,6 +88,25 @@ test("what a kill kept from being deleted isn't in the quiet session, and what i
   expect(await textsAt(a, b)).toEqual(["written here", "back again"]);
 });
 
+test("what is written in the quiet session is neither replaced nor changed by what happens in the real chat", async () => {
+  const { a, b, atA } = await friends();
+  for (const text of ["one", "two", "three"]) await say(a, b, text);
+  await armQuietSwitch(a, [atA]);
+  await switchOver(a);
+  for (const text of ["four", "five", "six"]) await say(a, b, text);
+  await switchOver(a);
+  for (const message of chatOf(a, b).messages.filter(({ mine }) => mine))
+    await a.app.messages.editMessage(chatOf(a, b), message, "for nobody else");
+  for (const text of ["seven", "eight"]) await say(a, b, text);
+  await switchOver(a);
+  expect(await textsAt(a, b)).toEqual(["four", "five", "six", "seven", "eight"]);
+  await say(a, b, "nine");
+  await switchOver(a);
+  await say(a, b, "ten");
+  await switchOver(a);
+  expect((await textsAt(a, b)).slice(-3)).toEqual(["eight", "nine", "ten"]);
+});
+
 test("the alert also leaves from a start that was never unlocked", async () => {
   const { a, b } = await armed();
   await armLock(a);
