@@ -166,6 +166,16 @@ test("PINs that are guessed in the quiet session count in the real one", async (
   expect(a.app.appLock.pinLockoutRemainingMs).toBeGreaterThan(0);
 });
 
+test("whoever has seen the pattern gains no further tries at the PIN by it", async () => {
+  const { a } = await armed();
+  await armLock(a);
+  await a.app.appLock.lockNow();
+  for (const guess of ["111222", "111333", "111444"]) await a.app.appLock.tryUnlockWithPin(guess);
+  await switchOver(a);
+  await switchOver(a);
+  expect(a.app.appLock.pinLockoutRemainingMs).toBeGreaterThan(0);
+});
+
 test("a PIN that is chosen in the quiet session opens that, but never the real account", async () => {
   const { a, b } = await armed();
   const theirs = "502816";
