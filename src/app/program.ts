@@ -37,7 +37,7 @@ export class Program extends ChangeNotifier {
   readonly mediaGuard: MediaGuard = new MediaGuard(this, () => this.app.changed());
   app: AppState;
   readonly reachability: Reachability;
-  readonly http: VelmuraHttp;
+  http: VelmuraHttp;
   readonly powSolver: PowSolver;
   readonly links: Links;
   readonly linkPreviewFetcher: LinkPreviewFetcher;
@@ -191,6 +191,8 @@ export class Program extends ChangeNotifier {
       const slot = await between();
       if (this.#stopped) return;
       await this.bootHint.load(slot);
+      // Over one connection, the relay would see that two accounts are the same person's.
+      this.http = this.http.apart();
       this.app = new AppState(this, slot);
       const opening = this.openings + 1;
       const show = () => {

@@ -16,7 +16,7 @@ import { ask, type Reply } from "./exchange.ts";
 import type { Reachability } from "./health/reachability.ts";
 
 /**
- * The one way to the relay and to Velmura's other services. There is one for the whole program: `program.http`.
+ * The one way to the relay and to Velmura's other services: `program.http`, which is a new one for each account that is opened.
  * What an account asks of its relay has names of its own: `app.relay.revokeDevice(id)`.
  *
  *     const reply = await http.ask({ method: "GET", url: `${service}${pathOf`/packs/${id}`}` }, 10_000);

@@ -58,6 +58,22 @@ async function withTwoAccounts() {
   return { phone, history, leftOnDisk };
 }
 
+test("no connection shows the relay that two accounts are the same person's", async () => {
+  const [phone] = await phones(1, { registered: true });
+  phone.wire.heard = new Map();
+  const first = phone.app.slot;
+  const tokens = [await phone.app.secureStore.token.read()];
+  await phone.app.accounts.addAccountFromSignedIn();
+  await phone.register();
+  tokens.push(await phone.app.secureStore.token.read());
+  await phone.app.accounts.switchFromSignedIn(first);
+  await phone.clock.settle();
+  const heard = [...phone.wire.heard.values()];
+  const told = tokens.map((token = "none") => heard.filter((sent) => sent.includes(token)));
+  expect(told.map(({ length }) => length > 0)).toEqual([true, true]);
+  expect(told[0]?.filter((sent) => told[1]?.includes(sent))).toEqual([]);
+});
+
 test("a wipe takes all of one account and nothing of another, without a relay and past what fails", async () => {
   const { phone, history, leftOnDisk } = await withTwoAccounts();
   const { files } = phone.platform;

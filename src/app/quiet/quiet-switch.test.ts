@@ -88,6 +88,25 @@ test("what a kill kept from being deleted isn't in the quiet session, and what i
   expect(await textsAt(a, b)).toEqual(["written here", "back again"]);
 });
 
+test("what is written in the quiet session is neither replaced nor changed by what happens in the real chat", async () => {
+  const { a, b, atA } = await friends();
+  for (const text of ["one", "two", "three"]) await say(a, b, text);
+  await armQuietSwitch(a, [atA]);
+  await switchOver(a);
+  for (const text of ["four", "five", "six"]) await say(a, b, text);
+  await switchOver(a);
+  for (const message of chatOf(a, b).messages.filter(({ mine }) => mine))
+    await a.app.messages.editMessage(chatOf(a, b), message, "for nobody else");
+  for (const text of ["seven", "eight"]) await say(a, b, text);
+  await switchOver(a);
+  expect(await textsAt(a, b)).toEqual(["four", "five", "six", "seven", "eight"]);
+  await say(a, b, "nine");
+  await switchOver(a);
+  await say(a, b, "ten");
+  await switchOver(a);
+  expect((await textsAt(a, b)).slice(-3)).toEqual(["eight", "nine", "ten"]);
+});
+
 test("the alert also leaves from a start that was never unlocked", async () => {
   const { a, b } = await armed();
   await armLock(a);
@@ -144,6 +163,16 @@ test("PINs that are guessed in the quiet session count in the real one", async (
   for (const guess of ["111222", "111333", "111444"]) await a.app.appLock.tryUnlockWithPin(guess);
   await a.clock.settle();
   await a.restart();
+  expect(a.app.appLock.pinLockoutRemainingMs).toBeGreaterThan(0);
+});
+
+test("whoever has seen the pattern gains no further tries at the PIN by it", async () => {
+  const { a } = await armed();
+  await armLock(a);
+  await a.app.appLock.lockNow();
+  for (const guess of ["111222", "111333", "111444"]) await a.app.appLock.tryUnlockWithPin(guess);
+  await switchOver(a);
+  await switchOver(a);
   expect(a.app.appLock.pinLockoutRemainingMs).toBeGreaterThan(0);
 });
 

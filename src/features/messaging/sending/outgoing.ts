@@ -68,8 +68,10 @@ export class Outgoing extends Family {
 
   /** Numbers new messages above all that is stored, or they would take its place. */
   async reseedCounters(): Promise<void> {
-    const { messageStore } = this.app;
-    const local = await messageStore.largestNumber([...localWords]);
+    const { clock, messageStore, quiet } = this.app;
+    // What is done to a message of the real account is repeated in the quiet history, and must find none of these there.
+    const least = quiet.decoyActive ? clock.now() : 0;
+    const local = Math.max(least, await messageStore.largestNumber([...localWords]));
     const placed = await messageStore.largestNumber(["in", "ss"]);
     this.#ids.seed(local, Math.max(placed, await messageStore.lastWireNumber()));
   }

@@ -101,14 +101,14 @@ export class AppLock extends Family {
       return false;
     }
     this.noteOpened();
+    this.#forgetTries();
     if (settings.connectedMode) this.app.aside("connect_fail", connection.connectChannel());
     return true;
   }
 
-  /** The history is open again, the real one or the quiet one. */
+  /** The history is open again, the real one or the quiet one. Whoever taps the pattern has shown nothing, so wrong PINs still count. */
   noteOpened(): void {
     this.#setLocked(false);
-    this.#forgetTries();
     this.app.log("security", "unlocked", { store: "reopened" });
   }
 
