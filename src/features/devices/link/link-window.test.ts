@@ -100,4 +100,13 @@ test("a new window joins the account by a picture of its code, and is sent all c
     friend.app.relayAccountId ?? "",
   );
   expect(sizes).toEqual([expect.any(Number), 5000]);
+
+  await other.getByRole("button", { name: "Done" }).click();
+  // The device with the words is never opened again. Friends are about to lose this one.
+  await other.clock.setFixedTime(Date.now() + 55 * 86_400_000);
+  await inWindow(other, (app) => app.devices.refreshDevices());
+  await other
+    .getByRole("status")
+    .getByText(/within \d days, or this device stops being linked/)
+    .waitFor();
 });

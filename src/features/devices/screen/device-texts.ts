@@ -34,9 +34,8 @@ export function deviceWarnings({
       text: "A device was removed from your account. Open Velmura on a device that keeps your 12 words to shut it out for good.",
     });
   }
-  if (certDaysLeft !== undefined && certDaysLeft <= warningDays) {
-    warnings.push({ title: "Keep this device linked", text: renewalText(certDaysLeft) });
-  }
+  const renewal = renewalWarning(certDaysLeft);
+  if (renewal) warnings.push(renewal);
   if (replaced > 0) {
     warnings.push({
       title: replaced === 1 ? "An older device was signed out" : `${replaced} older devices were signed out`,
@@ -44,6 +43,12 @@ export function deviceWarnings({
     });
   }
   return warnings;
+}
+
+/** Once the certificate has run out, friends hear nothing of this device, nor it of them. */
+export function renewalWarning(daysLeft: number | undefined): DeviceWarning | undefined {
+  if (daysLeft === undefined || daysLeft > warningDays) return undefined;
+  return { title: "Keep this device linked", text: renewalText(daysLeft) };
 }
 
 function renewalText(days: number): Words {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { say } from "#test/friends.ts";
 import { groupAt, stateBody } from "#test/group-states.ts";
 import {
   chainedTrio,
@@ -202,4 +203,25 @@ test("a member who deletes the chat keeps the group with its photo, until they a
     [],
   ]);
   expect(b.app.gate.admits(idOf(a), "member")).toBe(false);
+});
+
+test("whoever comes back with their words alone reads on in a group as soon as a friend has seen them", async () => {
+  const { a, b, gid } = await chainedTrio();
+  await a.app.contacts.addContact("", "", idOf(b));
+  const words = b.app.onboarding.recoveryPhrase.join(" ");
+  await b.stop();
+  const laptop = await b.beside();
+  expect(await laptop.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  laptop.app.onboarding.completeOnboarding();
+  await a.clock.skip(minutes(1));
+  a.app.presence.polls.refreshAllPresence();
+  await a.clock.skip(minutes(1));
+  // From then on, each knows that the other reads chains.
+  await say(a, laptop, "Are you back?");
+  await a.clock.skip(minutes(1));
+  await say(laptop, a, "With a new laptop");
+  await a.clock.skip(minutes(1));
+  await sayIn(a, gid, "Welcome back");
+  await a.clock.skip(minutes(1));
+  expect(await textsAt(laptop, gid)).toEqual(["Welcome back"]);
 });

@@ -6,6 +6,7 @@ import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
 import {
+  callOnly,
   type Group,
   groupConversationId,
   groupIdOf,
@@ -102,6 +103,20 @@ export class GroupStates extends Family {
     const body = { grp: { id, e }, grp_meta: meta, sig, ...outgoing.idWire() };
     const meant = accounts.filter((account) => !blocks.isBlocked(account));
     if (meant.length > 0) await outbox.add(meant.map((to) => newItem("groupState", { chat, to }, body)));
+  }
+
+  /**
+   * A contact has a new device. If their others are lost, nobody else tells it of their groups, and it can open nothing from one that it
+   * doesn't know.
+   */
+  async tellNewDevice(contact: string): Promise<void> {
+    const { groups } = this.app;
+    const shared = groups.all.filter(
+      (group) =>
+        isMember(group, contact) && (group.flags & callOnly) === 0 && !groups.sending.refusalFor(group),
+    );
+    for (const group of shared)
+      for (const state of groups.courses.signedSince(group, 0)) await this.tell(group.id, [contact], state);
   }
 
   /** What was written after such a change waits for it. */

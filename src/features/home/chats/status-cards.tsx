@@ -1,4 +1,5 @@
 import { memo, type ReactNode } from "react";
+import { renewalWarning } from "#features/devices/screen/device-texts.ts";
 import { TurnedAwayCard } from "#features/devices/turned-away/turned-away-card.tsx";
 import { showLegal } from "#features/legal/show-legal.ts";
 import { ringAsk, ringBlocker } from "#features/notifications/delivery-snapshot.ts";
@@ -17,10 +18,11 @@ import { GradientText } from "#ui/elements/buttons/gradient.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
-import { Text } from "#ui/text/text.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { RulesNoticeCard } from "../rules-notice-card.tsx";
 import styles from "./status-cards.module.css";
@@ -29,7 +31,7 @@ interface Status {
   icon: IconName;
   tone: "muted" | "brand" | "danger";
   title: string;
-  body: string;
+  body: Words;
 }
 
 const futureDatabase: Status = { icon: "warning", tone: "danger", ...hiddenHistory };
@@ -99,6 +101,7 @@ export const StatusCards = memo(function StatusCards() {
     ({
       backups,
       connection,
+      devices,
       discovery,
       losses,
       notices,
@@ -117,6 +120,7 @@ export const StatusCards = memo(function StatusCards() {
       setAside: losses.has("damaged_history"),
       historyLost: losses.has("missing_history"),
       turnedAway: connection.turnedAway,
+      daysLinked: connection.turnedAway ? undefined : devices.certDaysLeft,
       verdict: connection.netVerdict,
       notifOff: notices.health.notifOff,
       unheard: !notices.health.notifOff && ringBlocker(notices.health.snapshot) === "dnd",
@@ -129,6 +133,7 @@ export const StatusCards = memo(function StatusCards() {
       rules: onboarding.rulesNoticeDue,
     }),
   );
+  const renewal = renewalWarning(due.daysLinked);
   return (
     <div className={styles.cards}>
       {due.fromFuture && <StatusCard {...futureDatabase} />}
@@ -139,6 +144,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.unknownAccount && <UnknownAccountCard />}
       {due.newAccount && <NewAccountCard />}
       {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}
+      {renewal && <StatusCard icon="warning" tone="danger" title={renewal.title} body={renewal.text} />}
       {due.notifOff && <NotifOffCard onTurnOn={due.notifRefused ? undefined : turnOn.run} />}
       {due.unheard && <RingBlockedCard onOpen={due.hasSettings ? openSettings.run : undefined} />}
       {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}
@@ -240,7 +246,7 @@ function StatusCard({ icon, tone, title, body, onClose, children }: StatusCardPr
         </span>
         <div>
           <Text as="h2">{title}</Text>
-          <Text as="p">{body}</Text>
+          <Text {...worded(body)} as="p" />
           {children}
         </div>
         {onClose && <IconButton icon="close" label="Dismiss" onClick={onClose} />}

@@ -241,7 +241,7 @@ export class PeerDevices extends Family {
 
   /** Those for which sessions are made, with their signed prekeys. */
   setPeerDevices(peer: string, records: readonly PeerDevice[], prekeys: ReadonlyMap<string, string>): void {
-    const { profile, protection, rows, sessions } = this.app;
+    const { contacts, groups, profile, protection, rows, sessions } = this.app;
     const before = this.peerDevices.get(peer);
     const ids = new Set(records.map(({ id }) => id));
     const theirs = new Map([...prekeys].filter(([id]) => ids.has(id)));
@@ -251,6 +251,7 @@ export class PeerDevices extends Family {
     profile.sendAgain(peer);
     protection.askAgain(peer);
     sessions.certified.tellAgain(peer);
+    if (contacts.hasContact(peer)) this.app.aside("group_told_fail", groups.states.tellNewDevice(peer));
   }
 
   /** Only the first time counts: how long a device has been known tells whether it may speak for the account. */
