@@ -227,5 +227,14 @@ test(
     await inWindow(page, ({ blocks }, account) => blocks.setBlocked(account, false), account);
     const picks = await inWindow(page, ({ flashes }) => flashes.audience.flashAudience.picks);
     expect(picks).toEqual([dan.chatId, bea.chatId]);
+
+    // Nor when the same list opens for those who may see everything.
+    await inWindow(page, ({ blocks }, account) => blocks.setBlocked(account, true), account);
+    await page.getByTestId("flash-audience-mode").getByRole("button").click();
+    await page.getByTestId("dropdown-option-showOnly").click();
+    await page.getByTestId("forward-send").click();
+    await page.getByText("WHO CAN SEE", { exact: true }).waitFor();
+    const seeing = await inWindow(page, ({ flashes }) => flashes.audience.flashAudience.picks);
+    expect(seeing).toEqual([dan.chatId]);
   },
 );

@@ -135,6 +135,21 @@ export class Home extends Family {
     this.#setPane(undefined);
   }
 
+  /**
+   * Gives whether the user is still where they are now, and has written to nobody since. Ask it before a chat opens by itself: it takes
+   * the cursor, and with it the rest of what is being written to somebody else.
+   */
+  watchUser(): () => boolean {
+    const { pages } = this.app;
+    const topPage = () => pages.stack.at(-1) ?? pages.inArea(pages.area).at(-1);
+    const [pane, page, { changes }] = [this.pane?.id, topPage(), this.drafts];
+    return () => {
+      const [paneNow, pageNow] = [this.pane?.id, topPage()];
+      const isElsewhere = (paneNow && paneNow !== pane) || (pageNow && pageNow !== page);
+      return !isElsewhere && this.drafts.changes === changes;
+    };
+  }
+
   /** Drops the draft and the pane, so that a chat begun later under the same id doesn't inherit them. */
   override chatDeleted({ contact: { id } }: Conversation): void {
     this.drafts.delete(id);

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn, shareChains } from "#test/groups.ts";
+import { person } from "#test/history.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { ScriptedRelay } from "#test/plain/scripted-relay.ts";
 import { holdWakeLine } from "./wake-line.ts";
@@ -76,6 +77,20 @@ test("a wake that stands for two chats opens neither", async () => {
   await tapAndUnlock(b);
   expect(b.log.join()).toContain("wake_land_ambiguous");
   expect(b.app.navigation.takeNavToConvo()).toBeUndefined();
+});
+
+test("a message that comes after the unlock doesn't take the place of the chat in which the user has begun to write", async () => {
+  const { a, b } = await lockable();
+  const { appLock, conversations, home, navigation } = b.app;
+  conversations.create(person("c1"));
+  await lock(b);
+  await say(a, b, "Are you there?");
+  b.screen.tap();
+  await appLock.unlock();
+  await b.clock.settle();
+  home.drafts.set("c1", { text: "Don't tell Ann th" });
+  await b.clock.skip(seconds(1));
+  expect(navigation.takeNavToConvo()).toBeUndefined();
 });
 
 test("a message that came while the line was cut, or before a locked start, wakes all the same", async () => {

@@ -17,6 +17,8 @@ const leavingPatience = 2000;
 interface Landing {
   /** Not before the lock is open, since typing a PIN takes its time. */
   since?: number;
+  /** The user has turned to nothing else since then. */
+  isAwaited?: () => boolean;
   chat?: { id: string; opening: Timer };
 }
 
@@ -75,13 +77,14 @@ export class Wake extends Family {
 
   /** The user has tapped a wake, and wants to see the message behind it. */
   async armWakeLanding(): Promise<void> {
-    const { clock, navigation, start } = this.app;
+    const { clock, home, navigation, start } = this.app;
     const landing: Landing = {};
     this.#disarm();
     this.#landing = landing;
     navigation.openChats();
     await this.app.until(() => !start.isClosed);
     landing.since = clock.now();
+    landing.isAwaited = home.watchUser();
   }
 
   /** Something has arrived in this chat. */
@@ -96,6 +99,7 @@ export class Wake extends Family {
     }
     const opening = clock.after(burstLasts, () => {
       this.#disarm();
+      if (!landing.isAwaited?.()) return log("notif", "wake_land_late", { to: shortId(id) });
       log("notif", "wake_landed", { to: shortId(id) });
       navigation.openChatAt(id);
     });

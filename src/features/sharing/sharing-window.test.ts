@@ -85,6 +85,19 @@ test("a paste on the home is offered, and a middle click there pastes nothing", 
   await expect.poll(waiting).toEqual(["Copied"]);
 });
 
+test("a chat that begins while the user picks another moves no row under their pointer", async () => {
+  const home = await atHome({ width: 1280, height: 800 });
+  const { page } = home;
+  const bea = await friendOf(home, "Bea");
+  await inWindow(page, ({ sharing }) => sharing.waiting.keep([{ text: "For Bea" }]));
+  const row = page.getByTestId(`forward-to-${bea.chatId}`);
+  await row.waitFor();
+  const before = await row.evaluate((element) => element.getBoundingClientRect().top);
+  const cy = await friendOf(home, "Cy");
+  await page.getByTestId(`chat-${cy.chatId}`).waitFor({ state: "attached" });
+  expect(await row.evaluate((element) => element.getBoundingClientRect().top)).toBe(before);
+});
+
 test("one photo of an album is forwarded from the viewer, and all of them from the bubble", async () => {
   const home = await atHome({ width: 1280, height: 800 });
   const { page } = home;

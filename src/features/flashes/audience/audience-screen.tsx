@@ -135,7 +135,7 @@ async function pickFlashAudience(
 }
 
 function AudiencePicker({ close, mode, picks }: PickerProps & PageProps<string[]>) {
-  const { conversations } = useAppState();
+  const { conversations, flashes } = useAppState();
   const targets = useApp(() => conversations.shareInTargets);
   return (
     <VelmuraTargetPicker
@@ -146,7 +146,9 @@ function AudiencePicker({ close, mode, picks }: PickerProps & PageProps<string[]
       initialPicks={new Set(picks)}
       onSend={(chosen) => {
         const offered = new Set(targets.map(({ contact }) => contact.id));
-        const kept = picks.filter((pick) => !offered.has(pick));
+        // In the other list they would mean the opposite: somebody from whom the user hides would see everything.
+        const isSameList = mode === flashes.audience.flashAudience.mode;
+        const kept = isSameList ? picks.filter((pick) => !offered.has(pick)) : [];
         const all = [...chosen.map(({ contact }) => contact.id), ...kept];
         // Chats that are gone may come back under the same id, but a list of nothing else is empty.
         close(all.some((pick) => conversations.byId(pick)) ? all : []);

@@ -47,9 +47,12 @@ const tabs = {
 
 /** Lets the user pick several chats: one by one, by circle, or all that a search has found. For `showVelmuraModal`. */
 export function VelmuraTargetPicker(props: TargetPickerProps) {
-  const { barNote, barNoteKey, emptyView, extraButtons, header, limitNote, maxPicks, targets } = props;
+  const { barNote, barNoteKey, emptyView, extraButtons, header, limitNote, maxPicks } = props;
   const { contacts } = useAppState();
   const lang = useLang();
+  // As they were when it opened: a chat that comes or goes must not move the rows under the pointer.
+  const [targets, offer] = useState(props.targets);
+  if (targets.length === 0 && props.targets.length > 0) offer(props.targets);
   const [tab, setTab] = useState<ForwardTab>("handles");
   const [query, setQuery] = useState("");
   const [picks, setPicks] = useState<Picks>({ ids: props.initialPicks ?? new Set(), atLimit: false });

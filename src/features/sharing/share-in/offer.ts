@@ -68,12 +68,15 @@ function takeDownIfCovered({ app, layer }: Place, sheet: Page, offered: number):
 }
 
 async function send(here: Place, targets: readonly Conversation[]): Promise<void> {
-  const { contacts, navigation, program, sharing } = here.app;
+  const { contacts, home, navigation, program, sharing } = here.app;
+  // A large file takes a while, in which the user may write to somebody else.
+  const isAwaited = home.watchUser();
   const total = sharing.shareIn.pendingShares.length;
   const names = targets.map(({ contact }) => shownName(contacts.contactDisplay(contact)));
   const outcome = await sharing.shareIn.sendShareInTo(targets, { onNudge: () => thinkTwiceMedia(here) });
   const [first, second] = targets;
-  if (first && !second && outcome.sent > 0 && !here.gone) navigation.openChatAt(first.contact.id);
+  if (first && !second && outcome.sent > 0 && !here.gone && isAwaited())
+    navigation.openChatAt(first.contact.id);
   const text = outcomeText(outcome, names, total, program.lang);
   if (outcome.failed > 0 || outcome.sent === 0) tellFailure(here, text);
   else tellOutcome(here, undefined, ["{0}", text]);

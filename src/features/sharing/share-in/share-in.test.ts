@@ -3,12 +3,14 @@ import { expect, test } from "vitest";
 import { chosenFile } from "#platform/chosen-file.ts";
 import { seconds } from "#test/clock.ts";
 import { chatOf, friends } from "#test/friends.ts";
+import { person } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { armLock, digestOf, noise } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
+import { followShareIn } from "./offer.ts";
 import { outcomeText, shareSummary } from "./share-in-texts.ts";
 import { takeText } from "./take.ts";
 
@@ -162,4 +164,19 @@ test.each([
   [0, 4, undefined, ["Bea", "Cy"], "Could not send to 2 chats."],
 ])("%i sent and %i failed is told as it was (%s, %j)", (sent, failed, note, names, text) => {
   expect(outcomeText({ sent, failed, note }, names, 2, new Lang())).toBe(text);
+});
+
+test("after a share, its chat doesn't take the place of another in which the user writes by then", async () => {
+  const { a, b, atB } = await pair();
+  const { conversations, home, navigation, pages, sharing } = a.app;
+  conversations.create(person("c1"));
+  await sharing.waiting.keep([file("one.png", "image/png", png(40, 30))]);
+  followShareIn(new Place(a.app));
+  await a.clock.settle();
+  pages.stack.at(-1)?.close([chatOf(a, b)]);
+  await a.app.until(() => sharing.shareIn.shareInBlockedBy === "sending");
+  home.drafts.set("c1", { text: "Don't tell Ben th" });
+  await a.app.until(() => sharing.shareIn.pendingShares.length === 0);
+  await a.clock.settle();
+  expect([atB.messages.length, navigation.takeNavToConvo()]).toEqual([1, undefined]);
 });

@@ -1,3 +1,4 @@
+import { tr } from "#ui/language/tr.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -9,12 +10,17 @@ export async function acceptEchoRequest(
   request: VoiceRequest,
   { replace = false } = {},
 ): Promise<void> {
-  const { already, chat, error } = await here.app.zidure.requests.acceptVoiceRequest(request);
+  const { home, zidure } = here.app;
+  const isAwaited = home.watchUser();
+  const { already, chat, error } = await zidure.requests.acceptVoiceRequest(request);
   if (here.gone) return;
   if (error) return showVelmuraSnack(here, error, { kind: "error" });
-  if (already) showVelmuraSnack(here, "Already connected — here's your chat.");
+  // The relay may have taken seconds to answer.
+  const opens = isAwaited();
   if (replace) here.leave?.();
-  if (chat) here.app.home.openAbove(chat);
+  if (!opens) return already ? undefined : showVelmuraSnack(here, tr("contact_added"), { kind: "success" });
+  if (already) showVelmuraSnack(here, "Already connected — here's your chat.");
+  if (chat) home.openAbove(chat);
 }
 
 export function confirmRejectEchoRequest(here: Place, name: string): Promise<boolean> {

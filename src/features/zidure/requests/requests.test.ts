@@ -13,6 +13,8 @@ import type { Phone } from "#test/phone.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { LangPack } from "#ui/language/lang-pack.ts";
+import { Place } from "#ui/over/place.ts";
+import { acceptEchoRequest } from "./accept-request.ts";
 import { VoiceRequestCodec } from "./request-codec.ts";
 import { VoiceRequest } from "./voice-request.ts";
 
@@ -342,4 +344,16 @@ test("whoever answers the user's request is no stranger on the user's other devi
     false,
     false,
   ]);
+});
+
+test("the chat with somebody who was accepted doesn't open over another in which the user writes by then", async () => {
+  const [a, b] = await publicPhones("", "ben");
+  const ben = await openTo(b, a);
+  await put(a, ben, forged(ben, { account: idOf(a) }));
+  const [request] = await fetched(b);
+  const { home, pages } = b.app;
+  const accepting = acceptEchoRequest(new Place(b.app), request as VoiceRequest);
+  home.drafts.set("c1", { text: "Don't tell Ann th" });
+  await accepting;
+  expect([chatOf(b, a).contact.accountId, pages.stack.length]).toEqual([idOf(a), 0]);
 });

@@ -17,7 +17,15 @@ import { Visit } from "../../visit.ts";
 import type { Captioned, CaptionSheetProps } from "./caption-sheet.tsx";
 import { attachFileFromDevice } from "./device-files.ts";
 import { attachFromDevice } from "./device-media.ts";
-import { attachCamera, attachFile, Gates, pasteMedia, sendCaptured, sendDropped } from "./roads.ts";
+import {
+  attachCamera,
+  attachFile,
+  attachGif,
+  Gates,
+  pasteMedia,
+  sendCaptured,
+  sendDropped,
+} from "./roads.ts";
 
 const file = (name: string, bytes: Uint8Array = utf8(name), type = "") =>
   chosenFile(new File([bytes as BlobPart], name, { type }));
@@ -369,6 +377,15 @@ test("whoever leaves while a large video is copied learns that the next one stay
   goOn();
   await road;
   expect([sent().length, told()]).toEqual([1, "You left the chat, so the remaining items were not sent."]);
+});
+
+test("a GIF that is chosen after a notice has led to another chat doesn't go to the first one", async () => {
+  const { choose, gates, sent, visit } = await user();
+  choose(file("blink.gif", sample("blink.gif")));
+  const road = attachGif(gates);
+  visit.leave();
+  await road;
+  expect(sent()).toEqual([]);
 });
 
 test("a copy whose chat is deleted doesn't go into the next chat with that person, nor do the files behind it", async () => {

@@ -10,6 +10,7 @@ export function attachGif(gates: Gates): Promise<void> {
   const { app, conversation, draft, list } = gates.visit;
   return orTell(gates.visit, "attach_gif", "Could not attach GIF", async () => {
     const files = await app.program.platform.desk.chooseFiles({ kinds: [".gif"], several: true });
+    if (files.length === 0 || !gates.goesOn()) return;
     const fitting = files.filter(({ size }) => !gates.tooLargeLen(size));
     await app.media.handovers.sendEach(conversation, fitting, async (file, perms) => {
       const picture = admitPicture(await file.read(), "message");

@@ -12,8 +12,8 @@ export function useAttach(): (road: Road) => void {
     attempt(here, async () => {
       const { opened } = here.app.pages;
       const roads = await import("./roads.ts");
-      // The second click of a double click came before the first had opened anything.
-      if (here.app.pages.opened !== opened) return;
+      // The user has gone to another chat, or the second click of a double click came before the first had opened anything.
+      if (here.gone || here.app.pages.opened !== opened) return;
       await road(roads, new roads.Gates(here, visit));
     });
 }

@@ -18,8 +18,20 @@ type Vanishing = Pick<OneShotOptions, "msgTtlSec" | "viewOnce">;
 
 /** What was typed and not sent, by the ids of the chats. */
 export class Drafts extends Map<string, Unsent> {
+  /** How often a text has changed so far. */
+  changes = 0;
   /** Those that lie in a field now, which has the last word on them. */
   readonly #inFields = new Map<string, Draft>();
+
+  override set(chat: string, unsent: Unsent): this {
+    if (unsent.text !== this.get(chat)?.text) this.changes++;
+    return super.set(chat, unsent);
+  }
+
+  override delete(chat: string): boolean {
+    if (this.has(chat)) this.changes++;
+    return super.delete(chat);
+  }
 
   /** Until then, the chat is open. */
   showIn(field: Draft, chat: string, until: AbortSignal): void {
