@@ -11,18 +11,20 @@ import type { AppState } from "./app-state.ts";
 export function relayOf(app: AppState, relayUrl?: string): RelayApi {
   const { clock, ended, program, secureStore } = app;
   const { build, countedBlobs, http, platform, powSolver } = program;
-  const client: RequestClient = {
+  const over = (way: () => RequestClient): RequestClient => ({
     async send(request) {
       const askedAt = clock.now();
-      const answer = await http.send(request);
+      const answer = await way().send(request);
       // Some requests go to other hosts, whose clocks tell nothing of the relay's.
       if (request.url.startsWith(app.connection.relayUrl))
         app.connection.noteRelayTime(askedAt, answer.headers.date);
       return answer;
     },
-  };
+  });
   return relayApi({
-    ...{ build, client, clock, countedBlobs, ended, powSolver, log: platform.log, files: platform.files },
+    client: over(() => http),
+    anonymous: over(() => app.connection.anonymousHttp),
+    ...{ build, clock, countedBlobs, ended, powSolver, log: platform.log, files: platform.files },
     relayUrl: () => relayUrl ?? app.connection.relayUrl,
     token: () => secureStore.token.read(),
     deviceToken: () => secureStore.deviceToken.read(),

@@ -2,8 +2,8 @@ import { Family } from "#core/family.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { unmarked } from "#features/media/sending/unmarked.ts";
 import { logError } from "#platform/log-error.ts";
+import { untagged } from "#records/media/untagged-media.ts";
 import { bodyOfStory, newStory, type StoryItem, storyLasts } from "./story-item.ts";
-import { untagged } from "./untagged-media.ts";
 
 export const notPosted = "Could not post that Vazad";
 const reachedNobody = "That Vazad has reached nobody. Post it again when you are online.";

@@ -5,7 +5,15 @@ import { type BodyWatch, type HttpAnswer, PlatformError } from "#platform/platfo
 import { pathOf } from "../address.ts";
 import { Reply, until } from "../exchange.ts";
 import { PacedHttp } from "../paced-http.ts";
-import { call, type Operation, type Reading, type RelayParts, requestFor, resultOf } from "./call.ts";
+import {
+  anonymously,
+  call,
+  type Operation,
+  type Reading,
+  type RelayParts,
+  requestFor,
+  resultOf,
+} from "./call.ts";
 import { type ErrorReader, errorCode, failed, failedSaying, notByRelay } from "./refusals.ts";
 import { RelayBusy, RelayException, RelayTooLarge, RelayUploadGone } from "./relay-errors.ts";
 
@@ -52,12 +60,14 @@ export const blobCalls = {
 
   /**
    * Tells the relay that this device has the blob. `a` marks the account, `d` the device, and `n` is the account's
-   * number of devices.
+   * number of devices. Whoever has uploaded it says so as the account, which the relay knows: right after the upload, it would
+   * learn whose the other connection is.
    */
-  blobHeld: (id: string, a: string, d: string, n: number): Operation<void> =>
-    hasBlobCap(id)
-      ? call({ to: pathOf`POST /api/b/${id}/got`, body: { a, d, n }, limit: 20_000 })
-      : async () => {},
+  blobHeld: (id: string, a: string, d: string, n: number, isUploader = false): Operation<void> => {
+    if (!hasBlobCap(id)) return async () => {};
+    const tell = call({ to: pathOf`POST /api/b/${id}/got`, body: { a, d, n }, limit: 20_000 });
+    return isUploader ? tell : anonymously(tell);
+  },
 };
 
 /** Gives the id of the blob. */
@@ -183,9 +193,9 @@ interface DownloadedBlob {
 
 /** One of more than `most` bytes fails with "too-long" while it comes. */
 function downloadBlob(id: string, signal?: AbortSignal, most?: number): Operation<DownloadedBlob> {
-  return async (parts) => {
+  const isOpen = hasBlobCap(id);
+  const download: Operation<DownloadedBlob> = async (parts) => {
     const relay = endingWith(signal, parts);
-    const isOpen = hasBlobCap(id);
     const question = isOpen
       ? { to: pathOf`GET /api/b/${id}` }
       : { to: pathOf`GET /api/blobs/${id}`, as: "account" as const };
@@ -200,16 +210,18 @@ function downloadBlob(id: string, signal?: AbortSignal, most?: number): Operatio
     if (isOpen) relay.countedBlobs.note(id, reply.headers);
     return blob;
   };
+  return isOpen ? anonymously(download) : download;
 }
 
 /** The same into a file, on the disk once it is done. */
 function saveBlob(id: string, path: string, most: number, signal?: AbortSignal): Operation<void> {
-  return async (parts) => {
-    const relay = endingWith(signal, parts);
-    if (!hasBlobCap(id)) {
-      const { ciphertext } = await downloadBlob(id, undefined, most)(relay);
+  if (!hasBlobCap(id))
+    return async (relay) => {
+      const { ciphertext } = await downloadBlob(id, signal, most)(relay);
       return relay.files.write(path, ciphertext);
-    }
+    };
+  return anonymously(async (parts) => {
+    const relay = endingWith(signal, parts);
     const request = await requestFor(relay, { to: pathOf`GET /api/b/${id}` });
     const refusal = await paced(relay).download(request, async (answer, watch) => {
       if (!holdsBlob(answer)) return Reply.of(answer, watch);
@@ -218,7 +230,7 @@ function saveBlob(id: string, path: string, most: number, signal?: AbortSignal):
       return undefined;
     });
     if (refusal) throw refusedOnTheWay(refusal) ?? failed("downloadBlob")(refusal);
-  };
+  });
 }
 
 function readBlob({ bytes, headers }: Reply): DownloadedBlob {
@@ -237,7 +249,7 @@ function downloadBlobV2(
   size: number,
   signal?: AbortSignal,
 ): Operation<void> {
-  return async (parts) => {
+  return anonymously(async (parts) => {
     const relay = endingWith(signal, parts);
     const { files } = relay;
     let at = (await files.stat(path))?.size ?? 0;
@@ -265,12 +277,12 @@ function downloadBlobV2(
       // Whoever gives it in crumbs would else be asked for millions of them without a pause.
       if (part.taken < length) await relay.clock.sleep(2000, relay.ended);
     }
-  };
+  });
 }
 
 /** The bytes from the first to the last one, both included. */
 function fetchRange(id: string, first: number, last: number): Operation<Uint8Array> {
-  return async (relay) => {
+  return anonymously(async (relay) => {
     const length = last - first + 1;
     const part = await persist(
       relay,
@@ -280,10 +292,10 @@ function fetchRange(id: string, first: number, last: number): Operation<Uint8Arr
     );
     if (part.taken?.length !== length) throw failed("fetchRange")(part);
     return part.taken;
-  };
+  });
 }
 
-/** Whether the relay still has it, which its first byte tells. It counts the holders only of those with a capability. */
+/** For whoever has uploaded it: whether the relay still has it, which its first byte tells. It counts the holders only of those with a capability. */
 function hasBlob(id: string, signal?: AbortSignal): Operation<boolean> {
   return async (parts) => {
     if (!hasBlobCap(id)) return true;

@@ -22,6 +22,8 @@ export interface ServerParts {
 
 /** All that the calls to the account's relay need. */
 export interface RelayParts extends ServerParts {
+  /** Has connections of its own, on which the relay never sees the account's token. */
+  readonly anonymous: RequestClient;
   readonly log: Platform["log"];
   readonly files: Files;
   readonly countedBlobs: CountedBlobs;
@@ -89,6 +91,14 @@ export function orElse<Result>(operation: Operation<Result>, instead: Result): O
       if (!relay.ended.aborted) logError(relay.log, "relay_api", error);
       return instead;
     });
+}
+
+/**
+ * For questions about others that carry no token: over a connection with the account's own requests, the relay would see who is
+ * asking all the same, and so who writes to whom.
+ */
+export function anonymously<Result>(operation: Operation<Result>): Operation<Result> {
+  return (relay) => operation({ ...relay, client: relay.anonymous });
 }
 
 export async function ask(relay: ServerParts, question: Question): Promise<Reply> {

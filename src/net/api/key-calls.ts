@@ -3,7 +3,7 @@ import type { JsonObject } from "#core/json-object.ts";
 import type { SignedText } from "#crypto/devices/device-trust.ts";
 import type { PqProof, PqSignedPreKey } from "#crypto/identity/identity.ts";
 import { pathOf } from "../address.ts";
-import { call, isStatus, type Operation, orElse } from "./call.ts";
+import { anonymously, call, isStatus, type Operation, orElse } from "./call.ts";
 import { failedSaying, notByRelay, on } from "./refusals.ts";
 import { AccountGoneException } from "./relay-errors.ts";
 
@@ -16,12 +16,14 @@ export type KeyBundle = ReturnType<typeof readBundle>;
 /** What accounts publish of their keys, and what they learn of each other's. */
 export const keyCalls = {
   fetchBundle: (accountId: string) =>
-    call({
-      to: pathOf`GET /api/keys/${accountId}`,
-      limit: 10_000,
-      read: ({ fields }) => readBundle(fields),
-      errors: [notByRelay, on(404, AccountGoneException), failedSaying("fetchBundle")],
-    }),
+    anonymously(
+      call({
+        to: pathOf`GET /api/keys/${accountId}`,
+        limit: 10_000,
+        read: ({ fields }) => readBundle(fields),
+        errors: [notByRelay, on(404, AccountGoneException), failedSaying("fetchBundle")],
+      }),
+    ),
 
   putPqPrekey: (prekey: PqSignedPreKey) => publish("POST /api/keys/pq", prekey),
   deletePqPrekey: () => publish("DELETE /api/keys/pq"),

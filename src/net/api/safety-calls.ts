@@ -1,7 +1,7 @@
 import { asObject, asObjects, readTime } from "#core/json.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
-import { call } from "./call.ts";
+import { anonymously, call } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
 import { errorCode, failed, notByRelay, on } from "./refusals.ts";
 import { RelayRotationRefused, RelayUnauthorized } from "./relay-errors.ts";
@@ -71,12 +71,14 @@ export const safetyCalls = {
 
   /** The statements by which an account moved from words to words, the oldest first. None is proven yet. */
   rotationChain: (accountId: string) =>
-    call({
-      to: pathOf`GET /api/keys/${accountId}/rotations`,
-      limit: 10_000,
-      read: ({ fields }) => asObjects(fields.get("rotations")),
-      errors: [failed("rotation chain")],
-    }),
+    anonymously(
+      call({
+        to: pathOf`GET /api/keys/${accountId}/rotations`,
+        limit: 10_000,
+        read: ({ fields }) => asObjects(fields.get("rotations")),
+        errors: [failed("rotation chain")],
+      }),
+    ),
 
   rotationStatus: () =>
     call({

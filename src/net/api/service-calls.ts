@@ -1,7 +1,7 @@
 import { asObject, asObjects, asText } from "#core/json.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
-import { ask, call, isStatus, type Operation, orElse } from "./call.ts";
+import { anonymously, ask, call, isStatus, type Operation, orElse } from "./call.ts";
 import { errorCode } from "./refusals.ts";
 import { InVerifyRefused } from "./relay-errors.ts";
 
@@ -74,7 +74,7 @@ export const serviceCalls = {
 
   /** Asks the server that the ticket names. */
   callMint: (mintUrl: string, ticket: string, room: string) =>
-    call({ to: `POST ${mintUrl}`, body: { ticket, room }, limit: 8000, read: contentOf }),
+    anonymously(call({ to: `POST ${mintUrl}`, body: { ticket, room }, limit: 8000, read: contentOf })),
 
   /** Nothing when this device has the newest one. */
   corpus: (have: number) =>

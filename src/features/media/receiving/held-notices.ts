@@ -7,17 +7,17 @@ const mostWaiting = 512;
 
 /** Tells the relay that this device has a blob. The relay deletes it once all devices of all its readers have said so. */
 export class HeldNotices extends Family {
-  /** Blob ids, until it is known how many devices the account has. */
-  readonly #waiting = new Set<string>();
+  /** Blob ids, until it is known how many devices the account has, and whether this one has uploaded them. */
+  readonly #waiting = new Map<string, boolean>();
   readonly #said = new RecentMap<true>(2048);
 
   /** Only once the file, and the row that names it, are on the disk. Never fails. */
-  async sayHeld(blobId: string): Promise<void> {
+  async sayHeld(blobId: string, isUploader = false): Promise<void> {
     const { devices, identity, log, relay } = this.app;
     if (!hasBlobCap(blobId)) return;
     const n = mediaHolder.deviceCount(devices.ownDevices, devices.deviceId);
     if (n === undefined || !identity || !devices.deviceId) {
-      if (this.#waiting.size < mostWaiting) this.#waiting.add(blobId);
+      if (this.#waiting.size < mostWaiting) this.#waiting.set(blobId, isUploader);
       return;
     }
     const file = mediaHolder.fileOf(blobId);
@@ -25,7 +25,7 @@ export class HeldNotices extends Family {
     this.#said.set(file, true);
     try {
       const { a, d } = mediaHolder.marks(identity.mediaHolderKey(), blobId, devices.deviceId);
-      await relay.blobHeld(blobId, a, d, n);
+      await relay.blobHeld(blobId, a, d, n, isUploader);
       log("media", "held_said", { n });
     } catch {
       // Nothing is lost: the relay keeps the blob until its time is over.
@@ -37,6 +37,6 @@ export class HeldNotices extends Family {
   sayHeldWaiting(): void {
     const waiting = [...this.#waiting];
     this.#waiting.clear();
-    for (const blobId of waiting) void this.sayHeld(blobId);
+    for (const held of waiting) void this.sayHeld(...held);
   }
 }

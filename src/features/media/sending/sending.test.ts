@@ -13,6 +13,7 @@ import { idOf } from "#test/letters.ts";
 import { filesAt } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
+import { sample } from "#test/samples.ts";
 import {
   noise,
   plainFile,
@@ -61,6 +62,19 @@ test("each kind reaches the peer and the user's other device byte for byte, and 
     await expect(a.app.relay.downloadBlob(blobId), kind).rejects.toThrow("404");
     expect(await holdsInTheClear(a, bytes), kind).toBe(false);
   }
+});
+
+test.each([
+  ["in one piece", sendVideo],
+  ["in parts", sendLarge],
+])("a video %s doesn't tell where it was filmed", async (_, send) => {
+  const { a, b, atB } = await friends();
+  const clip = sample("clip.mp4");
+  await send(a, b, { bytes: clip, isVideo: true, type: "video/mp4" });
+  await a.clock.skip(seconds(10));
+  const [got] = atB.messages.slice(-1);
+  const bytes = Buffer.from((got && (await b.app.media.files.mediaBytes(got))) ?? []);
+  expect([bytes.length, bytes.includes("Filmed at home")]).toEqual([clip.length, false]);
 });
 
 test.for([trio, chainedTrio])(

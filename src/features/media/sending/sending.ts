@@ -7,7 +7,7 @@ import type { Message } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import { extOf } from "../files/file-names.ts";
 import { type Draft, labelOf, OwnItems, type PlainFile } from "./own-items.ts";
-import { unmarked } from "./unmarked.ts";
+import { unmarked, unmarkFilm } from "./unmarked.ts";
 
 /** The message that an item answers. */
 export interface ReplyRef {
@@ -149,7 +149,17 @@ export class MediaSending extends Family {
       if (!this.#mayGo(conversation, size, "This video", options)) return undefined;
       const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options);
       if (!(await this.#passesCheck(conversation, { path, contentType }, draft, options))) return undefined;
+      await this.#unmarkFilm(path, options);
       return this.items.keep(conversation, { ...draft, extension: ".mp4" }, { path, size });
+    });
+  }
+
+  /** Like a forwarded picture, a forwarded film keeps its bytes. */
+  async #unmarkFilm(path: string, { fwdHops, perms }: ItemOptions): Promise<void> {
+    if (fwdHops) return;
+    await unmarkFilm(this.app.program.platform, path).catch((error) => {
+      this.#giveBack({ perms });
+      throw error;
     });
   }
 
@@ -223,6 +233,7 @@ export class MediaSending extends Family {
         : this.#fileDraft(contentType, name, options);
       if (isVideo && !(await this.#passesCheck(conversation, { path, contentType }, draft, options)))
         return undefined;
+      if (isVideo) await this.#unmarkFilm(path, options);
       return this.items.keepLarge(conversation, draft, { path, size }, options);
     });
   }

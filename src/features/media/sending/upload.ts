@@ -48,7 +48,7 @@ export class Upload {
       // In memory first: on a full disk the next try must not upload it all again.
       message.blobId = await this.#uploadForAll();
       // Said once: under new words, this account would count as a second one, and the relay delete what its reader has yet to fetch.
-      void this.app.media.held.sayHeld(message.blobId);
+      void this.app.media.held.sayHeld(message.blobId, true);
       this.#logDone();
     }
     const { blobId } = message;

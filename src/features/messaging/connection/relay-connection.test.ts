@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import type { AppState } from "#app/app-state.ts";
 import { engineOf, inCall } from "#test/calls/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
 import { phones } from "#test/phone.ts";
+import { sendPicture } from "#test/send-media.ts";
 import { Inbox } from "../receiving/inbox.ts";
 import { effectiveRelayUrl, handshakeRefused } from "./relay-address.ts";
 
@@ -174,4 +176,28 @@ test("the anonymous lane rests while nobody looks, but not during a call", async
     await end();
   }
   expect(carries).toEqual([true, false]);
+});
+
+test("no connection tells the relay both who somebody is and whose keys and photos they fetch", async () => {
+  const { a, b } = await friends();
+  for (const { wire } of [a, b]) wire.heard = new Map();
+  await a.clock.skip(minutes(1));
+  for (const [from, to] of [
+    [a, b],
+    [b, a],
+  ] as const) {
+    await sendPicture(from, to);
+    await from.app.peerDevices.bundles.get(to.app.relayAccountId ?? "");
+  }
+  await a.clock.skip(minutes(1));
+  for (const { app, wire } of [a, b]) {
+    const token = (await app.secureStore.token.read()) ?? expect.fail("there is no account");
+    const lines = [...(wire.heard?.values() ?? [])].map((line) => ({
+      isOwn: line.includes(token),
+      asked: new Set(line.match(/GET \/api\/(keys|b)\//g)),
+    }));
+    expect(lines.filter(({ isOwn }) => isOwn).length).toBeGreaterThan(0);
+    expect(lines.filter(({ isOwn, asked }) => isOwn && asked.size > 0)).toEqual([]);
+    expect(lines.some(({ asked }) => asked.size === 2)).toBe(true);
+  }
 });

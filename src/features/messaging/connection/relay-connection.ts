@@ -74,8 +74,8 @@ export class RelayConnection extends Family {
     // By the clock as it was, a call that comes may have seemed to be over.
     this.app.calls.vidovArs.remind();
   });
-  /** Over the account's own connections, the relay would see whose lane it is that asks for work. */
-  readonly #laneHttp = this.app.program.http.apart();
+  /** For the lane, and for what is asked about others: over the account's own connections, the relay would see who it is. */
+  readonly anonymousHttp = this.app.program.http.apart();
   readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);
   /** What could only be dealt with later may be ready now. */
   readonly lookAgain = () => this.#inbox.lookAgain();
@@ -412,7 +412,7 @@ export class RelayConnection extends Family {
     const { protocol, relayUrl } = this;
     const parts = { build, clock, http, log, netMeter, powSolver, protocol };
     const lane = new SealedLane(
-      { ...parts, http: this.#laneHttp },
+      { ...parts, http: this.anonymousHttp },
       {
         relayUrl,
         mayIdle: () => calls.engine.phase === "idle" && !calls.live,

@@ -43,6 +43,8 @@ test("a group's call rings at its members: one answers, one declines, and the ot
   expect(b.app.calls.groupSurface.wantsGroupCallScreen(gid)).toBe(true);
   expect([...(groupEngineOf(a).infoFor(gid)?.responded ?? [])]).toHaveLength(3);
   expect([b.screen.texts, c.screen.texts, missed(c)]).toEqual([[], [], [["declined", false]]]);
+  // The relay hears of the call from those for whom it has rung, and not who has called them.
+  expect([a, b, c].map(({ log }) => log.join().includes("ring_done"))).toEqual([false, true, true]);
 
   // Whoever declined can still join from the chat, and then has talked to them.
   expect(await c.app.calls.joining.joinOrExplain(gid)).toBeUndefined();

@@ -33,8 +33,11 @@ export class GroupRing extends Family {
     engine.follow({
       phase: (phase, { cid, gid }) => {
         if (phase !== "active") return;
-        this.app.calls.connection.ringDone(callCid(cid));
-        if (this.#invites.get(gid)?.cid === cid) this.#take(gid);
+        const isAsked = this.#invites.get(gid)?.cid === cid;
+        // For whoever has begun it nothing rings, and the relay would learn who is calling those for whom it does.
+        if (isAsked || this.app.calls.group.infoFor(gid)?.starter !== this.app.relayAccountId)
+          this.app.calls.connection.ringDone(callCid(cid));
+        if (isAsked) this.#take(gid);
         for (const invite of this.#invites.values()) this.app.calls.ring.silence(callCid(invite.cid));
       },
       otherRing: (cid) => this.app.calls.connection.ringDone(callCid(cid)),

@@ -1,5 +1,5 @@
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { boxesIn, type Mp4Box } from "#records/media/mp4-boxes.ts";
+import { boxesIn, type Mp4Box } from "./mp4-boxes.ts";
 
 /** What players skip. */
 const free = utf8("free");
