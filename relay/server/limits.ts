@@ -39,8 +39,8 @@ export interface Limits {
   /** By line, for each profile or community: requests that wait for its owner, and posts. */
   publicRequestsPerDay: number;
   publicPostsPerLine: number;
-  /** By line, for each post that is advertised: devices that count in a day as having seen or opened it. */
-  broadcastMarksPerLine: number;
+  /** By network, for each post that is advertised: devices that count in a day as having seen or opened it. */
+  broadcastMarksPerNetwork: number;
   /** By line: whatever is sent to the support board. */
   boardPostsPerMinute: number;
   /** What the support board keeps in all, and what it takes from one network in a day. */
@@ -119,7 +119,7 @@ export const usualLimits: Limits = {
   signsPerMinute: 3000,
   publicRequestsPerDay: 100,
   publicPostsPerLine: 500,
-  broadcastMarksPerLine: 100,
+  broadcastMarksPerNetwork: 100,
   boardPostsPerMinute: 20,
   boardBytes: 2_000_000_000,
   boardBytesPerDay: 50_000_000,

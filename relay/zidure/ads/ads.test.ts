@@ -188,9 +188,10 @@ test("no forged term, no stranger and no second end makes credit", async () => {
   expect(await browser.ask("GET ")).toEqual(refused(503, "biz_closed"));
 });
 
-test("nobody stops what is advertised, or uses it up, by having many tokens", async () => {
+test("nobody stops what is advertised, or uses it up, by having many tokens and lines, while readers who share theirs can stop it", async () => {
   const { booked, confirm, owner, person, relay, signIn, staff } = await businessOf({
-    broadcastMarksPerLine: 20,
+    broadcastMarksPerNetwork: 80,
+    dampensToStop: 4,
   });
   await signIn();
   await staff("give-mark", "shop");
@@ -200,12 +201,17 @@ test("nobody stops what is advertised, or uses it up, by having many tokens", as
   await confirm(booking);
   await staff("approve", id);
   const eve = await person("192.0.2.1");
-  for (const kind of ["seen", "dampen"])
-    for (let n = 0; n < 30; n++) {
-      const token = { "x-velmura-attune": await eve.attune(owner.id) };
-      await eve.call(`POST /api/echo/${owner.id}/broadcasts/${id}/${kind}`, { tok: `${n}` }, token);
+  const marks = async (kind: string, count: number, lineOf: (n: number) => string) => {
+    for (let n = 0; n < count; n++) {
+      const headers = { "x-velmura-attune": await eve.attune(owner.id), "x-forwarded-for": lineOf(n) };
+      await eve.call(`POST /api/echo/${owner.id}/broadcasts/${id}/${kind}`, { tok: lineOf(n) + n }, headers);
     }
-  expect(relay.zidure.broadcasts.bookings.find(id)).toMatchObject({ status: "live", reach: 20 });
+    return relay.zidure.broadcasts.bookings.find(id);
+  };
+  const hers = (n: number) => `2001:db8:0:${n}::1`;
+  expect(await marks("seen", 90, hers)).toMatchObject({ status: "live", reach: 80 });
+  expect(await marks("dampen", 10, hers)).toMatchObject({ status: "live" });
+  expect(await marks("dampen", 6, (n) => `192.0.2.${n % 3}`)).toMatchObject({ status: "stopped" });
 });
 
 test("a booking that isn't over is listed, however many have ended since", async () => {

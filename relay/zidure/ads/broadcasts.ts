@@ -90,14 +90,14 @@ export class Broadcasts {
       const { booking, tok, token } = this.#marked(call);
       const { ends, id, n, reach } = booking;
       const what = `dampen ${n}`;
-      const most = relay.limits.dampensToStop / networksToStop;
+      const enough = Math.max(relay.limits.dampensToStop, reach / dampenedShare);
+      const most = enough / networksToStop;
       if (!marks.once(token, what, tok)) return {};
       if (!relay.shares.allows(what, networkOf(call.address), most, ends * 1000 - now)) return {};
       store.run("INSERT OR IGNORE INTO dampens (broadcast, vote) VALUES (?, ?)", n, tok);
       const sql = "SELECT count(*) AS count FROM dampens WHERE broadcast = ?";
       const count = store.get<{ count: number }>(sql, n)?.count ?? 0;
-      if (count >= Math.max(relay.limits.dampensToStop, reach / dampenedShare))
-        this.bookings.end({ id }, "stopped", "by_audience");
+      if (count >= enough) this.bookings.end({ id }, "stopped", "by_audience");
       return {};
     },
 
@@ -163,7 +163,7 @@ export class Broadcasts {
     const isNew =
       marks.once(token, what, tok) &&
       marks.once(tok, what, "") &&
-      relay.shares.allows(what, call.address, relay.limits.broadcastMarksPerLine, day);
+      relay.shares.allows(what, networkOf(call.address), relay.limits.broadcastMarksPerNetwork, day);
     const [reach, taps] = [Number(isNew && kind === "seen"), Number(isNew && kind === "tap")];
     return { ...booking, reach: booking.reach + reach, taps: booking.taps + taps };
   }

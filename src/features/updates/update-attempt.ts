@@ -12,7 +12,7 @@ type Wait = "room" | "start";
 export type UpdateStep =
   | { phase: "ready" | "checking" | "installing" | "installerOpen" | "opened" }
   | { phase: "downloading"; progress: number }
-  | { phase: "failed"; error: string; until?: Wait | undefined };
+  | { phase: "failed"; error: string; until: Wait };
 
 /**
  * What "Update now" sets off, up to the restart. It outlives the screen, which is built anew with a change of account:
@@ -108,8 +108,7 @@ export class UpdateAttempt {
     } catch (error) {
       this.machine.platform.log("update", "install_fail", { err: kindOf(error) });
       this.gate.forgetOffer();
-      // What the build needs may be out of reach from here for good, and the chats would be with it.
-      this.#failFor(error, "The installer did not open. Tap below to try again.", "start");
+      this.#failFor(error, "The installer did not open. Tap below to try again.");
     }
   }
 
@@ -124,13 +123,13 @@ export class UpdateAttempt {
     else this.#fail(`Open ${webHostOf(build)}/download.html and get the new build.`);
   }
 
-  #failFor(reason: unknown, otherwise: string, until?: Wait): undefined {
-    if (isFullDisk(reason)) this.#set({ phase: "failed", error: diskIsFull, until: "room" });
-    else this.#set({ phase: "failed", error: otherwise, until });
+  #failFor(reason: unknown, otherwise: string): undefined {
+    return isFullDisk(reason) ? this.#fail(diskIsFull, "room") : this.#fail(otherwise);
   }
 
-  #fail(error: string): undefined {
-    this.#set({ phase: "failed", error });
+  /** The build, or what it needs, may be out of reach from here for good, and the chats would be with it. */
+  #fail(error: string, until: Wait = "start"): undefined {
+    this.#set({ phase: "failed", error, until });
   }
 
   #set(step: UpdateStep): void {

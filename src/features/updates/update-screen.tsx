@@ -41,7 +41,7 @@ export function UpdateScreen() {
       busy={busy}
       extra={
         <>
-          {!relay && step.phase === "failed" && step.until && (
+          {!relay && step.phase === "failed" && (
             <VelmuraButtonBar fullWidth>
               <VelmuraButton label="Back to my chats" kind="secondary" onPressed={() => attempt.putOff()} />
             </VelmuraButtonBar>

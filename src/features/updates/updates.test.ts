@@ -234,18 +234,25 @@ test("without room for an update, the chats can be reached until there is some",
   expect([await update(), machine.installed]).toEqual([undefined, [sha256Hex(archive)]]);
 });
 
-test("where an update can't be installed, the chats can be reached until the next start", async () => {
-  const { phone, machine, update } = await phoneWithRelease();
-  const { attempt, gate } = phone.program.updates;
-  const isCovered = () => layersOf(phone.app).includes("update");
-  machine.hasRegistry = false;
-  expect(await update()).toBe("The installer did not open. Tap below to try again.");
-  attempt.putOff();
-  await gate.check("manual", { force: true });
-  expect(isCovered()).toBe(false);
-  attempt.takeUp();
-  expect(isCovered()).toBe(true);
-});
+test.each([
+  [{ hasRegistry: false }, "The installer did not open. Tap below to try again."],
+  [{ fault: "redirect" }, "The download failed or did not check out, so nothing was installed."],
+  [{ fault: "cut" }, "The download stopped at 40%"],
+] as const)(
+  "where %o keeps an update away, the chats can be reached until the next start",
+  async (fault, says) => {
+    const { phone, machine, update } = await phoneWithRelease();
+    const { attempt, gate } = phone.program.updates;
+    const isCovered = () => layersOf(phone.app).includes("update");
+    Object.assign(machine, fault);
+    expect(await update()).toMatch(says);
+    attempt.putOff();
+    await gate.check("manual", { force: true });
+    expect(isCovered()).toBe(false);
+    attempt.takeUp();
+    expect(isCovered()).toBe(true);
+  },
+);
 
 test("the quiet update isn't put off by a start, spares battery and data, and what it staged isn't fetched again", async () => {
   const { phone, machine, update, logged, folder } = await phoneWithRelease();

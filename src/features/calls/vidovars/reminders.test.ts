@@ -41,20 +41,22 @@ test("a stranger's group reminds of nothing before the user has written there, a
   const [stranger, friend, b] = await phones(3, { registered: true });
   b.screen.allowed = true;
   await b.app.contacts.addContact("", "", idOf(friend));
-  const gid = (await stranger.app.groups.admin.createGroup("Mum", [idOf(b)]))?.group?.id ?? "";
+  const gid = (await stranger.app.groups.admin.createGroup("Mum", [idOf(b), idOf(friend)]))?.group?.id ?? "";
   await b.clock.settle();
   const start = b.clock.now() + minutes(30);
-  for (let count = 0; count < 60; count++) {
-    const { scall } = cardOf(stranger, `Spam ${count}`, start, { gid, grp: true, rp: "daily" });
+  const plan = async (by: Phone, name: string, at: number) => {
+    const { scall } = cardOf(by, name, at, { gid, grp: true, rp: "daily" });
     const read = { fields: { mediaKind: "callSchedule", text: JSON.stringify(scall) }, notice: () => "" };
-    await b.app.calls.vidovArs.takeCard(idOf(stranger), read as never, { groupId: gid });
-  }
+    await b.app.calls.vidovArs.takeCard(idOf(by), read as never, { groupId: gid });
+  };
+  for (let count = 0; count < 60; count++) await plan(stranger, `Spam ${count}`, start);
+  await plan(friend, "Lunch", start + minutes(2));
   await sendBody(friend, b, cardOf(friend, "Board", start + minutes(1), { rp: "daily" }));
-  await b.clock.skip(minutes(32));
-  expect(remindersOf(b)).toEqual(["Board"]);
+  await b.clock.skip(minutes(33));
+  expect(remindersOf(b)).toEqual(["Board", "Lunch"]);
   await sayIn(b, gid, "Who are you?");
   await b.clock.jump(day);
-  expect(remindersOf(b).slice(1)).toEqual(expect.arrayContaining(["Spam 0", "Board"]));
+  expect(remindersOf(b).slice(2)).toEqual(expect.arrayContaining(["Spam 0", "Board"]));
 });
 
 test("a daily call of 1970 keeps nothing busy, and a thousand others leave the next reminder on time", {

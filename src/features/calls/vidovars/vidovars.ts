@@ -467,11 +467,10 @@ export class VidovArs extends Family {
 
   /** Nobody who is blocked or a stranger can have the user's computer ring. */
   #mayRing({ gid, isGroup, org }: CallSchedule): boolean {
-    const { blocks, conversations, groups, relayAccountId } = this.app;
-    if (org === relayAccountId) return true;
+    const { blocks, gate, groups } = this.app;
     if (blocks.blocksMessages(org)) return false;
     const group = isGroup ? groups.groupOf(gid) : undefined;
-    return isGroup ? !group || groups.isWelcome(group) : conversations.byAccount(org) !== undefined;
+    return gate.admits(org) || (group !== undefined && groups.isWelcome(group));
   }
 
   #reminderOf({ id, name }: CallSchedule, next: number, others: readonly number[]): CallReminder {

@@ -1,4 +1,4 @@
-import { readdir, rename, symlink, writeFile } from "node:fs/promises";
+import { readdir, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { phones } from "#test/phone.ts";
@@ -77,14 +77,28 @@ test("a document that is out of reach for a moment isn't written over with an em
   await symlink(name, `${folder}/${name}`);
   await a.app.appLock.unlock();
   await a.clock.settle();
-  // What is backed up now can't take the place of earlier backups.
-  expect((await a.app.backups.archives.collectBackup(false)).hasRows).toBe(false);
   await rename(`${folder}/away`, `${folder}/${name}`);
   zidure.v4.toggleMuteHandle("loud");
   await a.clock.settle();
   await a.restart();
   expect(a.app.zidure.wallet.id).toBe("w1");
 });
+
+test.each(["v4", "inbox"])(
+  "what is backed up while document %s is out of reach can't take the place of earlier backups",
+  async (which) => {
+    const [a] = await phones(1, { registered: true });
+    const { storage, zidure } = a.app;
+    await Promise.all([zidure.v4Document.saved(), zidure.inboxDocument.saved()]);
+    await a.app.appLock.close();
+    const folder = storage.dirFor("zidure");
+    const [name = ""] = (await readdir(folder)).filter((one) => one.startsWith(`${which}-`));
+    await rm(`${folder}/${name}`);
+    await symlink(name, `${folder}/${name}`);
+    await a.app.appLock.unlock();
+    expect((await a.app.backups.archives.collectBackup(false)).hasRows).toBe(false);
+  },
+);
 
 test("what a backup brings is added to what there is", async () => {
   const [a] = await phones(1, { registered: true });
