@@ -70,8 +70,13 @@ test("what notices say isn't written to the disk, and goes with the window", asy
     return { isInMemory, stays: existsSync(`${notices}/log`) };
   };
   const ended = 2 ** 30;
+  // Earlier versions let the browser keep what was typed.
+  const typed = join(folder, "window/Default/Web Data");
+  await mkdir(join(folder, "window/Default"), { recursive: true });
+  await writeFile(typed, "See you at eight");
 
   expect(await run("", ended)).toEqual({ isInMemory: false, stays: false });
+  expect(existsSync(typed)).toBe(false);
   expect(await run(memory, ended)).toEqual({ isInMemory: true, stays: false });
   for (const name of await readdir(memory)) await rm(join(memory, name), { recursive: true });
   expect(await run(memory, ended), "after the computer was off").toEqual({ isInMemory: true, stays: false });
