@@ -47,6 +47,8 @@ test("a start at login waits for the key ring, and opens a window once it is ask
   await rename(`${key}.new`, key);
   // By now the program can do what has fallen due.
   await expect.poll(() => readFile(tasks, "utf8"), { timeout: 60_000 }).toBe("[]");
+  atLogin.kill();
+  expect(await once(atLogin, "exit"), "it ends by itself").toEqual([0, null]);
 }, 120_000);
 
 test("what notices say isn't written to the disk, and goes with the window", async () => {
