@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { setImmediate as turn } from "node:timers/promises";
 import { type Build, build } from "#build";
 import { logError } from "#platform/log-error.ts";
 import { mayKeepRunning } from "#platform/node/background.ts";
@@ -134,6 +135,8 @@ async function main(): Promise<void> {
       }
       await eventLog.flush();
       if (restart) await askForRestart(next);
+      // The call that has just ended counts as running until the next turn.
+      await turn();
       // Node.js waits for calls that are still running, and a drive that has vanished never answers.
       if (process.getActiveResourcesInfo().includes("FSReqPromise")) process.kill(process.pid, "SIGKILL");
       process.exit();

@@ -47,6 +47,8 @@ test("a start at login waits for the key ring, and opens a window once it is ask
   await rename(`${key}.new`, key);
   // By now the program can do what has fallen due.
   await expect.poll(() => readFile(tasks, "utf8"), { timeout: 60_000 }).toBe("[]");
+  atLogin.kill();
+  expect(await once(atLogin, "exit"), "it ends by itself").toEqual([0, null]);
 }, 120_000);
 
 test("what notices say isn't written to the disk, and goes with the window", async () => {
@@ -70,8 +72,13 @@ test("what notices say isn't written to the disk, and goes with the window", asy
     return { isInMemory, stays: existsSync(`${notices}/log`) };
   };
   const ended = 2 ** 30;
+  // Earlier versions let the browser keep what was typed.
+  const typed = join(folder, "window/Default/Web Data");
+  await mkdir(join(folder, "window/Default"), { recursive: true });
+  await writeFile(typed, "See you at eight");
 
   expect(await run("", ended)).toEqual({ isInMemory: false, stays: false });
+  expect(existsSync(typed)).toBe(false);
   expect(await run(memory, ended)).toEqual({ isInMemory: true, stays: false });
   for (const name of await readdir(memory)) await rm(join(memory, name), { recursive: true });
   expect(await run(memory, ended), "after the computer was off").toEqual({ isInMemory: true, stays: false });

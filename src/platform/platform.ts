@@ -236,7 +236,8 @@ export interface BackupFolders {
   synced(): Promise<SyncedFolder[]>;
   /** Lets a folder that was just chosen in the system's dialog be used from now on, also without a window. */
   passFor(folder: UserFolder): Promise<BackupFolder>;
-  make(folder: BackupFolder): Promise<void>;
+  /** Without `parents`, it fails where the folder around it is missing. */
+  make(folder: BackupFolder, how: { parents: boolean }): Promise<void>;
   tryWriting(folder: BackupFolder): Promise<void>;
   /** None where there is no such folder. One that a Mac keeps only in iCloud has no size. */
   list(folder: BackupFolder): Promise<FileFacts[]>;

@@ -33,7 +33,7 @@ export class RowFile {
   }
 
   /** For an open file of which a page is damaged: the rows that can be read go into a new one, which takes its place. */
-  salvage(key: string): void {
+  salvage(key: string, tables: readonly RowTable[]): void {
     const name = rowFileName(this.slot);
     // Named after it, so that it goes with the account if the program ends here.
     const copy = `${name}-new`;
@@ -45,6 +45,9 @@ export class RowFile {
         for (const order of ["", "DESC"]) {
           copyRows(this.#open, fresh, "rows", `ORDER BY name ${order}, id ${order}`);
           copyRows(this.#open, fresh, "large_rows", `NOT INDEXED ORDER BY rowid ${order}`);
+          // Between two damaged pages, each table is found by its name.
+          for (const table of tables)
+            copyRows(this.#open, fresh, placeOf(table), `WHERE name = ? ORDER BY id ${order}`, table.name);
         }
       });
     } finally {
@@ -115,9 +118,9 @@ function begin(databases: Databases, name: string, key: string): Database {
   return db;
 }
 
-function copyRows(from: Database, to: Database, table: string, inOrder: string): void {
+function copyRows(from: Database, to: Database, table: string, which: string, ...values: string[]): void {
   orIfDamaged(() =>
-    from.walk(`SELECT name, id, value FROM ${table} ${inOrder}`, [], (row) => {
+    from.walk(`SELECT name, id, value FROM ${table} ${which}`, values, (row) => {
       to.run(`INSERT OR IGNORE INTO ${table} VALUES (?, ?, ?)`, ...row);
       return true;
     }),

@@ -86,25 +86,31 @@ test("while the rows can't be read nothing is pinned or sent, and afterwards it 
   expect(atB.messages.map(({ text }) => text)).toEqual(["one", "two"]);
 });
 
-test("a damaged page costs only the rows on it, and the user is told", async () => {
+test("two damaged pages cost none of the tables between them, and the user is told", async () => {
   const { a, b } = await friends();
-  for (let n = 0; n < 1000; n++) a.app.rows.peerStatuses.set(`peer-${n}`, "at the sea".repeat(8));
+  const { avatarSent, peerStatuses } = a.app.rows;
+  for (const rows of [avatarSent, peerStatuses])
+    for (let n = 0; n < 1000; n++) rows.set(`peer-${n}`, "at the sea".repeat(8));
   await a.app.rows.saved();
   const key = (await a.app.secureStore.rowsKey.read()) ?? "";
   await a.stop();
   const db = databasesIn(`${a.folder}/support`).open(rowFileName(""), `x'${key}'`);
-  // Statuses fill most of the file.
-  const { page } = db.get<{ page: number }>(
-    "SELECT pageno AS page FROM dbstat WHERE name = 'rows' AND pagetype = 'leaf' ORDER BY path LIMIT 1 OFFSET 15",
-  ) ?? { page: 0 };
+  const pages = db.lists("SELECT pageno FROM dbstat WHERE name = 'rows' AND pagetype = 'leaf' ORDER BY path");
   db.close();
-  const at = (page - 1) * 4096 + 100;
-  writeFileSync(pathOf(a), readFileSync(pathOf(a)).fill(0, at, at + 64));
+  const bytes = readFileSync(pathOf(a));
+  // These two tables fill most of the file, and all about friends' keys lies between them.
+  for (const [page] of [pages.at(8), pages.at(-8)] as number[][]) {
+    const at = ((page ?? 0) - 1) * 4096 + 100;
+    bytes.fill(0, at, at + 64);
+  }
+  writeFileSync(pathOf(a), bytes);
   await a.start();
   const { losses, rows } = a.app;
   expect([rows.isOpen, losses.has("missing_keys")]).toEqual([true, true]);
-  expect(rows.peerStatuses.all.size).toBeGreaterThan(900);
-  expect(rows.peerStatuses.all.size).toBeLessThan(1000);
+  for (const { all } of [rows.avatarSent, rows.peerStatuses]) {
+    expect(all.size).toBeGreaterThan(900);
+    expect(all.size).toBeLessThan(1000);
+  }
   await say(a, b, "still here");
   expect((await storedAt(b, a)).at(-1)?.text).toBe("still here");
 });

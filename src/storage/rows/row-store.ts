@@ -149,7 +149,7 @@ export class RowStore extends RowCatalogue {
     log("security", "rows_damaged");
     await losses.note("missing_keys");
     await backups.spared.beginGap();
-    await this.#file.salvage(key);
+    await this.#file.salvage(key, [...this.tables.keys()]);
   }
 
   async #open(): Promise<boolean> {

@@ -1,5 +1,5 @@
 import { copyFile, mkdir, readdir, rename, rm, symlink, utimes, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
@@ -164,9 +164,15 @@ test("a cloud's folder that is gone isn't made anew, where no backup would reach
   const [{ app: _, ...s } = { app: "dropbox", path: "" }] = await phone.platform.backupFolders.synced();
   const destination = destinationFor({ id: "p1", kind: "dropbox_folder", on: true, s }, phone);
   await destination.check();
-  await rm(drive, { recursive: true });
-  await expect(destination.check()).rejects.toMatchObject({ code: "config" });
-  await expect(readdir(drive)).rejects.toMatchObject({ code: "ENOENT" });
+  // As when a newer Dropbox moves it on a Mac.
+  const moved = join(new UserHome(phone).home, "Library/CloudStorage/Dropbox");
+  await mkdir(dirname(moved), { recursive: true });
+  await rename(drive, moved);
+  for (const change of [async () => {}, () => rm(moved, { recursive: true })]) {
+    await change();
+    await expect(destination.check()).rejects.toMatchObject({ code: "config" });
+    await expect(readdir(drive)).rejects.toMatchObject({ code: "ENOENT" });
+  }
 });
 
 test("a folder that can't be used says why, and keeps no half backup", async () => {

@@ -43,7 +43,7 @@ export class FolderDestination implements BackupDestination {
   }
 
   async list(): Promise<RemoteBackup[]> {
-    if (this.kind === "icloud_folder") await this.#mustHaveCloud();
+    await this.#mustBeThere();
     const files = await this.#orSay("Velmura could not read that folder. Choose it again.", () =>
       this.folders.list(this.folder),
     );
@@ -78,17 +78,18 @@ export class FolderDestination implements BackupDestination {
     if (BackupNames.isOurs(name)) await this.folders.remove(this.folder, name);
   }
 
-  /** Where a cloud's own folder is gone, one of its name would keep backups that reach no cloud. */
-  async #mustHaveCloud(): Promise<void> {
+  /** Without iCloud Drive, a folder of its name would keep backups that reach no cloud. */
+  async #mustBeThere(): Promise<void> {
+    if (this.kind !== "icloud_folder") return;
     const synced = await this.folders.synced();
-    if (synced.some(({ app }) => this.kind === `${app}_folder`)) return;
-    if (this.kind === "icloud_folder") throw new BackupDestError("unavailable", noICloud);
-    throw new BackupDestError("config", gone);
+    if (!synced.some(({ app }) => app === "icloud")) throw new BackupDestError("unavailable", noICloud);
   }
 
   async #make(): Promise<void> {
-    if (this.kind !== "folder") await this.#mustHaveCloud();
-    return this.#orSay(gone, () => this.folders.make(this.folder));
+    await this.#mustBeThere();
+    // The same goes for any cloud's folder that has gone or moved.
+    const parents = this.kind === "folder";
+    return this.#orSay(gone, () => this.folders.make(this.folder, { parents }));
   }
 
   /** The computer's own refusals in words for the user. Any other failure is a fault of ours, and stays what it is. */

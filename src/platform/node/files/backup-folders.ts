@@ -48,8 +48,9 @@ export class NodeBackupFolders implements BackupFolders {
     return this.#withPass(await this.exports.pathOf(folder));
   }
 
-  make(folder: BackupFolder): Promise<void> {
+  make(folder: BackupFolder, { parents }: { parents: boolean }): Promise<void> {
     return this.#in(folder, async (path) => {
+      if (!parents) await fs.access(dirname(path));
       await fs.mkdir(path, { recursive: true });
     });
   }
