@@ -174,19 +174,19 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   expect((await thief.register()).body.error).toBe("device_blocked");
 });
 
-test("nobody who was put out comes back by a passkey of theirs, and the owner's own still counts", async () => {
+test("nobody who was put out or has left comes back by a passkey of theirs, and the owner's own still counts", async () => {
   const { clock, device } = await relayAlone();
   const a = await device().signUp();
   await a.call("PUT /api/pin", { pin });
   /** Gives why the key lets nobody in, once the thief is out and the PIN is another one. */
-  const putOut = async (recovery: string, by: "owner" | "thief", how: "not me" | "removed") => {
+  const putOut = async (recovery: string, by: "owner" | "thief", how: "not me" | "removed" | "left") => {
     const thief = a.sibling();
     await thief.signIn({ pin });
     await thief.register();
     await clock.jump(hours(73));
     expect((await (by === "thief" ? thief : a).call("PUT /api/pin/recovery", { recovery })).status).toBe(200);
-    if (how === "removed") {
-      await a.call(`DELETE /api/devices/${thief.id}`);
+    if (how !== "not me") {
+      await (how === "left" ? thief : a).call(`DELETE /api/devices/${thief.id}`);
       await a.call("PUT /api/pin", { pin: other });
     } else {
       const accusation = { device_id: thief.id, pin, new_pin: other };
@@ -201,6 +201,7 @@ test("nobody who was put out comes back by a passkey of theirs, and the owner's 
   expect(await putOut("2", "thief", "not me")).toBe("no_recovery");
   expect(await putOut("3", "owner", "removed")).toBeUndefined();
   expect(await putOut("4", "thief", "removed")).toBe("no_recovery");
+  expect(await putOut("5", "thief", "left")).toBe("no_recovery");
   expect(await noticeOf(a, "pin_recovery_removed")).toBeDefined();
 });
 

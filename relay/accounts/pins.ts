@@ -58,8 +58,8 @@ export class Pins {
         const share = this.#shareAfterChange(device.account, pin, call.body);
         this.#replace(device.account, verifier);
         this.#signOutOthers(device);
-        const { removed } = this.relay;
-        this.#endRecoveryBy(device.account, (by) => by !== null && removed.has(device.account, by));
+        const { devices } = this.relay;
+        this.#endRecoveryBy(device.account, (by) => by !== null && !devices.find(device.account, by));
         this.relay.notices.write(device.account, "pin_changed", {});
         return { share };
       }
@@ -292,7 +292,7 @@ export class Pins {
     return this.relay.notices.lastOf(account, resets) === "pin_reset_done";
   }
 
-  /** Whoever was put out, and has the words, would come back past the new PIN with a passkey that they have registered. */
+  /** Whoever was put out or has left, and has the words, would come back past the new PIN with a passkey that they have registered. */
   #endRecoveryBy(account: string, isOut: (device: string | null) => boolean): void {
     const { recovery, recovery_by: by } = this.#existing(account);
     if (!recovery || !isOut(by)) return;

@@ -15,7 +15,7 @@ import { answerDeviceRequest, setDeviceApproval } from "./approvals.ts";
 import { renewLinkedCerts } from "./certificates/linked-certs.ts";
 import { adoptRenewedCert, earliestFor, isOwnCertDue, readOwnCert } from "./certificates/own-cert.ts";
 import { keepListCurrent } from "./certificates/own-list.ts";
-import { type VouchedDevice, vouchedDevices } from "./certificates/vouching.ts";
+import { namedKeys, type VouchedDevice, vouchedDevices } from "./certificates/vouching.ts";
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { joinAgain } from "./join-again.ts";
 import { isReadyToShed, maybeShedWords } from "./shed-words.ts";
@@ -288,7 +288,7 @@ export class Devices extends ThisDevice {
       signingKey: toBase64(identity.signingPub),
       identityEpoch: await secureStore.identityEpoch.read(),
       list: app.peerDevices.signedListOf(account),
-      named: app.peerDevices.devicesOf(account),
+      named: await namedKeys(app, account),
       now: Math.floor(clock.now() / 1000),
     });
     const renewal = await renewLinkedCerts(app, identity, account, vouched);

@@ -182,9 +182,30 @@ test("a removed device is out again after the relay has gone back to an older co
   expect([stateOf(a), stateOf(old)]).toEqual([[true, undefined], removed]);
   expect(await old.app.devices.joinAgain()).toBeUndefined();
   await old.clock.skip(minutes(5));
+  const bothAreIn = [
+    [true, undefined],
+    [true, undefined],
+  ];
   await a.restart();
-  expect([stateOf(a), stateOf(old)]).toEqual([
-    [true, undefined],
-    [true, undefined],
-  ]);
+  expect([stateOf(a), stateOf(old)]).toEqual(bothAreIn);
+
+  // That copy is also from before it came back.
+  await putBack();
+  await a.restart();
+  await a.clock.skip(minutes(5));
+  expect([stateOf(a), stateOf(old)]).toEqual(bothAreIn);
+});
+
+test("with an older copy of the relay's files, what a removed device had registered in place of the PIN is ended again", async () => {
+  const [a] = await phones(1, { registered: true });
+  const old = await a.another();
+  await a.app.accountPin.setVelmuraPin(pin);
+  await a.clock.jump(hours(73));
+  await old.app.relay.putPinRecovery("key");
+  const putBack = await copyOfRelay(a);
+  await remove(a, idOf(old));
+  expect(await a.app.accountPin.setVelmuraPin("271828")).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  await putBack();
+  expect(await a.app.relay.securityNotices()).toMatchObject({ pinSet: true, recoverySet: false });
 });

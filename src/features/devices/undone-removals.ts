@@ -5,19 +5,23 @@ import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 
 const removals = ["device_removed", "device_blocked"];
+const returns = ["device_added", "device_replaced"];
 const mostRemembered = 100;
 
-/** The relay tells of each removal once, and may forget it. */
+/** The relay tells of each removal once, and may forget it. Whoever was let in again since stays in. */
 export async function rememberRemovals(
   { secureStore }: AppState,
   notices: readonly SecurityNotice[],
 ): Promise<void> {
-  const told = notices.flatMap(({ at, detail, kind }) =>
-    removals.includes(kind) && at !== undefined ? [[String(detail.device_id), at] as const] : [],
-  );
+  const told = notices.filter(({ kind }) => [...removals, ...returns].includes(kind));
   if (told.length === 0) return;
-  const known = await secureStore.devicesRemoved.read();
-  await secureStore.devicesRemoved.keep(new Map([...known, ...told].slice(-mostRemembered)));
+  const removed = new Map(await secureStore.devicesRemoved.read());
+  for (const { at, detail, kind } of told) {
+    const id = String(detail.device_id);
+    removed.delete(id);
+    if (removals.includes(kind) && at !== undefined) removed.set(id, at);
+  }
+  await secureStore.devicesRemoved.keep(new Map([...removed].slice(-mostRemembered)));
 }
 
 /**

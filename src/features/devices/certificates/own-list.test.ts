@@ -11,7 +11,7 @@ import { phones } from "#test/phone.ts";
 import { PlainAccount, PlainDevice } from "#test/plain/plain-device.ts";
 import { leavers } from "./own-list.ts";
 import { signStatement } from "./signed-statement.ts";
-import { vouchedDevices } from "./vouching.ts";
+import { namedKeys, vouchedDevices } from "./vouching.ts";
 
 const day = 86_400;
 
@@ -78,6 +78,22 @@ test("only devices for which the account has vouched count as its own", () => {
     const { vouched } = vouchedDevices([row as typeof own], vouching as typeof present);
     expect(vouched.length === 1, name).toBe(expected);
   }
+});
+
+test("a certificate from before a move to new words counts only with all the keys that its device still has", async () => {
+  const [a] = await phones(1, { registered: true });
+  const tablet = await a.another();
+  await a.clock.settle();
+  const row = a.app.devices.ownDevices.find(({ device_id }) => device_id === tablet.app.devices.deviceId);
+  const moved = {
+    ...{ account: idOf(a), signingKey: toBase64(new PlainAccount().signing.pub), identityEpoch: 1 },
+    ...{ list: undefined, named: await namedKeys(a.app, idOf(a)), now: 0 },
+  };
+  const counts = (key: string, other: string) =>
+    vouchedDevices([JSON.parse(JSON.stringify(row).replaceAll(key, other))], moved).vouched.length === 1;
+  const fields = String(row?.cert?.msg).split("|");
+  expect(counts("", "")).toBe(true);
+  for (const key of fields.slice(3, 7)) expect(counts(key, "another"), key).toBe(false);
 });
 
 test("no key is taken over from a list that the account hasn't signed", async () => {
@@ -246,6 +262,7 @@ test("friends don't write to a removed device again when one that has missed its
 
   // The relay shows the tablet how it was before, and withholds what the phone has told it.
   store.run("DELETE FROM removed_devices");
+  store.run("DELETE FROM notices");
   const places = Object.keys(row).map(() => "?");
   store.run(`INSERT INTO devices VALUES (${places})`, ...Object.values(row));
   store.run("UPDATE device_lists SET seq = ?, list = ? WHERE account = ?", seq, list, account);

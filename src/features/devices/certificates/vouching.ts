@@ -1,7 +1,7 @@
+import type { AppState } from "#core/hall.ts";
 import { type DeviceCertParts, type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
-import type { SpeakingDevice } from "#features/messaging/peers/devices/peer-devices.ts";
 import type { OwnDevice } from "#net/api/device-calls.ts";
 
 /** A device whose certificate is the account's own. */
@@ -22,8 +22,8 @@ export interface Vouching {
   readonly identityEpoch: number;
   /** The last list that the account signed. */
   readonly list: DeviceListParts | undefined;
-  /** What is known of the devices that it names. */
-  readonly named?: ReadonlyMap<string, SpeakingDevice> | undefined;
+  /** What `namedKeys` gives. */
+  readonly named?: ReadonlyMap<string, string>;
   /** Seconds. */
   readonly now: number;
 }
@@ -68,12 +68,20 @@ function isAbout(
 
 /**
  * A relay that has gone back to an older copy of its files shows a certificate from before the last move to new words. Its device is still
- * named, by a newer one with the same keys.
+ * named, by a newer one with the same keys. All of them count: nobody can check who has signed the old one.
  */
-function hasSameKeys(
-  { deviceId, identityKey, signedPrekey }: DeviceCertParts,
-  named: Vouching["named"],
-): boolean {
-  const known = named?.get(deviceId);
-  return known?.keys?.dik === identityKey && known.spk === signedPrekey;
+function hasSameKeys(parts: DeviceCertParts, named: Vouching["named"]): boolean {
+  const { deviceId, identityKey, kemHash, signedPrekey, signingKey } = parts;
+  return named?.get(deviceId) === [signingKey, identityKey, signedPrekey, kemHash].join();
+}
+
+/** The keys of the devices that the account's last list names, all in one text for each. */
+export async function namedKeys({ peerDevices }: AppState, account: string): Promise<Map<string, string>> {
+  const all = new Map<string, string>();
+  for (const [id, { keys, spk }] of peerDevices.devicesOf(account) ?? []) {
+    const seen = peerDevices.peerDevSeen.get(account)?.get(id);
+    const kemHash = deviceCertMsg.hex(await peerDevices.kemKeyOf(account, id));
+    if (keys && seen) all.set(id, [seen.dsk, keys.dik, spk, kemHash].join());
+  }
+  return all;
 }

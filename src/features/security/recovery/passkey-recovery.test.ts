@@ -96,6 +96,22 @@ test("a passkey still brings the words back after the relay has gone back to an 
   expect(await a.app.recovery.passkey.recoverWithPasskey()).toBe(wordsOf(a));
 });
 
+test("a passkey brings the new words back, also after the relay has gone back to a copy with the old ones", async () => {
+  const [a] = await withPin();
+  const { newWords, recovery } = a.app;
+  await recovery.passkey.setupPasskeyRecovery();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  const putBack = await copyOfRelay(a);
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.clock.jump(hours(24));
+  await a.clock.skip(minutes(10));
+  expect(await recovery.passkey.resealPasskeyWords()).toBeUndefined();
+  await a.clock.jump(hours(1));
+  await putBack();
+  expect(await recovery.passkey.recoverWithPasskey()).toBe(wordsOf(a));
+});
+
 test("a passkey that is lost can be turned off, and opens nothing for whoever finds it", async () => {
   const [a, user] = await withPin();
   await a.app.recovery.passkey.setupPasskeyRecovery();

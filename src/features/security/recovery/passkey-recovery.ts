@@ -8,6 +8,7 @@ import type { PasskeyResult } from "#platform/credentials.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { hasOldKeys } from "../pin/account/pending-pin.ts";
 import { whyNoWords, withoutWords } from "../words/without-words.ts";
 
 /** The answer when the user has closed the passkey's prompt. */
@@ -246,26 +247,31 @@ export class PasskeyRecovery extends Family {
   async #park(credId: Uint8Array, prf: Uint8Array, words: string): Promise<void> {
     const { blobKey, ownerTag, seal } = passkeySeal;
     const [key, blob] = [blobKey(credId), seal(prf, words)];
-    await this.app.relay.putRecoveryBlob(key, ownerTag(prf), blob);
+    // First, since what is kept here takes the place of what the relay has.
     await this.app.secureStore.passkeyParked.save(new Map([[key, blob]]));
+    await this.app.relay.putRecoveryBlob(key, ownerTag(prf), blob);
   }
 
-  /** The relay may have lost the words, as with an older copy of its files, and the user would find out when they need them. */
+  /**
+   * With an older copy of its files the relay has lost the words, or has those from before a move, and the user would find out when they need
+   * them.
+   */
   async #parkAgain(): Promise<void> {
     const { log, relay, secureStore } = this.app;
     const tag = await secureStore.passkeyTag.read();
     if (this.#cred === undefined || !tag) return;
     const key = passkeySeal.blobKey(unb64u(this.#cred));
-    const [there, kept] = [
-      await relay.getRecoveryBlob(key),
-      (await secureStore.passkeyParked.read()).get(key),
-    ];
-    if (there !== undefined) {
-      if (there !== kept) await secureStore.passkeyParked.save(new Map([[key, there]]));
-    } else if (kept !== undefined) {
-      await relay.putRecoveryBlob(key, tag, kept);
-      log("security", "passkey_parked_again");
+    const there = await relay.getRecoveryBlob(key);
+    const kept = (await secureStore.passkeyParked.read()).get(key);
+    if (kept === undefined) {
+      // It was made by an earlier version.
+      if (there !== undefined) await secureStore.passkeyParked.save(new Map([[key, there]]));
+      return;
     }
+    // With old keys, it is this device's folder that was set back.
+    if (there === kept || (await hasOldKeys(this.app))) return;
+    await relay.putRecoveryBlob(key, tag, kept);
+    log("security", "passkey_parked_again");
   }
 
   async #keep(cred: string | undefined): Promise<void> {

@@ -13,7 +13,7 @@ const remembered = 80 * 86_400_000;
  * and its owner couldn't. So a device that has heard of the change tells the relay the PIN once more.
  */
 export async function tellForgottenChange(app: AppState, notices: readonly SecurityNotice[]): Promise<void> {
-  const { accountPin, clock, connection, log, secureStore } = app;
+  const { accountPin, clock, connection, devices, log, secureStore } = app;
   const { pinChangedAt, pinPending, pinVerifier } = secureStore;
   const last = notices.findLast(({ kind }) => [...changes, ...others].includes(kind));
   const [told, known] = [last?.at ?? 0, await pinChangedAt.read()];
@@ -24,6 +24,8 @@ export async function tellForgottenChange(app: AppState, notices: readonly Secur
   const verifier = await pinVerifier.read();
   const isDropped = connection.toldByRelay - known > remembered;
   if (isDropped || !verifier || (await pinPending.read())) return;
+  // The change also ends the passkeys of removed devices. These are back with the older copy, and have to go first.
+  await devices.refreshDevices();
   await putPin(app, verifier);
   await pinChangedAt.keep(0);
   accountPin.pinSetAt = clock.now();
