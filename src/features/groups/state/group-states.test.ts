@@ -225,3 +225,23 @@ test("whoever comes back with their words alone reads on in a group as soon as a
   await a.clock.skip(minutes(1));
   expect(await textsAt(laptop, gid)).toEqual(["Welcome back"]);
 });
+
+test("whoever was removed while a friend was away doesn't hear from that friend that they are still in the group", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await b.app.contacts.addContact("", "", idOf(c));
+  await b.clock.skip(seconds(30));
+  await b.stop();
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  await a.clock.skip(minutes(1));
+  const words = c.app.onboarding.recoveryPhrase.join(" ");
+  await c.stop();
+  const laptop = await c.beside();
+  expect(await laptop.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  laptop.app.onboarding.completeOnboarding();
+  await a.clock.skip(minutes(1));
+  await b.start();
+  b.app.presence.polls.refreshAllPresence();
+  await a.clock.skip(minutes(2));
+  expect(groupChat(b, gid).group.members).toEqual([idOf(a), idOf(b)]);
+  expect(laptop.app.groups.groupConvo(gid)).toBeUndefined();
+});

@@ -110,7 +110,9 @@ export class GroupStates extends Family {
    * doesn't know.
    */
   async tellNewDevice(contact: string): Promise<void> {
-    const { groups } = this.app;
+    const { clock, groups } = this.app;
+    // The contact may have been removed while this device was away.
+    while (this.isCatchingUp) await clock.sleep(500);
     const shared = groups.all.filter(
       (group) =>
         isMember(group, contact) && (group.flags & callOnly) === 0 && !groups.sending.refusalFor(group),

@@ -203,9 +203,12 @@ test("whoever has the words that an account has left is nobody in its communitie
   granted(await of(b).posting.postToCommunity(id, "Before"));
   const known = of(b).marks.keysOf(id);
   if (!known || !b.app.identity) throw new Error("no identity");
+  await b.clock.skip(minutes(6));
+  await b.app.appLock.close();
+  await b.app.appLock.unlock();
   await b.app.formerKeys.leave(b.app.identity, 1);
   b.app.identity = VelmuraIdentity.generate();
-  await b.clock.skip(minutes(11));
+  await b.clock.skip(minutes(6));
   const text = communityStatements.readMessage;
   const readAsBefore = of(b).requests.get({ community: id, to: "sealed", keys: known, as: "member", text });
   await expect(readAsBefore).rejects.toMatchObject({ code: "not_member" });

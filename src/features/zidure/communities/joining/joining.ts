@@ -7,7 +7,6 @@ import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { pathOf } from "#net/address.ts";
-import type { Timer } from "#platform/clock.ts";
 import { change } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo, type PaidPlan } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
@@ -37,19 +36,13 @@ const betweenMarks = 10 * 60_000;
 export class Joining extends Family {
   /** Communities whose staff were told, with the last request, who the user is. */
   readonly #named = new Set<string>();
-  #rounds: Timer | undefined;
 
-  /** Not at once: after a move to new words, the user's other devices get their keys first. */
-  override storeOpened(): void {
-    this.#rounds?.stop();
-    this.#rounds = this.app.clock.every(betweenMarks, () =>
-      this.app.aside("community_mark_fail", this.#leaveFormerMark()),
-    );
+  /** It goes on over locks, since an account may never be open for so long at a time. */
+  override load(): void {
+    this.app.clock.every(betweenMarks, () => this.app.aside("community_mark_fail", this.#leaveFormerMark()));
   }
 
   override storeClosed(): void {
-    this.#rounds?.stop();
-    this.#rounds = undefined;
     this.#named.clear();
   }
 
