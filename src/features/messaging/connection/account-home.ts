@@ -66,7 +66,7 @@ const ending = new WeakSet<AppState>();
  */
 export async function endVanishedAccount(app: AppState, { proofs }: RelayAccountGone): Promise<void> {
   const { accounts, backups, clock, identity, log, program, quiet, secureStore, storeBoot } = app;
-  const { connection, relayAccount, start } = app;
+  const { connection, recovery, relayAccount, start } = app;
   if (ending.has(app) || quiet.decoyActive || !identity) return;
   // Whoever deletes it everywhere still has something to do with its keys, and may not get to know that it is gone.
   if (accounts.isLeavingRelay) return connection.connectLater();
@@ -86,6 +86,8 @@ export async function endVanishedAccount(app: AppState, { proofs }: RelayAccount
         if (await leavesBackupsThere(new Place(app))) break;
       }
     } else {
+      // Only this device can delete what the relay keeps for its passkey.
+      await app.aside("passkey_left", recovery.passkey.removePasskeyRecovery({ isGone: true }));
       // The device that has deleted it may not have the words. The chats here don't stay for a cloud that doesn't answer.
       if (mayWipe) await clock.within(cloudPatience, () => backups.cloud.wipeCloudBackups()).catch(() => {});
       // The application that opens after the wipe reads it, and explains the fresh start.

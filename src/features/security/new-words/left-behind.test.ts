@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Fields } from "#relay/server/requests/calls.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
+import { linkedTo, scan } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { afterChanges } from "#test/secret-changes.ts";
 
@@ -160,6 +161,31 @@ test("the device that asked comes back after two moves, with or without its new 
   expect(await b.app.newWords.enterNewWords(last.join(" "))).toBeUndefined();
   await b.clock.skip(minutes(2));
   expect(a.app.identity?.fingerprint).toBe(b.app.identity?.fingerprint);
+});
+
+test("a device that the new keys never reach is removed and linked again, as its card says, and keeps its chats", {
+  timeout: 240_000,
+}, async () => {
+  const [a, f] = await phones(2, { registered: true });
+  const left = [await linkedTo(a), await a.another()];
+  await settledIn(a);
+  await a.app.contacts.addContact("", "", f.app.relayAccountId ?? "");
+  await say(a, f, "before");
+  await moveAndVanish(a, left);
+  for (const { wire } of left) wire.cut();
+  await a.start();
+  for (const { app, clock, wire } of left) {
+    expect(await a.app.devices.revokeDevice(app.devices.deviceId ?? "")).toBeUndefined();
+    wire.mend();
+    await clock.skip(minutes(2));
+    const { newDevice } = app.linking;
+    expect(await scan(a, await newDevice.beginDeviceLink({ fresh: true }))).toBeUndefined();
+    expect(await newDevice.pollDeviceLink()).toBe(true);
+    await clock.skip(minutes(2));
+    expect([app.newWords.keysOutdated, app.connection.channelJoined]).toEqual([false, true]);
+    expect(app.identity?.fingerprint).toBe(a.app.identity?.fingerprint);
+  }
+  for (const phone of left) expect((await storedAt(phone, f)).map(({ text }) => text)).toEqual(["before"]);
 });
 
 test("a relay can't have a device believe in a move that its keys never signed for", async () => {

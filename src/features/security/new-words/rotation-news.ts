@@ -60,7 +60,7 @@ interface RotationMessage {
 
 /** What a device is told that the account has left behind. */
 const leftBehind =
-  "Your account moved to new recovery words on another device of yours. That device sends the new keys as soon as it is online, and until then nothing new can be read here. If it is lost, enter your new 12 words here. Without them, log out and link this device again from one that has the new keys.";
+  "Your account moved to new recovery words on another device of yours. That device sends the new keys as soon as it is online, and until then nothing new can be read here. If it is lost, enter your new 12 words here. Or, on a device that keeps them, remove this one under Linked devices, and then choose “Link it again” here.";
 
 const lostPasskey =
   "The passkey that was set up here still holds the old words. Set one up on the device that has the new ones.";

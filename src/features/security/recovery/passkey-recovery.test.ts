@@ -123,6 +123,17 @@ test("a passkey that is lost can be turned off, and opens nothing for whoever fi
   expect((await a.app.relay.securityNotices()).recoverySet).toBe(false);
 });
 
+test("an account that is deleted everywhere leaves no words at the relay for the passkey of another device", async () => {
+  const [a] = await phones(1, { registered: true, parts: new Credentials().parts });
+  const b = await a.another();
+  expect(await b.app.recovery.passkey.setupPasskeyRecovery()).toBeUndefined();
+  expect(await a.app.recovery.passkey.recoverWithPasskey()).toBe(wordsOf(a));
+  expect(await a.app.accounts.deleteAccountEverywhere()).toBeUndefined();
+  await b.clock.skip(minutes(2));
+  expect(b.app.onboarding.onboarded).toBe(false);
+  await expect(a.app.recovery.passkey.recoverWithPasskey()).rejects.toThrow("no recovery parked");
+});
+
 test("a deletion that is still owed doesn't undo the next passkey", async () => {
   const [a] = await withPin();
   await a.app.recovery.passkey.setupPasskeyRecovery();
