@@ -134,6 +134,19 @@ test("it is taken down also for somebody whose chat was deleted meanwhile", asyn
   expect(a.app.rows.storyReaders.all.size).toBe(0);
 });
 
+test("it is taken down also for somebody who was blocked after they got it, or who is before they hear of it", async () => {
+  const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
+  const item = await post(a, "oops");
+  expect([seenAt(b, a), seenAt(c, a)]).toEqual([["oops"], ["oops"]]);
+  await a.app.blocks.setBlocked(idOf(b), true);
+  a.wire.cut();
+  await a.app.flashes.retracting.removeMyStory(item);
+  await a.app.blocks.setBlocked(idOf(c), true);
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect([seenAt(b, a), seenAt(c, a)]).toEqual([[], []]);
+});
+
 test("a Vazad that is taken down while it is being posted stays with nobody", async () => {
   const [a, ...others] = await circleOf(4);
   const posting = a.app.flashes.posting.postTextStory("oops");

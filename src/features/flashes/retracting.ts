@@ -34,15 +34,13 @@ export class Retracting extends Family {
 
   /** After each join, and from time to time while there is a connection. */
   async redriveStoryDeletes(): Promise<void> {
-    const { blocks, clock, connection, log, messageStore, rows, storeBoot } = this.app;
+    const { clock, connection, log, messageStore, rows, storeBoot } = this.app;
     if (!connection.channelJoined || !storeBoot.isOpen) return;
     for (const [account, until] of rows.storyReaders.all)
       if (until < clock.now()) rows.storyReaders.delete(account);
     await messageStore.purgeStalePendingStoryDel(clock.now());
     const pending = await messageStore.loadPendingStoryDel();
-    // The rows of people who are blocked now are kept: they may be let in again.
-    const due = pending.filter(({ peer }) => !blocks.isBlocked(peer));
-    const n = due.length > 0 ? await this.#sendAll(due.map((one) => [one.story_id, one.peer])) : 0;
+    const n = pending.length > 0 ? await this.#sendAll(pending.map((one) => [one.story_id, one.peer])) : 0;
     if (n > 0) log("story", "retract_redrive", { n });
   }
 
@@ -61,14 +59,13 @@ export class Retracting extends Family {
     );
   }
 
-  /** Also those whom the audience leaves out by now. */
+  /** Also those whom the audience leaves out by now, and who were blocked since they got it. */
   #everybody(): string[] {
-    const { blocks, conversations, gate, rows } = this.app;
+    const { conversations, gate, rows } = this.app;
     const contacts = conversations.all.flatMap(({ contact: { accountId = "" } }) =>
       accountId && gate.admits(accountId) ? accountId : [],
     );
-    const readers = [...rows.storyReaders.all.keys()].filter((account) => !blocks.isBlocked(account));
-    return [...new Set([...contacts, ...readers])];
+    return [...new Set([...contacts, ...rows.storyReaders.all.keys()])];
   }
 
   /** Gives how many the relay has taken. */

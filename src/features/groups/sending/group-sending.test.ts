@@ -222,6 +222,19 @@ test("the user's other device follows texts, timers, edits, reactions and unsend
   expect((await noticesAt(tablet, gid)).at(-1)).toBe("You set disappearing messages to 1 hour");
 });
 
+test("a member whom the author has blocked since loses what is taken back too, and hears nothing else", async () => {
+  for (const begin of [trio, chainedTrio]) {
+    const { a, b, c, gid } = await begin();
+    const [kept, gone] = [await sayIn(a, gid, "Kept"), await sayIn(a, gid, "Gone")];
+    await a.app.blocks.setBlocked(idOf(c), true);
+    const { messages } = a.app;
+    await messages.editMessage(groupChat(a, gid), kept, "Kept!");
+    await messages.unsend(groupChat(a, gid), gone);
+    await a.clock.skip(seconds(10));
+    expect([await textsAt(b, gid), await textsAt(c, gid)]).toEqual([["Kept!"], ["Kept"]]);
+  }
+});
+
 test("typing shows while it goes on, and a reader who has missed a lot of it still opens the text", async () => {
   const { a, b, c, gid } = await chainedTrio();
   await c.stop();

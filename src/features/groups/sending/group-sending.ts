@@ -25,14 +25,20 @@ export class GroupSending extends Family {
     return isMember(group, this.app.relayAccountId) ? undefined : "You are no longer a member of this group.";
   }
 
-  /** Those of the others who are written to. Whom the user has removed isn't, while others have yet to hear that again. */
-  recipientsOf(group: Group): string[] {
+  /**
+   * Those of the others who are written to. Whom the user has removed isn't, while others have yet to hear that again. Whom they have
+   * blocked since still hears what they take back.
+   */
+  recipientsOf(group: Group, { exception }: SendOptions = {}): string[] {
     const { blocks, groups, peerDevices, relayAccountId } = this.app;
     const { wishes } = groups.courses.of(group);
     const isRemoved = (member: string) =>
       wishes.some(({ deed: [name, about] }) => name === "remove" && about === member);
     return othersExcept(group, relayAccountId).filter(
-      (member) => !blocks.isBlocked(member) && !peerDevices.gonePeers.has(member) && !isRemoved(member),
+      (member) =>
+        (exception === "unsend" || !blocks.isBlocked(member)) &&
+        !peerDevices.gonePeers.has(member) &&
+        !isRemoved(member),
     );
   }
 
@@ -61,7 +67,7 @@ export class GroupSending extends Family {
       if (!this.app.storeBoot.isOpen || parcel.options?.isWanted?.() === false) return undefined;
       if (!group || this.#isOver(group, wholeGroup))
         return { answer: Promise.resolve<Answer>("no_recipient") };
-      const recipients = this.recipientsOf(group).filter(isMeant);
+      const recipients = this.recipientsOf(group, parcel.options).filter(isMeant);
       const { text, sealed, pairwise } = await this.#seal(group, recipients, parcel.body, isFree);
       log("group", "gk_send", { group: sealed.length, pairwise: pairwise.length });
       return { answer: this.#deliver(text, sealed, parcel.options), singly: pairwise };
@@ -77,14 +83,14 @@ export class GroupSending extends Family {
     const { fanOut, groups, storeBoot } = this.app;
     const groupWithThem = () => {
       const group = groups.groupOf(groupId);
-      return group && this.recipientsOf(group).includes(member) ? group : undefined;
+      return group && this.recipientsOf(group, options).includes(member) ? group : undefined;
     };
     const group = groupWithThem();
     const isWanted = () => {
       const group = groupWithThem();
       return group !== undefined && !this.#isOver(group, member) && options?.isWanted?.() !== false;
     };
-    const how = { ...options, exception: "groupItem", isWanted } as const;
+    const how = { ...options, exception: options?.exception ?? "groupItem", isWanted };
     const posted = group && (await fanOut.post(member, bodyBytes({ grp: groupMark(group), ...body }), how));
     if (posted || !storeBoot.isOpen) return posted;
     const left = groupWithThem();

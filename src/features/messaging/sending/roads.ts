@@ -38,8 +38,7 @@ export function roadOf({ chat, kind, to }: OutboxItem): Road {
 
 const toAccount: Road = {
   admits: ({ gate }, { kind, to }) => gate.admits(to, outboxKinds[kind].exception),
-  post: ({ fanOut }, { kind, to }, { body, options }) =>
-    fanOut.post(to, bodyBytes(body), { ...options, exception: outboxKinds[kind].exception }),
+  post: ({ fanOut }, { to }, { body, options }) => fanOut.post(to, bodyBytes(body), options),
   nobodyThere: "no_recipient",
 };
 

@@ -130,7 +130,7 @@ export const chatting = [
   topic(
     "media",
     "send a photo 7, send a file 7, send a video 7, attachment 5, attach 5, photo 3, file size 6, document 4, send a picture 7, send picture 7, send photo 7, send an image 7, send image 7, send file 7, send video 7, send a document 7, pdf 6, picture 3, image 3, video 3, file 3, download 4, save a photo 8, save photo 8, save a picture 8, save a video 8, save a file 8, large file 7, big file 7, upload 4",
-    "Use the buttons below the message field, or paste or drop a file into the chat. Each file is sealed under a key of its own, and can be as large as your relay allows: 2 GB unless it was set otherwise. Photos lose the place and time at which they were taken; videos and other files keep them. What you receive stays sealed until you save it, from its viewer or with Download in its menu.",
+    "Use the buttons below the message field, or paste or drop a file into the chat. Each file is sealed under a key of its own, and can be as large as your relay allows: 2 GB unless it was set otherwise. Photos and MP4 videos lose the place and time at which they were taken; other files keep them, and so does a video under Docs. What you receive stays sealed until you save it, from its viewer or with Download in its menu.",
   ),
   topic(
     "voicenotes",

@@ -158,7 +158,7 @@ export class OutboxLine {
     const uploading = new Set<string | undefined>();
     for (const item of this.#items.values()) {
       if (hasFailed || inFlight.length === mostInFlight) return true;
-      const [{ pack }, road] = [outboxKinds[item.kind], roadOf(item)];
+      const [{ exception, pack }, road] = [outboxKinds[item.kind], roadOf(item)];
       // It waits for the user to accept or unblock, and an unsend may pass it.
       if (!road.admits(this.app, item) || uploading.has(item.wire)) continue;
       const parcel = this.owner.isHeld(item) ? "wait" : await pack(this.app, item);
@@ -174,7 +174,7 @@ export class OutboxLine {
       }
       const stands = () => this.#items.has(item.id) && parcel.options?.isWanted?.() !== false;
       const isWanted = () => !hasFailed && stands();
-      const options = { ...parcel.options, isWanted };
+      const options = { ...parcel.options, exception, isWanted };
       // What only the user's other devices are told keeps its place too, so that their copies come in order.
       const posted: Posted | undefined = parcel.body
         ? await road.post(this.app, item, { ...parcel, options }, inFlight)
