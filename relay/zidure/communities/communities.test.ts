@@ -372,6 +372,7 @@ test("enough reports take a post out of view, and show only words that are its a
   expect(await ana.words()).toEqual(["Rude words", "Other words"]);
   expect((await ana.moderate("remove", post.id)).status).toBe(200);
   expect(await ana.words()).toEqual(["Other words"]);
+  expect(relay.zidure.store.get("SELECT count(revealed) AS n FROM reports")).toEqual({ n: 0 });
 
   // Whoever runs the relay can remove a post too, though not read it.
   const [other] = (await ana.read()).body.posts;
