@@ -87,6 +87,9 @@ const mostForgotten = 200_000;
 const echoColumns = `id, kind, handle, title, blurb, conductor, box, box_sig, line, pav, dm, closed, review, topics,
   lists_hidden, verified, created, posts, reach, pending, last_post, avatar, hidden, adult`;
 
+/** Whoever takes an @handle is told that nobody finds it by searching before they post. */
+const isListed = "NOT hidden AND (kind <> 'voice' OR posts > 0)";
+
 /** Posts and what follows from them: counts, hashtags, words that can be searched for, and notices. */
 export class Shelf {
   constructor(readonly store: Store) {}
@@ -105,7 +108,7 @@ export class Shelf {
 
   mostFollowed(count: number): EchoRow[] {
     return this.store.all(
-      `SELECT ${echoColumns} FROM echoes WHERE NOT closed AND NOT hidden ORDER BY reach DESC LIMIT ?`,
+      `SELECT ${echoColumns} FROM echoes WHERE NOT closed AND ${isListed} ORDER BY reach DESC LIMIT ?`,
       count,
     );
   }
@@ -115,7 +118,7 @@ export class Shelf {
     return this.store
       .all<{ id: string }>(
         `SELECT names.id FROM names JOIN echoes ON echoes.rowid = names.rowid
-          WHERE names MATCH ? AND NOT echoes.hidden LIMIT ?`,
+          WHERE names MATCH ? AND ${isListed} LIMIT ?`,
         ...[match, count],
       )
       .map(({ id }) => this.echo(id))

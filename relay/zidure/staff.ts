@@ -41,7 +41,8 @@ function isIn(folder: string): boolean {
 async function list(folder: string): Promise<string[]> {
   return await onShelf(folder, ({ store }) => {
     const reports = store.all<Report>(
-      `SELECT e.handle, e.kind, r.post, r.reason, r.note, r.at, p.title, p.body FROM reports r JOIN echoes e ON e.id = r.echo
+      `SELECT e.handle, e.kind, r.post, r.reason, r.note, r.at, p.title,
+        iif(p.kind = 'sealed', r.revealed, p.body) AS body FROM reports r JOIN echoes e ON e.id = r.echo
         LEFT JOIN posts p ON p.echo = r.echo AND p.id = r.post
         WHERE p.status IS NULL OR p.status <> 'removed' ORDER BY r.id`,
     );

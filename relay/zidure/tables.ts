@@ -271,6 +271,17 @@ CREATE TABLE ended_words (
 ) STRICT;
 `;
 
+/**
+ * revealed: the words of a community's post, where the reporter has shown them and they are the author's. What was reported there until now
+ * went to its staff alone.
+ */
+const reportsOfCommunities = `
+ALTER TABLE reports ADD COLUMN revealed TEXT;
+INSERT INTO reports (echo, post, reason, note, revealed, at)
+  SELECT r.community, p.id, r.reason, r.note, r.revealed, unixepoch() * 1000
+    FROM community_reports r JOIN posts p ON p.n = r.post ORDER BY r.id;
+`;
+
 /** The schema's migrations, in order. Add a step for each change. */
 export const zidureSteps: readonly string[] = [
   tables,
@@ -286,6 +297,7 @@ export const zidureSteps: readonly string[] = [
   reportsOfMembers,
   mediaFiles,
   endedWords,
+  reportsOfCommunities,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true, remembered: ["notices", "requests"] };

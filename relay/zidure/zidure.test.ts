@@ -81,6 +81,9 @@ test("a post travels to those who follow, search or are named, and stays one whe
     ).toEqual(["ana"]);
   }
   expect((await eve.call("GET /api/echo/search?q=an")).body.echoes).toMatchObject([{ handle: "ana" }]);
+  // Nobody is listed before they have posted.
+  expect((await eve.call("GET /api/echo/search?q=bob")).body.echoes).toEqual([]);
+  expect((await eve.call("GET /api/echo/directory")).body.echoes).toMatchObject([{ handle: "ana" }]);
   for (const expression of ["hi%20OR%20x", "-hi%20x", "body:x", "%22"])
     expect((await eve.call(`GET /api/echo/search?q=${expression}`)).body.posts ?? []).toEqual([]);
 

@@ -361,12 +361,18 @@ test("enough reports take a post out of view, and show only words that are its a
   expect(await isServed()).toBe(false);
   expect((await conductor.moderate("restore", post.id)).status).toBe(200);
   expect((await conductor.list("reports")).body.items).toEqual([]);
+  // The staff can't keep a report from whoever runs the relay.
+  const told = (await zidureStaff.list(relay.zidure.folder)).join("\n");
+  expect(told).toContain(`Post gardeners/${post.id}`);
+  expect(told).toContain("| Rude words");
+  expect(told).not.toContain("Other words");
   // Nobody hides what the staff has decided to keep.
   for (const who of [bob, eve, conductor]) expect(await withNewToken(who)).toBe(200);
   expect((await conductor.list("reports")).body.items).toHaveLength(3);
   expect(await ana.words()).toEqual(["Rude words", "Other words"]);
   expect((await ana.moderate("remove", post.id)).status).toBe(200);
   expect(await ana.words()).toEqual(["Other words"]);
+  expect(relay.zidure.store.get("SELECT count(revealed) AS n FROM reports")).toEqual({ n: 0 });
 
   // Whoever runs the relay can remove a post too, though not read it.
   const [other] = (await ana.read()).body.posts;

@@ -43,6 +43,11 @@ export function report(communities: Communities, call: Call): Fields {
     ...[id, post.n, reason, note, revealed, digest],
   );
   if (changes === 0) return {};
+  // Whoever runs the relay gets it too: the staff may be whom it is about, and can drop what they have.
+  store.run(
+    "INSERT INTO reports (echo, post, reason, note, revealed, at) VALUES (?, ?, ?, ?, ?, ?)",
+    ...[id, post.id, reason, note, revealed, communities.now],
+  );
   const sql = "SELECT count(*) AS n, count(member) AS members FROM community_reports WHERE post = ?";
   const { members, n } = store.get<{ n: number; members: number }>(sql, post.n) ?? { members: 0, n: 0 };
   // Where earlier reports are gone, the staff has decided to keep the post.

@@ -18,7 +18,7 @@ import { keepListCurrent } from "./certificates/own-list.ts";
 import { namedKeys, type VouchedDevice, vouchedDevices } from "./certificates/vouching.ts";
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { joinAgain } from "./join-again.ts";
-import { isReadyToShed, maybeShedWords } from "./shed-words.ts";
+import { areWordsElsewhere, isReadyToShed, maybeShedWords } from "./shed-words.ts";
 import { ThisDevice } from "./this-device.ts";
 import { rememberRemovals, removeAgain } from "./undone-removals.ts";
 
@@ -337,6 +337,12 @@ export class Devices extends ThisDevice {
   /** The account's other devices, as far as they can be written to. */
   siblingDevices(): OwnDevice[] {
     return this.speaking.filter(({ device_id, spk }) => device_id !== this.deviceId && spk);
+  }
+
+  /** Without this device, nobody could renew the certificates of the others, and friends would stop hearing of them. */
+  async doOthersNeedThis(): Promise<boolean> {
+    const holds = this.app.identity?.isHolder === true && this.siblingDevices().length > 0;
+    return holds && !(await areWordsElsewhere(this.app));
   }
 
   /** With what a session with one of them is begun: the key that all of them have, and the prekey for which the account has signed. */

@@ -23,8 +23,7 @@ export async function maybeShedWords(app: AppState, wasReady: boolean): Promise<
   try {
     if (!(await secureStore.linkedDevice.read())) return;
     const list = asText(devices.ownDeviceList?.msg);
-    const epoch = await secureStore.identityEpoch.read();
-    const isHeld = wordShed.otherHolder(list, deviceId, devices.ownDevices, clock.now(), epoch);
+    const isHeld = await areWordsElsewhere(app);
     const stage = await shedStageOf(app);
     if (!stage) {
       if (!devices.shedWords || !(await pqKat.run()).ok) return;
@@ -47,6 +46,13 @@ export async function maybeShedWords(app: AppState, wasReady: boolean): Promise<
   } catch (error) {
     log("device", "shed_fail", { e: errorText(error) });
   }
+}
+
+/** Whether another device keeps them, and is in use. */
+export async function areWordsElsewhere({ clock, devices, secureStore }: AppState): Promise<boolean> {
+  const { deviceId = "", ownDeviceList, ownDevices } = devices;
+  const epoch = await secureStore.identityEpoch.read();
+  return wordShed.otherHolder(asText(ownDeviceList?.msg), deviceId, ownDevices, clock.now(), epoch);
 }
 
 /** Whether a start finds this device ready to drop the words. What an interrupted end has left is cleared away. */

@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
@@ -88,7 +89,8 @@ export function RotateWordsScreen({ close }: PageProps) {
 }
 
 function Explanation({ busy, begin }: { busy: boolean; begin: (usePasskey: boolean) => void }) {
-  const { lane, hasProfile, hasPasskey } = useApp(({ accountPin, newWords, zidure }) => ({
+  const { conducts, lane, hasProfile, hasPasskey } = useApp(({ accountPin, newWords, zidure }) => ({
+    conducts: [...zidure.communities.memberships.mine.values()].some(Membership.isConductor),
     lane: newWords.rotationLaneHere,
     hasProfile: zidure.profile.myVoice !== undefined,
     hasPasskey: accountPin.pinRecoverySet,
@@ -101,6 +103,9 @@ function Explanation({ busy, begin }: { busy: boolean; begin: (usePasskey: boole
       <ul>
         <Text as="li">You get new 12 words. Your account, chats, contacts and groups stay.</Text>
         <Text as="li">The old 12 words then open nothing, here or for your contacts.</Text>
+        {conducts && (
+          <Text as="li">Whoever has seen them can still run the communities that you have founded.</Text>
+        )}
         <Text as="li">
           {isFast
             ? "It finishes in 24 hours. Until then, any of your other devices can stop it."

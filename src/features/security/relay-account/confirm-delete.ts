@@ -5,7 +5,7 @@ import type { Place } from "#ui/over/place.ts";
 
 /** Takes the account off this computer; the relay and the user's other devices keep it. */
 export async function confirmDelete(here: Place): Promise<void> {
-  if (!(await showOnlyAdmin(here))) return;
+  if (!(await showOnlyAdmin(here)) || !(await showOnlyWords(here))) return;
   const { accounts, program } = here.app;
   const sure = await velmuraConfirm(here, {
     icon: "warning",
@@ -18,4 +18,17 @@ export async function confirmDelete(here: Place): Promise<void> {
   const allGone = await showBusy(here, accounts.deleteIdentity());
   // This page has gone with its account, so the application that is open now tells it.
   if (allGone) program.app.snacks.showVelmuraSnack(tr("identity_deleted"), { kind: "success" });
+}
+
+/** The user's linked devices go on for a while only, which they are told elsewhere when it is nearly over. Gives whether they go on. */
+async function showOnlyWords(here: Place): Promise<boolean> {
+  if (!(await here.app.devices.doOthersNeedThis())) return !here.gone;
+  const sure = await velmuraConfirm(here, {
+    icon: "warning",
+    title: "Your other devices need the 12 words",
+    body: "No other device that you use keeps them. Without one, your linked devices are cut off from your friends within two months. So first restore your account on another computer, with the words.",
+    confirmLabel: "Delete anyway",
+    danger: true,
+  });
+  return sure && !here.gone;
 }

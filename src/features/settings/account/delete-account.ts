@@ -16,12 +16,16 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
     confirmLabel: tr("delete_everywhere_cta"),
     danger: true,
   };
-  const { myVoice } = here.app.zidure.profile;
+  const { profile } = here.app.zidure;
+  // It may have been made on another device, or be on its way to new words.
+  await profile.loadMyVoice();
+  if (here.gone) return;
+  const voice = profile.ownVoice;
   const left = `${tr("delete_everywhere_body")}\n\nYour Zidure profile @{0} would stay, with its posts, and nobody could delete it any more. So delete it first, in Zidure.`;
   const first = {
     ...question,
     icon: "personOff",
-    body: myVoice ? ([left, myVoice.handle] as const) : tr("delete_everywhere_body"),
+    body: voice ? ([left, voice.handle] as const) : tr("delete_everywhere_body"),
   } as const;
   if (!(await velmuraConfirm(here, first)) || here.gone) return;
   const body =

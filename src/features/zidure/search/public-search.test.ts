@@ -39,6 +39,19 @@ test("words are searched for once the user pauses, and remembered when they ask 
   expect([found(), search.error]).toEqual([[], "Could not reach the relay — try again."]);
 });
 
+test("what was searched for outlasts a start, and is in no backup", async () => {
+  const [a, b] = await publicPhones("", "");
+  for (const { app } of [a, b]) app.zidure.search.rememberSearch(`the doctor of ${app.slot}`);
+  const [words] = a.app.zidure.search.history;
+  await a.restart();
+  expect([...a.app.zidure.search.history]).toEqual([words]);
+  const backup = JSON.stringify(a.app.zidure.v4.toJson());
+  expect(backup).not.toContain(words);
+  // Those of an earlier version have it.
+  await b.app.zidure.v4.merge({ ...JSON.parse(backup), search: ["cleared long ago"] });
+  expect(b.app.zidure.search.history.size).toBe(1);
+});
+
 test("an answer that comes after the user has typed on is dropped, and so is everything at the lock", async () => {
   const { a, found, search } = await searcher();
   search.write("market");

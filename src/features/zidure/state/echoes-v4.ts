@@ -108,9 +108,10 @@ export class EchoesV4 extends Keeper {
     return this.#followSent.value;
   }
 
-  /** Both documents in one, for a backup. */
+  /** Both documents in one, for a backup. What the user has searched for stays on this device. */
   toJson(): Record<string, unknown> {
-    return { v: 1, ...this.document.toJson(), ...this.seenDocument.toJson() };
+    const { search: _, ...document } = this.document.toJson();
+    return { v: 1, ...document, ...this.seenDocument.toJson() };
   }
 
   /** Adds what a backup or another device has. */

@@ -3,7 +3,7 @@ import { Membership } from "#records/zidure/communities/membership.ts";
 import { refundOf } from "../communities/payments/refunds.ts";
 import { renewalOf } from "../communities/payments/renewals.ts";
 import { Keeper, type KeptForm } from "./kept-document.ts";
-import { entriesOf, mapOf } from "./kept-forms.ts";
+import { entriesOf, mapOf, textSet } from "./kept-forms.ts";
 import { allEntries, allIntegers, allRecords, allTexts } from "./merging-forms.ts";
 import { draftOf, type EchoFocus, flashbackOf, focusOf, savedPostOf } from "./v4-records.ts";
 
@@ -76,7 +76,8 @@ export class Holdings extends Keeper {
   readonly marksShown = this.document.keep("marks_shown", allTexts());
   /** Communities whose posts have come with signatures, also where the user only looked. */
   readonly signed = this.document.keep("c_signed", allTexts({ most: mostSigned }));
-  readonly search = this.document.keep("search", allTexts());
+  /** The user is told that only this device has it. */
+  readonly search = this.document.keep("search", textSet);
   readonly notesGone = this.document.keep("notes_gone", allTexts({ most: 2000 }));
   readonly alerts = this.document.keep("alerts", allEntries(asText));
   readonly communities = this.document.keep("communities", communities);
