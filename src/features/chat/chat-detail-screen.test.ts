@@ -88,3 +88,14 @@ test("a chat under another one isn't read, and one that is deleted or locked awa
   await page.waitForFunction(() => !history.state?.depth);
   expect(await state()).toEqual([undefined, undefined]);
 });
+
+test("in a window that is zoomed in fourfold, messages can be read and answered", async () => {
+  const { friend, page } = await inChat({ width: 320, height: 180 });
+  friend.say("Are you there?");
+  // A click fails where nothing of them is in sight.
+  await page.getByTestId("message-list").getByText("Are you there?").click();
+  await page.getByRole("textbox", { name: "Message" }).click();
+  await page.keyboard.type("I am");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => friend.chat.messages.at(-1)?.text, soon).toBe("I am");
+});

@@ -32,6 +32,8 @@ export function CallHeading({ call, name, overPicture }: CallHeadingProps) {
   return (
     <div
       className={styles.heading}
+      // Else only the status would be said, and not whose call it is.
+      role={phase === "incoming" ? "alert" : undefined}
       data-over-picture={overPicture}
       data-calm={calm}
       data-asks={call.peerAsksVideo || call.peerAsksRecording}

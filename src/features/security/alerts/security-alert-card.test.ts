@@ -88,3 +88,12 @@ test("a device that is signed out is asked for the PIN, and not about alerts tha
   await setSignedOut(false);
   await card.getByText("A device was added to your account").waitFor();
 });
+
+test("a long alert can be answered in a window that is zoomed in fourfold", async () => {
+  const { page } = await atHome({ width: 320, height: 180 });
+  await inWindow(page, ({ securityAlerts }) =>
+    securityAlerts.raise([{ id: 2000, kind: "pin_wrong", at: 1, detail: {} }]),
+  );
+  await page.getByTestId("security-alert").getByRole("button", { name: "It was me" }).click();
+  await gone(page.getByTestId("security-alert"));
+});

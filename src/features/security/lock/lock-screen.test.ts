@@ -32,7 +32,8 @@ test("the lock hides all that there is until the PIN or the words are typed", {
   await page.evaluate(() => window.velmura?.app.appLock.lockNow());
   await lockedOnly();
   await page.keyboard.press("Escape");
-  await type("314159");
+  // As a Hindi keyboard writes it.
+  await type("३१४१५९");
   await home.waitFor();
 
   await page.reload();

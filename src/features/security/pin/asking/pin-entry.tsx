@@ -29,14 +29,14 @@ export function PinEntry({ length = 6, onComplete, enabled = true, error, hint, 
     const take = () => field.current?.focus({ preventScroll: true });
     // The field is invisible, so a digit focuses it again after a click elsewhere. A covered pad is inert and takes
     // no focus.
-    const catchDigit = ({ key }: KeyboardEvent) => /^([0-9]|Backspace)$/.test(key) && take();
+    const catchDigit = ({ key }: KeyboardEvent) => /^(\p{Nd}|Backspace)$/u.test(key) && take();
     take();
     document.addEventListener("keydown", catchDigit);
     return () => document.removeEventListener("keydown", catchDigit);
   }, []);
 
   function change(text: string): void {
-    const typed = text.replace(/[^0-9]/g, "").slice(0, length);
+    const typed = digitsIn(text).slice(0, length);
     if (!enabled || typed === entered) return;
     setEntered(typed);
     if (typed.length === length) onComplete(typed);
@@ -91,4 +91,16 @@ export function PinEntry({ length = 6, onComplete, enabled = true, error, hint, 
       </div>
     </div>
   );
+}
+
+/** Many keyboards write the digits of their own script, such as "३" for 3. Each script has its ten in a row. */
+function digitsIn(text: string): string {
+  const digits = text.match(/\p{Nd}/gu) ?? [];
+  return digits
+    .map((digit) => {
+      let value = -1;
+      for (let at = digit.codePointAt(0) ?? 0; /\p{Nd}/u.test(String.fromCodePoint(at)); at--) value++;
+      return value % 10;
+    })
+    .join("");
 }

@@ -21,8 +21,9 @@ export function Removable({ remove, bothWays = false, testId, children }: Remova
     ),
     onSwipe: remove,
   });
-  const press = ({ key, target }: KeyboardEvent) => {
-    if (key === "Delete" && !(target instanceof HTMLInputElement)) remove();
+  // The cursor goes on to the next row, and a key that is held would take that out too.
+  const press = ({ key, repeat, target }: KeyboardEvent) => {
+    if (key === "Delete" && !repeat && !(target instanceof HTMLInputElement)) remove();
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the key works from each button of the row

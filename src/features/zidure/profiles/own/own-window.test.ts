@@ -43,6 +43,7 @@ test("the user edits their profile, keeps what they typed when nobody answers, a
   await inWindow(page, ({ zidure: { communities, v4 } }) => {
     v4.toggleMuteHandle("echo-of-somebody");
     communities.drafts.putDraft({ id: "d1", title: "Tides", text: "And the moon", target: "public", at: 1 });
+    communities.drafts.putDraft({ id: "d2", title: "Winds", text: "And sails", target: "public", at: 2 });
   });
   await menu.click();
   await page.getByTestId("v4-menu-muted").click();
@@ -54,7 +55,14 @@ test("the user edits their profile, keeps what they typed when nobody answers, a
   await page.getByRole("button", { name: "Tides" }).click();
   await page.getByText("Open the composer and paste it there.").waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("Tides\n\nAnd the moon");
-  await page.getByRole("button", { name: "Tides" }).focus();
+  await page.getByRole("button", { name: "Winds" }).focus();
+  // A second "down" without an "up" is a key that is held.
+  await page.keyboard.down("Delete");
+  await gone(page.getByRole("button", { name: "Winds" }));
+  await page.getByRole("button", { name: "Tides" }).and(page.locator(":focus")).waitFor();
+  await page.keyboard.down("Delete");
+  await page.keyboard.up("Delete");
+  await page.getByRole("button", { name: "Tides" }).waitFor();
   await page.keyboard.press("Delete");
   await page.getByText("No drafts").waitFor();
   await page.keyboard.press("Escape");
