@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { readPictureHeader } from "#records/media/picture-header.ts";
+import { untagged } from "#records/media/untagged-media.ts";
 import type { Message } from "#records/message.ts";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -204,23 +205,27 @@ test(
   },
 );
 
-test("in a window, videos leave the disk as they are, and a full disk is told", slow, async () => {
-  const { arrived, file, page, pick, sendWith, tmpIsEmpty, velmura } = await user();
-  const film = clipOfSize(55_000_000);
-  const path = await file("Film.MOV", film);
-  await holdTimers(page, snackLasts);
+test(
+  "in a window, videos leave the disk whole but for what their files tell of them, and a full disk is told",
+  slow,
+  async () => {
+    const { arrived, file, page, pick, sendWith, tmpIsEmpty, velmura } = await user();
+    const film = clipOfSize(55_000_000);
+    const path = await file("Film.MOV", film);
+    await holdTimers(page, snackLasts);
 
-  await velmura.disk.fill();
-  await pick("Docs", path);
-  await page.getByText("The disk is full. Make some room and try again.").waitFor();
-  await tmpIsEmpty();
-  await velmura.disk.free();
+    await velmura.disk.fill();
+    await pick("Docs", path);
+    await page.getByText("The disk is full. Make some room and try again.").waitFor();
+    await tmpIsEmpty();
+    await velmura.disk.free();
 
-  await pick("Media", path, samplePath("clip.mp4"));
-  await page.getByRole("dialog", { name: "Review" }).getByRole("button", { name: "Send" }).click();
-  await sendWith("The short one");
-  const [long, short] = (await arrived(2)).sort((a, b) => b.bytes.length - a.bytes.length);
-  expect([long?.mediaKind, long?.bytes.equals(film)]).toEqual(["video", true]);
-  expect([short?.text, short?.bytes.equals(sample("clip.mp4"))]).toEqual(["The short one", true]);
-  await tmpIsEmpty();
-});
+    await pick("Media", path, samplePath("clip.mp4"));
+    await page.getByRole("dialog", { name: "Review" }).getByRole("button", { name: "Send" }).click();
+    await sendWith("The short one");
+    const [long, short] = (await arrived(2)).sort((a, b) => b.bytes.length - a.bytes.length);
+    expect([long?.mediaKind, long?.bytes.equals(untagged(film))]).toEqual(["video", true]);
+    expect([short?.text, short?.bytes.equals(untagged(sample("clip.mp4")))]).toEqual(["The short one", true]);
+    await tmpIsEmpty();
+  },
+);
