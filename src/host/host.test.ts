@@ -5,6 +5,7 @@ import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { request as ask, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { build } from "#build";
@@ -139,6 +140,30 @@ test("a takeover waits for what was begun, and leaves the old page nothing", asy
   expect(await closed).toBe(4001);
   expect(await second.bridge.remote<Secrets>("secrets").read("velmura.locale")).toBe("en");
   await expect(connect(first)).rejects.toThrow("401");
+});
+
+test("a window that comes back while the relay still starts has the account to itself", async () => {
+  const folder = await emptyFolder();
+  const origin = `http://localhost:${port}`;
+  const say = async (path: string, body: object, secret = "") => {
+    const headers = { origin, authorization: `Bearer ${secret}` };
+    return (await fetch(origin + path, { method: "POST", headers, body: JSON.stringify(body) })).json();
+  };
+  let admission: Promise<Admission> | undefined;
+  const listen = vi.fn(async () => {});
+  const host = await Host.start({
+    ...{ folder, eventLog: await openEventLog(folder, build), build, port, dev: false, listen },
+    runTask: async () => {},
+    earlierSecret: "from before",
+    startRelay: async () => {
+      const { secret } = await say("/enter", { ticket: "from before" });
+      admission = say("/lease", {}, secret);
+      await sleep(300);
+    },
+  });
+  onTestFinished(() => host.stop());
+  expect(await admission).toHaveProperty("key");
+  expect(listen).not.toHaveBeenCalled();
 });
 
 test("a page that first sends all of a large file hears that there is no room for it", async () => {

@@ -209,7 +209,9 @@ export class Lease {
 
   /** While no page holds the account, the host runs due tasks itself. */
   rest(): Promise<void> {
-    return this.#turns.run(() => this.#beAlone());
+    return this.#turns.run(async () => {
+      if (!this.#holder && !this.#alone) await this.#beAlone();
+    });
   }
 
   /**
@@ -221,9 +223,7 @@ export class Lease {
     const backOff = new BackOff();
     for (;;) {
       try {
-        return await this.#turns.run(async () => {
-          if (!this.#holder && !this.#alone) await this.#beAlone();
-        });
+        return await this.rest();
       } catch (error) {
         logError(this.options.log, "lease", error);
         if (wasRefused(error)) return;
