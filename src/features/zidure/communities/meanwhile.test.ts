@@ -217,6 +217,7 @@ test("whoever has the words that an account has left is nobody in its communitie
   expect(await readingOf(b, id)).toEqual(["Before"]);
   const [post] = of(b).memberships.mine.get(id)?.posts ?? [];
   expect(post && of(b).marks.isMine(id, post.pn)).toBe(true);
+  expect(post && (await of(b).posting.countsOfMyCommunityPost(post))).toEqual({ dislikes: 0, reports: 0 });
   granted(post && (await of(b).posting.removeCommunityPost(post)));
 });
 
