@@ -4,7 +4,8 @@ import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import type { Pictures } from "#platform/platform.ts";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
@@ -216,7 +217,29 @@ test("whoever has the words that an account has left is nobody in its communitie
   expect(await readingOf(b, id)).toEqual(["Before"]);
   const [post] = of(b).memberships.mine.get(id)?.posts ?? [];
   expect(post && of(b).marks.isMine(id, post.pn)).toBe(true);
+  expect(post && (await of(b).posting.countsOfMyCommunityPost(post))).toEqual({ dislikes: 0, reports: 0 });
   granted(post && (await of(b).posting.removeCommunityPost(post)));
+});
+
+test("a device that has yet to get the keys of new words keeps the communities in which another has left the old ones", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const tablet = await anotherOf(b);
+  await tablet.app.zidure.v4.merge(JSON.parse(JSON.stringify(b.app.zidure.v4.toJson())));
+  const { accountPin, devices, newWords } = b.app;
+  expect(await accountPin.setVelmuraPin("246813")).toBeUndefined();
+  await b.clock.jump(hours(73));
+  await devices.refreshDevices();
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), "246813")).toBeUndefined();
+  const release = b.relay.test.hold(idOf(b));
+  await b.clock.jump(hours(24.1));
+  await b.clock.skip(minutes(15));
+  expect(await of(tablet).reading.refreshCommunity(id)).toMatch("not a member");
+  await release();
+  await b.clock.skip(minutes(2));
+  expect(tablet.app.newWords.keysOutdated).toBe(false);
+  expect(await of(tablet).reading.refreshAll()).toBe(true);
+  expect(of(tablet).memberships.mine.get(id)).toMatchObject({ r: 1, state: "active" });
 });
 
 test("a relay that makes a key of its own can't speak for a member", async () => {

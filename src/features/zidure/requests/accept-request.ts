@@ -13,8 +13,8 @@ export async function acceptEchoRequest(
   const { home, zidure } = here.app;
   const isAwaited = home.watchUser();
   const { already, chat, error } = await zidure.requests.acceptVoiceRequest(request);
-  if (here.gone) return;
   if (error) return showVelmuraSnack(here, error, { kind: "error" });
+  if (here.gone) return;
   // The relay may have taken seconds to answer.
   const opens = isAwaited();
   if (replace) here.leave?.();

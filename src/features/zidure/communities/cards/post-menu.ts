@@ -89,9 +89,9 @@ const deeds: Readonly<
 
   report: (here, { id }, post) => showV4ReportSheet(here, id, post.id, { sealed: post }),
 
-  async counts(here, membership, post) {
+  async counts(here, _, post) {
     const { posting } = here.app.zidure.communities;
-    await showMyPostCounts(here, posting.countsOfMyCommunityPost(membership, post.id));
+    await showMyPostCounts(here, posting.countsOfMyCommunityPost(post));
   },
 
   async pin(here, { id, info }, post) {

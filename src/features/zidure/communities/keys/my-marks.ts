@@ -26,7 +26,7 @@ export class MyMarks extends Family {
   /** Those that come of stored keys: whoever leaves and comes again may have others under the same number. */
   readonly #kept = new WeakMap<object, MemberKeys>();
   /** The marks before those, once somebody has asked for them. */
-  readonly #had = new WeakMap<object, ReadonlySet<string>>();
+  readonly #had = new WeakMap<object, ReadonlyMap<string, MemberKeys>>();
 
   /** With `r`, the mark after so many changes. Nothing without an identity. */
   keysOf(community: string, r = 0): MemberKeys | undefined {
@@ -95,15 +95,21 @@ export class MyMarks extends Family {
     return membership && this.keysOf(community, membership.r)?.mark64;
   }
 
-  /** Whether a post of this mark is the user's own. They may have made it under an earlier one. */
+  /** Whether a post of this mark is the user's own. */
   isMine(community: string, pn: string): boolean {
-    const mark = this.in(community);
-    if (pn === "" || !mark) return false;
-    const own = this.app.zidure.communities.memberships.mine.get(community)?.own;
-    if (pn === mark || !own) return pn === mark;
-    const marks = this.#had.get(own) ?? new Set(this.before(community, own.r).map(({ mark64 }) => mark64));
-    this.#had.set(own, marks);
-    return marks.has(pn);
+    return this.behind(community, pn) !== undefined;
+  }
+
+  /** The user's keys of this mark, which may be an earlier one of theirs. Nothing for anybody else's. */
+  behind(community: string, pn: string): MemberKeys | undefined {
+    const membership = this.app.zidure.communities.memberships.mine.get(community);
+    const keys = membership && this.keysOf(community, membership.r);
+    if (!keys || keys.mark64 === pn) return keys;
+    const { own } = membership;
+    if (!own) return undefined;
+    const had = this.#had.get(own) ?? new Map(this.before(community, own.r).map((one) => [one.mark64, one]));
+    this.#had.set(own, had);
+    return had.get(pn);
   }
 
   /** Whether the user is known there by words that the account has left. Whoever has seen those could go on as them. */

@@ -118,13 +118,14 @@ export class CommunityPosting extends Family {
   }
 
   /** How many dislike or have reported a post of the user's own. Nothing when nobody can tell. */
-  async countsOfMyCommunityPost(
-    { id, r }: Pick<Membership, "id" | "r">,
-    post: string,
-  ): Promise<{ dislikes: number; reports: number } | undefined> {
+  async countsOfMyCommunityPost({
+    community,
+    id,
+    pn,
+  }: CommunityPost): Promise<{ dislikes: number; reports: number } | undefined> {
     const { access, communities, v4 } = this.app.zidure;
-    const keys = communities.marks.keysOf(id, r);
-    return keys && v4.myPostCounts(id, post, { api: access.echoApi, pair: keys.mark });
+    const keys = communities.marks.behind(community, pn);
+    return keys && v4.myPostCounts(community, id, { api: access.echoApi, pair: keys.mark });
   }
 
   async #upload(id: string, { mark, mark64 }: MemberKeys, file: PlainFile): Promise<SealedFile> {

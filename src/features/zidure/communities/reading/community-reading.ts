@@ -283,7 +283,9 @@ export class CommunityReading extends Family {
       } catch (error) {
         const code = codeOf(error);
         const wasNeverFounded = code === "no_echo" && membership.state === "founding";
-        const isOut = code === "not_member" || code === "removed" || wasNeverFounded;
+        // Another device may have taken a mark that comes of new words, which this one has yet to get.
+        const isUnknown = code === "not_member" && !(await this.app.newWords.waitsForKeys());
+        const isOut = isUnknown || code === "removed" || wasNeverFounded;
         if (isOut && !isOver() && this.#counts(membership, asked)) {
           change(membership, { state: "removed", pendingRequests: 0, refundable: false, lapsed: false });
           memberships.keep();

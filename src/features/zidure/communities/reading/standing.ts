@@ -54,7 +54,8 @@ export class Standings extends Family {
       this.#ask(community, r, keys, posts ? {} : { posts: "none" });
     const found = await ask(known, keys);
     if (found) return found;
-    if (byItself && mine?.state === "removed" && !this.#nowhere.isDue(community)) return undefined;
+    const isLost = mine?.state === "removed" || this.app.newWords.keysOutdated;
+    if (byItself && isLost && !this.#nowhere.isDue(community)) return undefined;
     const later = Array.from({ length: mostOthers }, (_, index) => known + 1 + index);
     const earlier = Array.from({ length: Math.min(known, mostOthers) }, (_, r) => r);
     const others = [known, ...later, ...earlier].flatMap((r) =>

@@ -2,7 +2,7 @@ import { useRef } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -65,7 +65,6 @@ function useFollowed({ id }: PublicEcho): boolean {
 function useFollow(echo: PublicEcho) {
   const here = usePlace();
   return useAction(async () => {
-    const refusal = await here.app.zidure.follows.attunePublic(echo);
-    if (refusal && !here.gone) showVelmuraSnack(here, refusal, { kind: "error" });
+    tellOutcome(here, await here.app.zidure.follows.attunePublic(echo));
   });
 }
