@@ -179,14 +179,20 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
   const a = await device().signUp();
   await a.call("PUT /api/pin", { pin });
   /** Gives why the key lets nobody in, once the thief is out and the PIN is another one. */
-  const putOut = async (recovery: string, by: "owner" | "thief", how: "not me" | "removed" | "left") => {
+  const putOut = async (
+    recovery: string,
+    by: "owner" | "thief",
+    how: "left" | "lost" | "not me" | "removed" | "removed after a new PIN",
+  ) => {
     const thief = a.sibling();
     await thief.signIn({ pin });
     await thief.register();
     await clock.jump(hours(73));
     expect((await (by === "thief" ? thief : a).call("PUT /api/pin/recovery", { recovery })).status).toBe(200);
     if (how !== "not me") {
-      await (how === "left" ? thief : a).call(`DELETE /api/devices/${thief.id}`);
+      if (how === "removed after a new PIN") await a.call("PUT /api/pin", { pin: other });
+      if (how === "lost") await a.call("POST /api/lost/report", { proof: "proof" });
+      else await (how === "left" ? thief : a).call(`DELETE /api/devices/${thief.id}`);
       await a.call("PUT /api/pin", { pin: other });
     } else {
       const accusation = { device_id: thief.id, pin, new_pin: other };
@@ -202,6 +208,8 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
   expect(await putOut("3", "owner", "removed")).toBeUndefined();
   expect(await putOut("4", "thief", "removed")).toBe("no_recovery");
   expect(await putOut("5", "thief", "left")).toBe("no_recovery");
+  expect(await putOut("6", "thief", "removed after a new PIN")).toBe("no_recovery");
+  expect(await putOut("7", "thief", "lost")).toBe("no_recovery");
   expect(await noticeOf(a, "pin_recovery_removed")).toBeDefined();
 });
 

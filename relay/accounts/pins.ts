@@ -58,8 +58,7 @@ export class Pins {
         const share = this.#shareAfterChange(device.account, pin, call.body);
         this.#replace(device.account, verifier);
         this.#signOutOthers(device);
-        const { devices } = this.relay;
-        this.#endRecoveryBy(device.account, (by) => by !== null && !devices.find(device.account, by));
+        this.#endRecoveryBy(device.account, (by) => by !== null && this.#isOut(device.account, by));
         this.relay.notices.write(device.account, "pin_changed", {});
         return { share };
       }
@@ -137,7 +136,7 @@ export class Pins {
       this.cancelReset(account);
       // The intruder may have enrolled a key of which the owner's devices know nothing.
       website.turnOff(account);
-      this.#endRecoveryBy(account, (by) => !by || by === other.id || !devices.find(account, by));
+      this.#endRecoveryBy(account, (by) => by === null || this.#isOut(account, by));
       // This is the owner, who made the earlier backups, so their share is released at once.
       const { share } = this.#renewShare(account, this.#existing(account), clock.now());
       this.#replace(account, verifier);
@@ -234,6 +233,11 @@ export class Pins {
     this.#set(account, { verifier, previous_verifier: null });
   }
 
+  /** One that has no token was signed out by a new PIN before it was put out. */
+  deviceLeaves({ account, id }: Device): void {
+    if (!this.relay.tokens.has(account, id)) this.#endRecoveryBy(account, (by) => by === id);
+  }
+
   cancelReset(account: string): void {
     if ((this.#of(account)?.reset_at ?? null) === null) return;
     this.#set(account, { reset_at: null });
@@ -293,11 +297,16 @@ export class Pins {
   }
 
   /** Whoever was put out or has left, and has the words, would come back past the new PIN with a passkey that they have registered. */
-  #endRecoveryBy(account: string, isOut: (device: string | null) => boolean): void {
-    const { recovery, recovery_by: by } = this.#existing(account);
-    if (!recovery || !isOut(by)) return;
+  #endRecoveryBy(account: string, isMeant: (device: string | null) => boolean): void {
+    const pin = this.#of(account);
+    if (!pin?.recovery || !isMeant(pin.recovery_by)) return;
     this.#set(account, { recovery: null });
-    this.relay.notices.write(account, "pin_recovery_removed", { device_id: by });
+    this.relay.notices.write(account, "pin_recovery_removed", { device_id: pin.recovery_by });
+  }
+
+  /** One that is blocked stays listed. */
+  #isOut(account: string, device: string): boolean {
+    return this.relay.devices.addressed(account, device).length === 0;
   }
 
   /** A move that waits has the old one with it, and would bring that back. */

@@ -113,6 +113,11 @@ export class Tokens {
     this.#forgetSignedOut(account, device);
   }
 
+  has(account: string, device: string): boolean {
+    const sql = "SELECT 1 FROM tokens WHERE account = ? AND device = ?";
+    return this.relay.store.get(sql, account, device) !== undefined;
+  }
+
   endDevice(account: string, device: string): void {
     const { lost, removed } = this.relay;
     if (lost.has(account, device) || removed.has(account, device))

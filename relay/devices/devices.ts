@@ -246,8 +246,9 @@ export class Devices {
 
   /** Signs a device out for good. */
   remove(device: Device, kind?: string): void {
-    const { notices, online, removed, tokens } = this.relay;
+    const { notices, online, pins, removed, tokens } = this.relay;
     const { account, id, label } = device;
+    pins.deviceLeaves(device);
     if (kind === "device_removed") {
       removed.add(account, id);
       online.device(account, id)?.turnAway("device_removed");

@@ -37,9 +37,9 @@ export class Beacons {
         b64u,
       ) as [string, string];
       const slot = slotOf(call.body.maybeWhole("slot") ?? 0);
-      const others = store.all<{ account: string; unused: number | null }>(
-        `SELECT account, (SELECT max(seen_at) FROM devices WHERE account = beacons.account) < ? AS unused
-          FROM beacons WHERE token = ? AND NOT (account = ? AND slot = ?)`,
+      const others = store.all<{ account: string; unused: number }>(
+        `SELECT account, coalesce((SELECT max(seen_at) FROM devices WHERE account = a.id), a.made_at) < ? AS unused
+          FROM beacons JOIN accounts a ON a.id = account WHERE token = ? AND NOT (account = ? AND slot = ?)`,
         ...[clock.now() - disuse, token, account, slot],
       );
       if (others.some((one) => one.account === account)) throw new Refusal(409, "same_number");

@@ -52,11 +52,11 @@ export class Directory {
       );
       const [org, person] = [this.roll.org(id), this.roll.person(id, mark)];
       if (!org || !person) throw new Refusal(403, "not_member");
-      // No PIN is asked for here. So a new device could delete its owner's account through an organisation that somebody has just made.
-      const wait = person.joined - accounts.madeAt(account);
-      if (wait < 0 || wait > joinsWithin) throw new Refusal(403, "not_work");
       if (person.left_at === null) this.roll.takeOut(org, person);
-      accounts.remove(account, readProofs(call.body));
+      // No PIN is asked for here. So a new device could delete its owner's account through an organisation that somebody has just made.
+      // Whoever leaves with another account is told the same, or their device would keep what it has of the organisation.
+      const wait = person.joined - accounts.madeAt(account);
+      if (wait >= 0 && wait <= joinsWithin) accounts.remove(account, readProofs(call.body));
       return new Answer(200);
     },
   };

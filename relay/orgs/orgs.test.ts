@@ -238,9 +238,8 @@ test("nobody deletes somebody's own account through an organisation that they ha
   await thief.join(await (await boss.portal()).joinCode());
   // The owner's program was open, and let this device in.
   thief.device.token = owner.token;
-  expect(await thief.inOrg("leave", text.leaveMessage(thief.caller, account.id))).toEqual(
-    refused("not_work"),
-  );
+  // Devices erase their copy only after this answer, also where a paused organisation had its members wait before they could join.
+  expect((await thief.inOrg("leave", text.leaveMessage(thief.caller, account.id))).status).toBe(200);
   expect((await owner.call("GET /api/me")).status).toBe(200);
 });
 
