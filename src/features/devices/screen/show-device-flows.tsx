@@ -1,5 +1,4 @@
-import { asText } from "#core/json.ts";
-import { wordShed } from "#crypto/devices/word-shed.ts";
+import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { runNotMeFlow } from "#features/security/alerts/not-me-flow.ts";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import type { OwnDevice } from "#net/api/device-calls.ts";
@@ -10,6 +9,7 @@ import type { Place } from "#ui/over/place.ts";
 import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { areWordsElsewhere } from "../shed-words.ts";
 
 export async function runApproveDeviceFlow(here: Place, request: string, label: string): Promise<void> {
   const sure = await velmuraConfirm(here, {
@@ -84,12 +84,9 @@ export async function runMoveFlow(here: Place): Promise<void> {
 }
 
 async function offerToRetireThisPhone(here: Place): Promise<void> {
-  const { accounts, clock, devices, program, secureStore } = here.app;
+  const { accounts, program } = here.app;
   const { word } = program.platform.device;
-  const list = asText(devices.ownDeviceList?.msg);
-  const epoch = await secureStore.identityEpoch.read();
-  const id = devices.deviceId ?? "";
-  const wordsStay = wordShed.otherHolder(list, id, devices.ownDevices, clock.now(), epoch);
+  const wordsStay = await areWordsElsewhere(here.app);
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
     title: "Sent to your new device",
@@ -104,7 +101,7 @@ async function offerToRetireThisPhone(here: Place): Promise<void> {
     cancelLabel: `Keep this ${word} for now`,
     danger: true,
   });
-  if (sure && !here.gone) await showBusy(here, accounts.deleteIdentity());
+  if (sure && !here.gone && (await showOnlyAdmin(here))) await showBusy(here, accounts.deleteIdentity());
 }
 
 export async function showDeviceActions(here: Place, device: OwnDevice, label: string): Promise<void> {

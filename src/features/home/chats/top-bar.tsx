@@ -1,5 +1,5 @@
 import { memo } from "react";
-import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
+import { showOnlyDevice } from "#features/security/relay-account/confirm-delete.ts";
 import { showDiagnostics } from "#features/settings/diagnostics/show-diagnostics.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -115,7 +115,7 @@ function markAllRead(here: Place): void {
 }
 
 async function confirmWipe(here: Place): Promise<void> {
-  if (!(await showOnlyAdmin(here))) return;
+  if (!(await showOnlyDevice(here))) return;
   const { accounts, program } = here.app;
   const sure = await velmuraConfirm(here, {
     icon: "warning",

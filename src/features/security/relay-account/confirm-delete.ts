@@ -5,7 +5,7 @@ import type { Place } from "#ui/over/place.ts";
 
 /** Takes the account off this computer; the relay and the user's other devices keep it. */
 export async function confirmDelete(here: Place): Promise<void> {
-  if (!(await showOnlyAdmin(here)) || !(await showOnlyWords(here))) return;
+  if (!(await showOnlyDevice(here))) return;
   const { accounts, program } = here.app;
   const sure = await velmuraConfirm(here, {
     icon: "warning",
@@ -18,6 +18,11 @@ export async function confirmDelete(here: Place): Promise<void> {
   const allGone = await showBusy(here, accounts.deleteIdentity());
   // This page has gone with its account, so the application that is open now tells it.
   if (allGone) program.app.snacks.showVelmuraSnack(tr("identity_deleted"), { kind: "success" });
+}
+
+/** Warns whoever is about to take away the last device that can do something for others. Gives whether they go on. */
+export async function showOnlyDevice(here: Place): Promise<boolean> {
+  return (await showOnlyAdmin(here)) && (await showOnlyWords(here));
 }
 
 /** The user's linked devices go on for a while only, which they are told elsewhere when it is nearly over. Gives whether they go on. */
