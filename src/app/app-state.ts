@@ -145,6 +145,11 @@ export class AppState extends AppStateBase {
   readonly storage = new VelmuraStorage(this.program.platform, this.slot);
   readonly messageStore = this.program.platform.messageStore(this.slot);
   readonly relay: RelayApi = relayOf(this);
+  /**
+   * The same for the account's own keys, and for files that the user has sent. The relay knows whose they are, and would learn whose
+   * the anonymous connections are.
+   */
+  readonly ownRelay: RelayApi = relayOf(this, { isForOwn: true });
   readonly board: BoardApi = boardOf(this);
   /** None before there is an account. */
   identity: VelmuraIdentity | undefined;
@@ -255,7 +260,7 @@ export class AppState extends AppStateBase {
 
   /** For what lies at another relay than the account's own. It gets the account's tokens: ask none but Velmura's. */
   relayAt(relayUrl: string): RelayApi {
-    return relayOf(this, relayUrl);
+    return relayOf(this, { relayUrl });
   }
 
   /** Nothing of this account goes on after this. */

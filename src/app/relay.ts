@@ -4,11 +4,15 @@ import { type RelayApi, relayApi } from "#net/api/relay-api.ts";
 import type { RequestClient } from "#net/exchange.ts";
 import type { AppState } from "./app-state.ts";
 
-/**
- * The account's relay API. Address and tokens are read anew for each call. `relayUrl` names another relay, such as the
- * one that the account is about to move to.
- */
-export function relayOf(app: AppState, relayUrl?: string): RelayApi {
+interface Way {
+  /** Another relay than the account's, such as the one that it is about to move to. */
+  readonly relayUrl?: string;
+  /** Nothing is asked anonymously. */
+  readonly isForOwn?: boolean;
+}
+
+/** The account's relay API. Address and tokens are read anew for each call. */
+export function relayOf(app: AppState, { isForOwn = false, relayUrl }: Way = {}): RelayApi {
   const { clock, ended, program, secureStore } = app;
   const { build, countedBlobs, http, platform, powSolver } = program;
   const over = (way: () => RequestClient): RequestClient => ({
@@ -23,7 +27,7 @@ export function relayOf(app: AppState, relayUrl?: string): RelayApi {
   });
   return relayApi({
     client: over(() => http),
-    anonymous: over(() => app.connection.anonymousHttp),
+    anonymous: over(() => (isForOwn ? http : app.connection.anonymousHttp)),
     ...{ build, clock, countedBlobs, ended, powSolver, log: platform.log, files: platform.files },
     relayUrl: () => relayUrl ?? app.connection.relayUrl,
     token: () => secureStore.token.read(),

@@ -222,9 +222,9 @@ test(
     await page.getByTestId("forward-select-all").waitFor();
     await gone(page.getByTestId(`forward-to-${bea.chatId}`));
     await page.getByTestId(`forward-to-${dan.chatId}`).click();
+    await inWindow(page, ({ blocks }, account) => blocks.setBlocked(account, false), account);
     await page.getByTestId("forward-send").click();
     await page.getByTestId(`flash-audience-pick-${dan.chatId}`).waitFor();
-    await inWindow(page, ({ blocks }, account) => blocks.setBlocked(account, false), account);
     const picks = await inWindow(page, ({ flashes }) => flashes.audience.flashAudience.picks);
     expect(picks).toEqual([dan.chatId, bea.chatId]);
 

@@ -60,14 +60,12 @@ export const blobCalls = {
 
   /**
    * Tells the relay that this device has the blob. `a` marks the account, `d` the device, and `n` is the account's
-   * number of devices. Whoever has uploaded it says so as the account, which the relay knows: right after the upload, it would
-   * learn whose the other connection is.
+   * number of devices.
    */
-  blobHeld: (id: string, a: string, d: string, n: number, isUploader = false): Operation<void> => {
-    if (!hasBlobCap(id)) return async () => {};
-    const tell = call({ to: pathOf`POST /api/b/${id}/got`, body: { a, d, n }, limit: 20_000 });
-    return isUploader ? tell : anonymously(tell);
-  },
+  blobHeld: (id: string, a: string, d: string, n: number): Operation<void> =>
+    hasBlobCap(id)
+      ? anonymously(call({ to: pathOf`POST /api/b/${id}/got`, body: { a, d, n }, limit: 20_000 }))
+      : async () => {},
 };
 
 /** Gives the id of the blob. */

@@ -144,11 +144,11 @@ function AudiencePicker({ close, mode, picks }: PickerProps & PageProps<string[]
       titleIcon="autoAwesome"
       sendIcon="visibility"
       initialPicks={new Set(picks)}
-      onSend={(chosen) => {
-        const offered = new Set(targets.map(({ contact }) => contact.id));
+      onSend={(chosen, offered) => {
+        const choices = new Set(offered.map(({ contact }) => contact.id));
         // In the other list they would mean the opposite: somebody from whom the user hides would see everything.
         const isSameList = mode === flashes.audience.flashAudience.mode;
-        const kept = isSameList ? picks.filter((pick) => !offered.has(pick)) : [];
+        const kept = isSameList ? picks.filter((pick) => !choices.has(pick)) : [];
         const all = [...chosen.map(({ contact }) => contact.id), ...kept];
         // Chats that are gone may come back under the same id, but a list of nothing else is empty.
         close(all.some((pick) => conversations.byId(pick)) ? all : []);

@@ -76,8 +76,8 @@ export class MediaStream extends Family {
   }
 
   async #streamed(message: Message): Promise<string | undefined> {
-    const { log, media, program, relay } = this.app;
-    const { blobId, id, mediaKey = "", mediaPath, viewOnce } = message;
+    const { log, media, ownRelay, program, relay } = this.app;
+    const { blobId, id, mediaKey = "", mediaPath, mine, viewOnce } = message;
     if (!this.canStream(message) && !media.files.isLocal(message)) return undefined;
     const download = media.files.downloadPathsOf(message);
     const stream = await program.platform.streams.open({
@@ -85,7 +85,9 @@ export class MediaStream extends Family {
       contentType: typeOf(message),
       // The part before the whole: when it is renamed between the two looks, the second one finds it.
       paths: [mediaPath, download?.part, download?.whole].filter((path) => path !== undefined),
-      ...(blobId && { fetchRange: (first, last) => relay.fetchRange(blobId, first, last) }),
+      ...(blobId && {
+        fetchRange: (first, last) => (mine ? ownRelay : relay).fetchRange(blobId, first, last),
+      }),
     });
     this.#sources.set(stream.address, { messageId: id, stream, viewOnce });
     log("media", "stream_open", { v: 2 });

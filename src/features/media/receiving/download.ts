@@ -61,12 +61,13 @@ export class Download {
   /** Gives the plain size; nothing when the message went meanwhile. */
   async #try(): Promise<number | undefined> {
     const { app, blob, conversation, message } = this;
-    const { media, messageStore, storage } = app;
+    const { media, messageStore, ownRelay, storage } = app;
     const { signal } = this.#cancel;
     signal.throwIfAborted();
     if (await media.files.isGoneFromHistory(conversation, message)) return undefined;
     const onProgress = (fraction: number) => media.transfers.setProgress(message, fraction);
-    const bytes = await fetchBlob(app, { ...blob, signal, onProgress });
+    const relay = message.mine ? ownRelay : app.relay;
+    const bytes = await fetchBlob(app, { ...blob, relay, signal, onProgress });
     if (await messageStore.keepDownload(conversation.contact.id, message.id, blob.whole)) return bytes;
     await storage.deleteSealed(blob.whole);
     return undefined;

@@ -193,7 +193,7 @@ export class Downloads extends Family implements Retriable {
     if (outcome === "here") {
       media.files.noteFound(whole);
       this.#change(item, { mediaPath: whole, mediaGone: false });
-      if (program.countedBlobs.takeCounted(blobId)) void media.held.sayHeld(blobId);
+      if (program.countedBlobs.takeCounted(blobId)) void media.held.sayHeld(blobId, message.mine);
       if (!isMediaV2(message.mediaKey)) void media.posters.posterForIncoming(message);
       void this.app.safety.verdicts.ensureMediaVerdict(message, { inSight: false });
     } else if (isLost) {

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { decodeMediaKey, type MediaV2Key, mediaTagSize } from "#crypto/media/media-key.ts";
+import type { RelayApi } from "#net/api/relay-api.ts";
 import { RelayBusy } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
@@ -7,6 +8,7 @@ import { admitPicture, type Picture } from "#records/media/picture.ts";
 const mostAvatarBytes = 4 << 20;
 
 export interface BlobOrder {
+  readonly relay: RelayApi;
   readonly blobId: string;
   readonly key: string;
   /** Only what has been checked against its key ever lies here. */
@@ -19,10 +21,10 @@ export interface BlobOrder {
 /** One try to bring a blob from the relay onto the disk, which never passes through the page. Gives its plain size. */
 export async function fetchBlob(app: AppState, order: BlobOrder): Promise<number> {
   const { files, jobs } = app.program.platform;
-  const { key, part, signal, whole } = order;
+  const { key, part, relay, signal, whole } = order;
   const inParts = decodeMediaKey(key);
   if (inParts) await fetchInParts(app, order, inParts);
-  else await app.relay.saveBlob(order.blobId, part, app.media.limits.mostInOne, signal);
+  else await relay.saveBlob(order.blobId, part, app.media.limits.mostInOne, signal);
   const size = await jobs.checkFile({ sealed: part, key, signal }).catch(async (error) => {
     if (isDamaged(error)) await files.remove(part);
     throw error;
@@ -59,10 +61,10 @@ function isDamaged(error: unknown): boolean {
 
 async function fetchInParts(app: AppState, order: BlobOrder, { n, size }: MediaV2Key): Promise<void> {
   const { files } = app.program.platform;
-  const { blobId, onProgress, part, signal, whole } = order;
+  const { blobId, onProgress, part, relay, signal, whole } = order;
   // An earlier try got this far, and ended before the history knew.
   if (await files.stat(whole)) await files.rename(whole, part);
-  await app.relay.downloadBlobV2(blobId, part, onProgress, size + mediaTagSize * n, signal);
+  await relay.downloadBlobV2(blobId, part, onProgress, size + mediaTagSize * n, signal);
   const file = await files.open(part, "change");
   // The relay is about to be told that it may delete its copy.
   await file.flush().finally(() => file.close());

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import type { AppState } from "#app/app-state.ts";
+import { hasMovedTo } from "#features/security/new-words/typed-words.ts";
 import { engineOf, inCall } from "#test/calls/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 import { sendPicture } from "#test/send-media.ts";
 import { Inbox } from "../receiving/inbox.ts";
@@ -200,4 +202,22 @@ test("no connection tells the relay both who somebody is and whose keys and phot
     expect(lines.filter(({ isOwn, asked }) => isOwn && asked.size > 0)).toEqual([]);
     expect(lines.some(({ asked }) => asked.size === 2)).toBe(true);
   }
+});
+
+test("a connection on which a device asks about others bears nothing that only its user's devices say", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  const heard = new Map<object, string>();
+  tablet.wire.heard = heard;
+  await sendPicture(a, b);
+  await a.clock.skip(minutes(1));
+  await tablet.app.peerDevices.bundles.get(idOf(b));
+  await hasMovedTo(tablet.app, a.app.onboarding.recoveryPhrase.join(" "));
+  const lines = [`GET /api/keys/${idOf(b)}`, `GET /api/keys/${idOf(a)}`, "/got HTTP"].map((asked) =>
+    [...heard].flatMap(([line, text]) => (text.includes(asked) ? line : [])),
+  );
+  const [others = [], ...own] = lines;
+  expect(lines.map(({ length }) => length > 0)).toEqual([true, true, true]);
+  expect(own.flat().filter((line) => others.includes(line))).toHaveLength(0);
 });

@@ -43,7 +43,7 @@ export class SenderChecks {
     }
     const claim = { name: key, holds: () => this.#ownPublishedKey === key };
     return this.#check("own key", claim, async () => {
-      const bundle = await this.app.relay.fetchBundle(peer).catch(() => undefined);
+      const bundle = await this.app.ownRelay.fetchBundle(peer).catch(() => undefined);
       this.#ownPublishedKey = bundle?.identity_key;
       return bundle !== undefined;
     });

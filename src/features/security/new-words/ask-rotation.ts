@@ -53,13 +53,25 @@ async function send(
   pin: string,
   usePasskey: boolean,
 ): Promise<string | undefined> {
-  const { accountPin, appLock, clock, devices, log, newWords, program, recovery, relay, secureStore } = app;
+  const {
+    accountPin,
+    appLock,
+    clock,
+    devices,
+    log,
+    newWords,
+    ownRelay,
+    program,
+    recovery,
+    relay,
+    secureStore,
+  } = app;
   const deviceToken = await devices.deviceToken();
   const lane = usePasskey ? "passkey" : newWords.rotationLaneHere;
   if (lane === "fast" && !deviceToken) return unprovenDevice;
   const seq = (asInteger((await relay.rotationStatus()).seq) ?? 0) + 1;
-  const last = (await relay.rotationChain(account)).at(-1);
-  const { pq_signing_key: currentPq } = await relay.fetchBundle(account);
+  const last = (await ownRelay.rotationChain(account)).at(-1);
+  const { pq_signing_key: currentPq } = await ownRelay.fetchBundle(account);
   const next = VelmuraIdentity.fromMnemonic(phrase);
   const [oldPq, newPq] = [await pqAuth.keyPair(identity), await pqAuth.keyPair(next)];
   if (currentPq && !newPq)

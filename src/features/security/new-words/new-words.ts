@@ -323,13 +323,13 @@ export class NewWords extends Family {
    * can't claim a move: the keys here must have signed for others. Nothing when that can't be told.
    */
   async #hasKeysOf(seq: number): Promise<boolean | undefined> {
-    const { identity, log, relay, relayAccountId, secureStore } = this.app;
+    const { identity, log, ownRelay, relayAccountId, secureStore } = this.app;
     if (!identity || !relayAccountId) return undefined;
     const known = await secureStore.identityEpoch.read();
     if (seq === known) return true;
     // No move is ever undone.
     if (seq < known) return undefined;
-    const chain = await relay.rotationChain(relayAccountId);
+    const chain = await ownRelay.rotationChain(relayAccountId);
     const last = chain.at(-1) ?? {};
     const fields = rotationStatement.parse(asText(last.msg) ?? "");
     const isHere = fields?.seq === seq && fields.newSigningKey === toBase64(identity.signingPub);

@@ -29,7 +29,7 @@ type Chain = readonly Readonly<Record<string, unknown>>[];
  * them from those that are here. "later": the relay doesn't show the move yet, or can't be asked.
  */
 export async function takeRotationKeys(app: AppState, text: string): Promise<"done" | "later"> {
-  const { devices, identity, log, newWords, quiet, relay, relayAccountId } = app;
+  const { devices, identity, log, newWords, ownRelay, quiet, relayAccountId } = app;
   const { deviceId } = devices;
   if (!relayAccountId || !identity || !deviceId || quiet.decoyActive) return "later";
   const account = relayAccountId.toLowerCase();
@@ -50,7 +50,7 @@ export async function takeRotationKeys(app: AppState, text: string): Promise<"do
   // What came for the last ones is brought again first, since it opens with no others.
   if (newWords.hasJustMoved) return "later";
 
-  const chain = await relay.rotationChain(account).catch(() => undefined);
+  const chain = await ownRelay.rotationChain(account).catch(() => undefined);
   if (!chain) return "later";
   const typed = (await newWords.rotationRecord())?.mnemonic;
   const isTyped = typed && toBase64(VelmuraIdentity.fromMnemonic(typed).signingPub) === signing;

@@ -16,12 +16,12 @@ import { followOwnChain, keysOf } from "./take-keys.ts";
  * have nothing but the new words.
  */
 export async function hasMovedTo(app: AppState, typed: string): Promise<boolean> {
-  const { accounts, log, relay, relayAccountId } = app;
+  const { accounts, log, ownRelay, relayAccountId } = app;
   const phrase = recoveryQr.normalise(typed);
   if (!relayAccountId || !isValidMnemonic(phrase)) return false;
   try {
     const here = await accounts.storedIdentity();
-    const chain = await relay.rotationChain(relayAccountId);
+    const chain = await ownRelay.rotationChain(relayAccountId);
     const seq = asInteger(chain.at(-1)?.seq);
     if (!here || seq === undefined) return false;
     const { signing, identity } = keysOf(VelmuraIdentity.fromMnemonic(phrase));
@@ -41,7 +41,7 @@ export async function hasMovedTo(app: AppState, typed: string): Promise<boolean>
  * words count to which the account's own statements lead. Gives why it didn't work.
  */
 export async function enterNewWords(app: AppState, typed: string): Promise<string | undefined> {
-  const { clock, identity, log, newWords, quiet, relay, relayAccountId, secureStore } = app;
+  const { clock, identity, log, newWords, ownRelay, quiet, relayAccountId, secureStore } = app;
   if (quiet.decoyActive || !identity || !relayAccountId) return noSession;
   const phrase = recoveryQr.normalise(typed);
   if (!isValidMnemonic(phrase)) return "That doesn't look like a valid 12-word recovery phrase.";
@@ -51,10 +51,10 @@ export async function enterNewWords(app: AppState, typed: string): Promise<strin
   // The new keys have come while the words were typed.
   if (!newWords.keysOutdated && signing === keysOf(identity).signing) return undefined;
   let seq: number;
-  let chain: Awaited<ReturnType<typeof relay.rotationChain>>;
+  let chain: Awaited<ReturnType<typeof ownRelay.rotationChain>>;
   try {
-    seq = asInteger((await relay.rotationStatus()).seq) ?? 0;
-    chain = await relay.rotationChain(relayAccountId);
+    seq = asInteger((await ownRelay.rotationStatus()).seq) ?? 0;
+    chain = await ownRelay.rotationChain(relayAccountId);
   } catch (error) {
     log("security", "rotation_words_fail", { e: errorText(error) });
     return whyNoRotation(error);

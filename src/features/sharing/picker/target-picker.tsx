@@ -21,8 +21,8 @@ export interface TargetPickerProps {
   targets: readonly Conversation[];
   /** Begins the title and the button: "Forward to". */
   verb: string;
-  /** Gets the picked chats in the order of `targets`. Closing the sheet is up to it. */
-  onSend: (picked: Conversation[]) => void;
+  /** Gets the picked chats in the order of `targets`, and all that were offered. Closing the sheet is up to it. */
+  onSend: (picked: Conversation[], offered: readonly Conversation[]) => void;
   titleIcon: IconName;
   sendIcon?: IconName;
   header?: ReactNode;
@@ -149,7 +149,7 @@ export function VelmuraTargetPicker(props: TargetPickerProps) {
               <VelmuraButton
                 label={sendLabel()}
                 icon={props.sendIcon ?? "send"}
-                onPressed={picked.length > 0 ? () => props.onSend(picked) : undefined}
+                onPressed={picked.length > 0 ? () => props.onSend(picked, targets) : undefined}
                 testId="forward-send"
               />
             )}

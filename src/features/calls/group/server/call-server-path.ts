@@ -181,15 +181,19 @@ export class CallServerPath implements ServerPath {
   }
 
   async #enter(why: Why): Promise<void> {
-    const { call, legs } = this;
+    const { call, legs, liveness } = this;
     const join = await call.step(this.#join(callServerRoomFor(call.state.cid)));
     if (!join) return call.log("server_unavailable", { why });
     const { rtc } = call.app.program.platform;
     const link = await call.step(rtc.openServerLink(join, this.#events()), (late) => void late.close());
     this.#link = link;
     call.anyLegUp = true;
-    // They get the key, so nobody may be there unseen: whoever only listens has no sound that would show them.
-    for (const member of this.#seats.members) legs.stateOf(member);
+    for (const member of this.#seats.members) {
+      // They get the key, so nobody may be there unseen: whoever only listens has no sound that would show them.
+      legs.stateOf(member);
+      // The server doesn't tell who has gone before, and everybody would wait for the keys of one who isn't there.
+      liveness.arm(member);
+    }
     call.send({ kind: "gsrv_in", id: link.identity });
     call.log("server_on", { why, n: call.info?.participants.size ?? 0 });
     await this.#rosterChanged();
@@ -410,7 +414,7 @@ export class CallServerPath implements ServerPath {
 
   /** Tries once more, and then goes on without it. */
   #lost(why: string): void {
-    const { call, legs, liveness } = this;
+    const { call, legs } = this;
     if (!this.#link) return;
     call.log("server_lost", { why });
     this.#leaveRoom();
@@ -424,12 +428,7 @@ export class CallServerPath implements ServerPath {
     this.#retry.set(retryAfter, async () => {
       this.#triedAt = Number.NEGATIVE_INFINITY;
       await this.#connect("reconnect");
-      if (call.isOver) return;
-      if (this.#link) {
-        // It doesn't tell who has gone meanwhile, and everybody would wait for the keys of one who isn't there.
-        for (const member of this.#seats.members) liveness.arm(member);
-        return;
-      }
+      if (this.#link || call.isOver) return;
       call.log("server_to_mesh", { n: members.length });
       this.#goDirect();
     });

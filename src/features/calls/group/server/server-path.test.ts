@@ -130,6 +130,19 @@ test("whoever only listens on the server is shown, and once they are gone withou
   expect(heardThere(b, c, late)).toEqual(["12", "02", "01"]);
 });
 
+test("whoever has gone without a word before the others came to the server doesn't keep them from hearing each other", async () => {
+  const { all, gid, heardThere, join } = await members(4);
+  const [gone, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(b).start(gid);
+  await b.clock.settle();
+  await join(c);
+  const { cid = "" } = groupEngineOf(b);
+  for (const phone of [b, c])
+    groupEngineOf(phone).handleCtl(idOf(gone), { kind: "gsrv_in", cid, gid, id: "gone" });
+  await b.clock.skip(seconds(40));
+  expect(heardThere(b, c)).toEqual(["1", "0"]);
+});
+
 test("a member who loses the server is heard directly, and so is everybody once it is gone for all, with the screen that is shared", async () => {
   const { all, gid, heardThere, join, links, server } = await members(3);
   const [a, b, c] = all as [Phone, Phone, Phone];
