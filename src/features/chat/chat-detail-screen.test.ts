@@ -91,6 +91,8 @@ test("a chat under another one isn't read, and one that is deleted or locked awa
 
 test("in a window that is zoomed in fourfold, messages can be read and answered", async () => {
   const { friend, page } = await inChat({ width: 320, height: 180 });
+  const field = await page.getByRole("textbox", { name: "Message" }).boundingBox();
+  expect(field?.y, "it opens at its end").toBeLessThan(180);
   friend.say("Are you there?");
   // A click fails where nothing of them is in sight.
   await page.getByTestId("message-list").getByText("Are you there?").click();

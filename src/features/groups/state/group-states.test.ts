@@ -214,7 +214,12 @@ test("whoever comes back with their words alone reads on in a group as soon as a
   expect(await laptop.app.recovery.restoreFromPhrase(words)).toBeUndefined();
   laptop.app.onboarding.completeOnboarding();
   await a.clock.skip(minutes(1));
+  // The friend sees them as soon as they are back, and is gone again before they have caught up.
+  await a.restart();
   a.app.presence.polls.refreshAllPresence();
+  await a.clock.skip(seconds(2));
+  expect(a.app.peerDevices.peerDevices.get(idOf(laptop))).toHaveLength(2);
+  await a.restart();
   await a.clock.skip(minutes(1));
   // From then on, each knows that the other reads chains.
   await say(a, laptop, "Are you back?");

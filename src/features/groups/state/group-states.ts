@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { asObject, asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { RecentMap } from "#core/recent-map.ts";
+import { Rounds } from "#core/serial.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -33,6 +34,12 @@ export class GroupStates extends Family {
   readonly #nudges = new RecentMap<true>(5000);
   /** The chats in which something waits for this device to have listened. */
   readonly #listening = new Set<string>();
+  readonly #tellings = new Rounds(() => this.#tellNewDevices());
+
+  /** The lock or the end may have come before a contact's new device was told. */
+  override joined(): void {
+    this.app.aside("group_told_fail", this.#tellings.run());
+  }
 
   /**
    * Signs the group as the user has changed it, and keeps it in one write with the items that take it to the members, to
@@ -110,15 +117,28 @@ export class GroupStates extends Family {
    * doesn't know.
    */
   async tellNewDevice(contact: string): Promise<void> {
-    const { clock, groups } = this.app;
+    this.app.rows.groupsUntold.set(contact, true);
+    await this.#tellings.run();
+  }
+
+  async #tellNewDevices(): Promise<void> {
+    const { clock, connection, groups, rows, storeBoot } = this.app;
+    const { groupsUntold } = rows;
     // The contact may have been removed while this device was away.
-    while (this.isCatchingUp) await clock.sleep(500);
-    const shared = groups.all.filter(
-      (group) =>
-        isMember(group, contact) && (group.flags & callOnly) === 0 && !groups.sending.refusalFor(group),
-    );
-    for (const group of shared)
-      for (const state of groups.courses.signedSince(group, 0)) await this.tell(group.id, [contact], state);
+    while (groupsUntold.all.size > 0 && this.isCatchingUp) await clock.sleep(500);
+    for (const contact of [...groupsUntold.all.keys()]) {
+      // The next join goes on with it.
+      if (!connection.channelJoined || !storeBoot.isOpen) return;
+      const shared = groups.all.filter(
+        (group) =>
+          isMember(group, contact) && (group.flags & callOnly) === 0 && !groups.sending.refusalFor(group),
+      );
+      const states = shared.flatMap((group) =>
+        groups.courses.signedSince(group, 0).map((state) => [group.id, state] as const),
+      );
+      for (const [id, state] of states) await this.tell(id, [contact], state);
+      groupsUntold.delete(contact);
+    }
   }
 
   /** What was written after such a change waits for it. */
