@@ -208,12 +208,7 @@ test("a member who deletes the chat keeps the group with its photo, until they a
 test("whoever comes back with their words alone reads on in a group as soon as a friend has seen them", async () => {
   const { a, b, gid } = await chainedTrio();
   await a.app.contacts.addContact("", "", idOf(b));
-  const words = b.app.onboarding.recoveryPhrase.join(" ");
-  await b.stop();
-  const laptop = await b.beside();
-  expect(await laptop.app.recovery.restoreFromPhrase(words)).toBeUndefined();
-  laptop.app.onboarding.completeOnboarding();
-  await a.clock.skip(minutes(1));
+  const laptop = await backWithWords(b);
   // The friend sees them as soon as they are back, and is gone again before they have caught up.
   await a.restart();
   a.app.presence.polls.refreshAllPresence();
@@ -238,15 +233,21 @@ test("whoever was removed while a friend was away doesn't hear from that friend 
   await b.stop();
   await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
   await a.clock.skip(minutes(1));
-  const words = c.app.onboarding.recoveryPhrase.join(" ");
-  await c.stop();
-  const laptop = await c.beside();
-  expect(await laptop.app.recovery.restoreFromPhrase(words)).toBeUndefined();
-  laptop.app.onboarding.completeOnboarding();
-  await a.clock.skip(minutes(1));
+  const laptop = await backWithWords(c);
   await b.start();
   b.app.presence.polls.refreshAllPresence();
   await a.clock.skip(minutes(2));
   expect(groupChat(b, gid).group.members).toEqual([idOf(a), idOf(b)]);
   expect(laptop.app.groups.groupConvo(gid)).toBeUndefined();
 });
+
+/** The old device is lost, and nothing but the words comes to the new one. */
+async function backWithWords(lost: Phone): Promise<Phone> {
+  const words = lost.app.onboarding.recoveryPhrase.join(" ");
+  await lost.stop();
+  const laptop = await lost.beside();
+  expect(await laptop.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  laptop.app.onboarding.completeOnboarding();
+  await laptop.clock.skip(minutes(1));
+  return laptop;
+}
