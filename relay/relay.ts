@@ -183,7 +183,11 @@ export class Relay extends RelayBase {
     ],
     this.#stores,
   );
-  #looksForRoom = this.clock.every(10 * minute, () => this.spare.takeAgain());
+  #looksForRoom = this.clock.every(10 * minute, () => {
+    this.spare.takeAgain();
+    // Senders keep what isn't taken and try again, so nobody else would tell.
+    if (!this.disk.takesMessages) this.failed("disk", "too little room is left, so no message is taken");
+  });
 
   private constructor(
     private readonly server: Server,

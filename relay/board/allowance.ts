@@ -27,6 +27,7 @@ export class Allowance {
     const used = this.#used.get(network);
     if ((used?.bytes ?? 0) + bytes > boardBytesPerDay) throw new Refusal(429, "rate_limited");
     if (this.#keptBytes() + bytes > boardBytes) throw new Refusal(507, "board_full");
+    this.relay.disk.take("files", address, bytes);
     if (used) used.bytes += bytes;
     else this.#used.set(network, { bytes });
   }

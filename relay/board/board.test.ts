@@ -158,6 +158,12 @@ test("a stranger can neither fill the disk with reports nor use up the room of o
   expect(await from("10.6.6.6")).toBeUndefined();
 });
 
+test("the board leaves messages their room on the disk", async () => {
+  const { post, relay } = await board();
+  relay.limits.filesSpareBytes = Number.MAX_SAFE_INTEGER;
+  expect(await post("review", { rating: 5, feedback: "" })).toMatchObject({ status: 507, error: "no_room" });
+});
+
 test("a body made of countless values is refused before it can hold the relay up", async () => {
   const { post } = await board();
   expect((await post("abuse/report", { note: '"', items: Array(300_000).fill({}) })).status).toBe(413);

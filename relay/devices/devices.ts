@@ -210,8 +210,8 @@ export class Devices {
     );
     const shown = [record.spk, record.spkSig, cert].join();
     if (shown !== [known?.spk, known?.spk_sig, known?.cert].join()) keys.changed(account);
-    if (first) envelopes.claim(account, id);
     if (!known) {
+      envelopes.claim(account, id);
       removed.forget(account, id);
       store.run("DELETE FROM requests WHERE account = ? AND device = ?", account, id);
       const kind = replaced.length > 0 ? "device_replaced" : "device_added";

@@ -75,6 +75,21 @@ test("an account that has no device yet loses nothing, and after 30 days the rel
   expect(await texts(await b.connect(), 1)).toEqual(["late"]);
 });
 
+test("what comes while an account has only a blocked device waits for the next one", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const [lost, next] = [a.sibling(), a.sibling()];
+  await lost.signIn();
+  await lost.register();
+  await a.call("POST /api/lost/report", { proof: "proof" });
+  await a.call(`DELETE /api/devices/${a.id}`);
+  const lane = await device().lane();
+  expect((await lane.push("sealed:send", { to: a.account.id, ciphertext: "meanwhile" })).status).toBe("ok");
+  await next.signIn();
+  await next.register();
+  expect(await texts(await next.connect(), 1)).toEqual(["meanwhile"]);
+});
+
 test("what two accounts say to each other without a seal carries the sender", async () => {
   const { device, relay } = await relayAlone();
   const [a, b] = [await device().signUp(), await device().signUp()];

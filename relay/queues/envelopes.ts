@@ -162,7 +162,7 @@ export class Envelopes {
     );
   }
 
-  /** The first device of an account gets what came before it. */
+  /** A new device gets what came while the account had none, or only blocked ones. */
   claim(account: string, device: string): void {
     this.relay.store.run(
       "UPDATE envelopes SET device = ? WHERE account = ? AND device IS NULL",

@@ -41,6 +41,11 @@ async function main(): Promise<void> {
   if (!takeFolder(folder)) {
     if (opening === "asked") return;
     const { address, handedOver } = await askForAddress(folder, { link, files, window: opening === "now" });
+    const { relay = build.relay } = (await readRunning(folder)) ?? {};
+    if (named !== undefined && named !== relay)
+      throw new Error(
+        `it runs already, with the relay ${relay}. For another one, first turn Background delivery off and close the window`,
+      );
     if (handedOver) return;
     const tell = () => console.log(`Velmura is at ${address}`);
     if (opening === "now") show(() => address, folder)?.once("error", tell);

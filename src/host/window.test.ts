@@ -22,7 +22,7 @@ test("a start at login waits for the key ring, and opens a window once it is ask
   const windows = () => readFile(`${folder}/windows`, "utf8").catch(() => "");
   const start = (...options: string[]) => {
     const host = join(programFolder, "dist/node/host.js");
-    const args = [host, ...options, "--data", folder, "--relay", relay.url, "--testing", "{}"];
+    const args = [host, "--data", folder, "--relay", relay.url, "--testing", "{}", ...options];
     const started = spawn(process.execPath, [...preloads, ...args], {
       env: { ...process.env, VELMURA_BROWSER: browser, DISPLAY: ":99", DBUS_SESSION_BUS_ADDRESS: "" },
     });
@@ -42,6 +42,8 @@ test("a start at login waits for the key ring, and opens a window once it is ask
   expect([await ended("--background"), await windows()]).toEqual([0, ""]);
   expect([await ended(), atLogin.exitCode]).toEqual([0, null]);
   await expect.poll(windows).toBe("opened\n");
+  const elsewhere = await ended("--no-open", "--relay", "https://relay.example.org");
+  expect(elsewhere, "it would go on with the relay that it has").toBe(1);
 
   await writeFile(`${key}.new`, randomBytes(32));
   await rename(`${key}.new`, key);

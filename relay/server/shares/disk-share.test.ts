@@ -1,7 +1,9 @@
 import { statfsSync } from "node:fs";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { mediaChunksOf } from "#crypto/media/media-key.ts";
-import { relayAlone } from "#test/relay.ts";
+import { minutes, TestClock } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { relayAlone, startRelay } from "#test/relay.ts";
 import { PublicUser } from "#test/zidure/public-user.ts";
 
 test("a line that has taken its share of the disk leaves the others theirs, and uploads count when they begin", async () => {
@@ -52,6 +54,14 @@ test("on a full disk a message gets no answer, so that it is sent again, and wha
   relay.limits.filesSpareBytes = Number.MAX_SAFE_INTEGER;
   expect((await a.call("POST /api/blobs", new Uint8Array(1))).status).toBe(507);
   expect((await device().call("POST /api/register", device().account.bundle())).status).toBe(507);
+});
+
+test("whoever runs the relay is told that its disk has no room for messages", async () => {
+  const [clock, log] = [new TestClock(), vi.fn()];
+  const limits = { messagesSpareBytes: Number.MAX_SAFE_INTEGER };
+  await startRelay({ clock, folder: await emptyFolder(), limits, log });
+  await clock.skip(minutes(10));
+  expect(log).toHaveBeenCalledExactlyOnceWith("disk", expect.stringMatching(/no message is taken/));
 });
 
 test("nobody gets the first half of a batch that found no room for the rest, or loses what comes next", async () => {

@@ -87,6 +87,10 @@ export class DiskShare {
     if (bytes + 2 * this.limits.messagesSpareBytes > this.#free) throw new Refusal(507, "no_room");
   }
 
+  get takesMessages(): boolean {
+    return this.#free > this.limits.messagesSpareBytes;
+  }
+
   get #stillExpected(): number {
     const began = performance.now();
     if (began >= this.#expected.until) {

@@ -12,11 +12,10 @@ const passkeyIsOff =
 
 /** Takes the open account off this computer, and opens the application anew. False when something stayed. */
 export async function deleteIdentity(app: AppState): Promise<boolean> {
-  const { devices, connection, log, notices, program, secureStore, slot } = app;
+  const { devices, connection, log, notices, program, slot } = app;
   // Marks the account as being wiped, so that the next start finishes the wipe if this one is interrupted.
   await app.aside("wipe_unmarked", program.accountSlots.startLeaving(slot));
   await program.bootHint.save(slot, { onboarded: false, locked: false });
-  await app.aside("relay_url_unsaved", secureStore.relayUrl.save(connection.relayUrl));
   await app.hangUp();
   // Disconnect and drop the identity first, or the device would sign in again once the relay has forgotten it.
   connection.disconnect();

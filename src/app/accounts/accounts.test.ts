@@ -38,10 +38,10 @@ async function withTwoAccounts() {
   await phone.platform.tasks.schedule({ name: "pin_reset_ready", slot, at: Number.MAX_SAFE_INTEGER });
   const before = await stored(phone.platform);
 
-  /** The empty application that is open now begins anew, on the same relay. Gives what else lies there. */
+  /** The empty application that is open now begins anew. Gives what else lies there. */
   async function leftOnDisk({ app, platform, program }: Phone): Promise<string[]> {
     expect([app.slot, app.identity, app.onboarding.onboarded]).toEqual([slot, undefined, false]);
-    expect(await app.secureStore.relayUrl.read()).toBe(program.build.relay);
+    expect(await app.secureStore.relayUrl.read(), "another one could never be named").toBeUndefined();
     expect(program.accountSlots.entries).toMatchObject([{ slot: "" }]);
     const after = await stored(platform);
     const changed = [...before.keys()].filter((where) => before.get(where) !== after.get(where));
@@ -52,7 +52,7 @@ async function withTwoAccounts() {
     const left = [...after.keys()].filter((where) => where.includes(slot));
     expect(left.filter((where) => before.has(where) && !changed.includes(where))).toEqual([]);
     const names = left.map((where) => where.replace(/.*[/:]/, ""));
-    const ofNewOne = [`boot-${slot}.hint`, "velmura.npk", "velmura.relay_url"];
+    const ofNewOne = [`boot-${slot}.hint`, "velmura.npk"];
     return names.filter((name) => !ofNewOne.includes(name));
   }
   return { phone, history, leftOnDisk };
@@ -137,7 +137,6 @@ test("a wipe on a full disk takes the keys too, once its deleted history has mad
     await remove.call(files, path);
     if (path === history) await phone.disk.free();
   };
-  await phone.app.connection.setRelayUrl(phone.program.build.relay);
   await phone.disk.fill();
   expect(await phone.app.accounts.deleteIdentity()).toBe(true);
   expect(await leftOnDisk(phone)).toEqual([]);

@@ -81,7 +81,7 @@ test("however often the relay had no room for it, what waited can be read once t
   limits.messagesSpareBytes = Number.MAX_SAFE_INTEGER;
   for (const text of ["one", "two", "three", "four", "five"]) await a.app.outgoing.sendMessage(atA, text);
   await a.app.messages.unsend(atA, message);
-  await a.clock.skip(minutes(10));
+  await a.clock.skip(minutes(9));
   limits.messagesSpareBytes = usual;
   await a.clock.skip(minutes(1));
   expect(await textsAt(b, a)).toEqual(["one", "two", "three", "four", "five"]);
