@@ -399,6 +399,7 @@ export class MessageStore {
 
   readonly resolveReferences = this.#writes(notebooks.resolveReferences);
   readonly watchMessages = this.#writes(watchMessages);
+  readonly hasFiled = this.#reads(notebooks.hasFiled);
   readonly countEntries = this.#reads(notebooks.countEntries);
   readonly findEntry = this.#reads(notebooks.findEntry);
 

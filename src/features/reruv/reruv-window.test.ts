@@ -10,13 +10,18 @@ test("a message is filed into a new notebook, which is searched, exported and de
   const { friend, page, velmura } = await inChat({ width: 1280, height: 800 });
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   friend.say("Bring the tent");
-  await page.getByTestId("message-list").getByText("Bring the tent").first().click({ button: "right" });
+  const message = page.getByTestId("message-list").getByText("Bring the tent").first();
+  await message.click({ button: "right" });
   await press("Reruv");
   await page.getByText("No Focuses yet — create one below.").waitFor();
   await press("Create new Reruv");
   await page.getByRole("textbox", { name: "New Reruv" }).fill("Trip");
   await page.keyboard.press("Enter");
   await page.getByText("Added to Reruv").waitFor();
+  await message.click({ button: "right" });
+  await press("Delete for me");
+  await page.getByText("What you filed from this in a Reruv is removed too.").waitFor();
+  await press("Cancel");
 
   await press("View");
   await page.getByTestId("view-focus").click();

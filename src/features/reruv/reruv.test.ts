@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { build } from "#build";
+import { filedNote } from "#features/chat/menu/filed-note.tsx";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import { type Message, newMessage, noCopy, noForward } from "#records/message.ts";
 import { minutes, seconds } from "#test/clock.ts";
@@ -9,6 +10,7 @@ import { chat, heard, history, person } from "#test/history.ts";
 import { receiveMedia, uploaded } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { noise, plainFile, sendAlbum, sendPicture } from "#test/send-media.ts";
+import { Place } from "#ui/over/place.ts";
 import { focusTranscript } from "./transcript.ts";
 
 /** A new notebook of this phone, which outlives its restarts. */
@@ -61,6 +63,20 @@ test("loaded entries of every notebook follow an edit, an unsend, a deletion pas
   await b.app.conversations.clearChat(atB);
   await both();
   expect(await first.stored()).toEqual([]);
+});
+
+test("whoever is about to delete messages is told when a notebook loses something with them", async () => {
+  const { a, b, atB } = await friends();
+  for (const text of ["one", "two"]) await say(a, b, text);
+  const { file } = await notebookOf(b, a);
+  const [first, second] = atB.messages as [Message, Message];
+  const told = async () => {
+    const notes = [undefined, [first], [second]].map((some) => filedNote(new Place(b.app), atB, some));
+    return (await Promise.all(notes)).map(Boolean);
+  };
+  expect(await told()).toEqual([false, false, false]);
+  await file(first);
+  expect(await told()).toEqual([true, true, false]);
 });
 
 test("count, search and export follow sources and entries that aren't loaded", {

@@ -348,6 +348,7 @@ export const surface = {
     fileEntries: "data",
     resolveReferences: "data",
     watchMessages: "data",
+    hasFiled: "data",
     countEntries: "data",
     findEntry: "data",
     upsertContact: "data",

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { undoLasts } from "#features/messaging/messages/messages.ts";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
 import { snackLasts } from "#ui/over/notices/snacks.ts";
@@ -83,9 +84,12 @@ test("in a window, a text is written, armed, sent and put off", {
   await devtools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
   await button("In 8 hours").click();
   await button(/^1 scheduled/).click();
+  await holdTimers(page, undoLasts);
   await button("Cancel").click();
   await page.getByText("Nothing pending for this chat.").waitFor();
   expect([await field.inputValue(), await page.getByText(/^\d scheduled/).count()]).toEqual(["", 0]);
+  await button("Undo").click();
+  await button("Cancel").waitFor();
 });
 
 test("in a window, a text that can't fit stays in the field, and one that the relay refuses can be tried again", {

@@ -15,6 +15,7 @@ import { showScrollToDatePicker } from "../search/date-sheet.tsx";
 import { showSearchSheet } from "../search/search-sheet.tsx";
 import type { Visit } from "../visit.ts";
 import { type Actions, type Asked, chatActions, withAccount } from "./chat-actions.ts";
+import { filedNote } from "./filed-note.tsx";
 
 interface InChat extends Asked {
   visit: Visit;
@@ -101,8 +102,9 @@ async function toggleGallery({ here, app }: Asked, accountId: string): Promise<v
   );
 }
 
-async function clearChat({ here, app, conversation, visit }: InChat): Promise<void> {
-  if (!(await confirm(here, "clear_chat"))) return;
+async function clearChat(asked: InChat): Promise<void> {
+  const { app, conversation, visit } = asked;
+  if (!(await confirm(asked, "clear_chat"))) return;
   visit.hits.clearHits();
   await app.conversations.clearChat(conversation);
 }
@@ -111,15 +113,17 @@ async function clearChat({ here, app, conversation, visit }: InChat): Promise<vo
  * The chat's page or pane closes by itself. Closing it here could hit another chat that the user has opened
  * meanwhile.
  */
-async function deleteChat({ here, app, conversation }: Asked): Promise<void> {
-  if (await confirm(here, "delete_chat")) await app.conversations.deleteConversation(conversation);
+async function deleteChat(asked: Asked): Promise<void> {
+  if (await confirm(asked, "delete_chat"))
+    await asked.app.conversations.deleteConversation(asked.conversation);
 }
 
-function confirm(here: Place, what: "clear_chat" | "delete_chat"): Promise<boolean> {
+async function confirm({ here, conversation }: Asked, what: "clear_chat" | "delete_chat"): Promise<boolean> {
   return velmuraConfirm(here, {
     icon: what === "clear_chat" ? "cleaningServices" : "deleteOutline",
     title: tr(what),
     body: tr(`${what}_confirm`),
+    extra: await filedNote(here, conversation),
     confirmLabel: tr(what),
     cancelLabel: tr("cancel"),
     danger: true,

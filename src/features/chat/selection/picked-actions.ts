@@ -8,6 +8,7 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { forwardKindOf } from "../bubble/actions/what-applies.ts";
+import { filedNote } from "../menu/filed-note.tsx";
 import type { Visit } from "../visit.ts";
 import { pickedTexts, pickedToShare, skipNote } from "./picked-texts.ts";
 import { canReportIn, reportPicked } from "./report-picked.ts";
@@ -86,6 +87,7 @@ async function deletePicked(here: Place, { app, conversation, selection }: Visit
     icon: "deleteOutline",
     title: one ? "Delete for me?" : `Delete ${count} messages for me?`,
     body: `${fate} This cannot be undone.`,
+    extra: await filedNote(here, conversation, selection.pickedRows.flatMap(messagesOf)),
     confirmLabel: "Delete",
     danger: true,
   });

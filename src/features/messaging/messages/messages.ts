@@ -342,7 +342,7 @@ export class Messages extends Family {
   }
 }
 
-function itemsOf({ messages }: Conversation, message: Message, { single }: Extent = {}): Message[] {
+export function itemsOf({ messages }: Conversation, message: Message, { single }: Extent = {}): Message[] {
   return single ? [message] : MediaAlbum.membersOf(messages, message);
 }
 

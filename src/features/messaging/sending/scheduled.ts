@@ -99,6 +99,13 @@ export class Scheduled extends Family {
     this.app.changed();
   }
 
+  /** Puts it back as it was. Should it have left after all, its wire id keeps it from leaving again. */
+  async undoCancel(entry: ScheduledSend): Promise<void> {
+    this.scheduledSends = [...this.scheduledSends, entry];
+    this.app.changed();
+    await this.app.secureStore.scheduledSends.keep(this.scheduledSends);
+  }
+
   scheduledFor(conversation: string): ScheduledSend[] {
     return this.scheduledSends.filter(({ cid }) => cid === conversation);
   }

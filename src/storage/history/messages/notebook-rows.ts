@@ -44,6 +44,15 @@ export function resolveReferences(db: Database, notebook: string): TouchedEntry[
   ];
 }
 
+/** Whether a notebook refers to this chat, or to one of these messages of it. */
+export function hasFiled(db: Database, chat: string, ids?: string[]): boolean {
+  const entry = "SELECT 1 FROM messages WHERE filed_from_chat = ? AND ref_wire IS NOT NULL";
+  if (!ids) return db.get(entry, chat) !== undefined;
+  const source = `(SELECT source.id FROM messages source WHERE source.rowid = ${sourceRow})`;
+  const these = `${entry} AND ${source} IN (SELECT value FROM json_each(?))`;
+  return db.get(these, chat, JSON.stringify(ids)) !== undefined;
+}
+
 export function countEntries(db: Database, notebook: string, hidden: string[]): number {
   const count = `SELECT COUNT(*) FROM messages WHERE ${listed} AND system = 0`;
   return Number(db.lists(count, notebook, JSON.stringify(hidden))[0]?.[0] ?? 0);

@@ -1,5 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
-import { type Extent, undoLasts } from "#features/messaging/messages/messages.ts";
+import { type Extent, itemsOf, undoLasts } from "#features/messaging/messages/messages.ts";
 import { isFocus } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -9,6 +9,7 @@ import type { Place } from "#ui/over/place.ts";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { filedNote } from "../../menu/filed-note.tsx";
 import type { Target } from "../bubble-props.ts";
 import styles from "./delete.module.css";
 import { menuItem } from "./menu/menu-items.ts";
@@ -39,7 +40,7 @@ export async function runDelete(
 ): Promise<boolean> {
   const { messages, outgoing } = here.app;
   const { conversation, message } = doomed;
-  if (!(await confirmDelete(here, questionFor(here, doomed, key), force)) || here.gone) return false;
+  if (!(await confirmDelete(here, doomed, key, { force, ...extent })) || here.gone) return false;
   // The group may have ended while the question was open. A notice in the chat says so.
   if (key !== "me" && outgoing.refusesIn(conversation)) return false;
   if (key === "peer") await messages.deleteForThem(conversation, message, extent);
@@ -96,13 +97,23 @@ function questionFor({ app }: Place, { conversation, message }: Doomed, key: Del
   };
 }
 
-async function confirmDelete(here: Place, { note, ...question }: Question, force: boolean): Promise<boolean> {
+async function confirmDelete(
+  here: Place,
+  doomed: Doomed,
+  key: DeleteKey,
+  { force, ...extent }: { force: boolean } & Extent,
+): Promise<boolean> {
   const { app } = here;
   if (!force && !app.settings.confirmDeletes) return true;
+  const { conversation, message } = doomed;
+  const { note, ...question } = questionFor(here, doomed, key);
+  const filed =
+    key !== "peer" && (await filedNote(here, conversation, itemsOf(conversation, message, extent)));
   let lastTime = false;
   const extra = (
     <>
       {note && <Text {...worded(note)} as="p" className={styles.note} data-testid="delete-kept-note" />}
+      {filed}
       {!force && (
         <label className={styles.box}>
           <input

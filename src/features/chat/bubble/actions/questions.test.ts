@@ -19,6 +19,7 @@ async function userWith(messages: Message[]) {
     onReply: vi.fn(),
   });
   async function answer(...answers: unknown[]): Promise<void> {
+    await clock.settle();
     for (const given of answers) {
       app.pages.stack.at(-1)?.close(given);
       await clock.settle();

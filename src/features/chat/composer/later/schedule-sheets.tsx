@@ -1,4 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
+import { undoLasts } from "#features/messaging/messages/messages.ts";
 import type { ScheduledSend } from "#features/messaging/sending/scheduled.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -7,7 +8,9 @@ import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -66,16 +69,22 @@ function ScheduledList({ chatId }: { chatId: string }) {
         </Text>
       )}
       {entries.map((entry) => (
-        <ScheduledRow key={entry.id} {...entry} />
+        <ScheduledRow key={entry.id} entry={entry} />
       ))}
     </div>
   );
 }
 
-function ScheduledRow({ id, text, at }: ScheduledSend) {
+function ScheduledRow({ entry }: { entry: ScheduledSend }) {
+  const { at, id, text } = entry;
+  const here = usePlace();
   const { clock, scheduled } = useAppState();
   const lang = useLang();
-  const cancel = useAction(() => scheduled.cancelScheduled(id));
+  const cancel = useAction(async () => {
+    await scheduled.cancelScheduled(id);
+    const action = { label: "Undo", run: () => scheduled.undoCancel(entry) };
+    showVelmuraSnack(here, "Cancelled", { action, duration: undoLasts });
+  });
   return (
     <div className={styles.row}>
       <GradientIcon name="schedule" size={22} />

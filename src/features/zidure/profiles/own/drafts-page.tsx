@@ -1,3 +1,4 @@
+import { undoLasts } from "#features/messaging/messages/messages.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -42,7 +43,11 @@ function DraftRow({ draft, tabIndex }: { draft: EchoDraft; tabIndex: number }) {
   const { id, target, text, title } = draft;
   const community = target.startsWith("c:") ? target.slice(2) : undefined;
   const membership = community === undefined ? undefined : communities.memberships.mine.get(community);
-  const remove = () => communities.drafts.dropDraft(id);
+  const remove = () => {
+    communities.drafts.dropDraft(id);
+    const action = { label: "Undo", run: () => communities.drafts.putDraft(draft) };
+    showVelmuraSnack(here, "Deleted", { action, duration: undoLasts });
+  };
   const { run } = useAction(async () => {
     if (membership && Membership.isActive(membership)) {
       await openCommunityDraft(here, draft);

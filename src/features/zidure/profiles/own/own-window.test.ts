@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { undoLasts } from "#features/messaging/messages/messages.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
-import { inWindow } from "#test/at-home.ts";
+import { holdTimers, inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
 
@@ -55,6 +56,7 @@ test("the user edits their profile, keeps what they typed when nobody answers, a
   await page.getByRole("button", { name: "Tides" }).click();
   await page.getByText("Open the composer and paste it there.").waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("Tides\n\nAnd the moon");
+  await holdTimers(page, undoLasts);
   await page.getByRole("button", { name: "Winds" }).focus();
   // A second "down" without an "up" is a key that is held.
   await page.keyboard.down("Delete");
@@ -65,6 +67,8 @@ test("the user edits their profile, keeps what they typed when nobody answers, a
   await page.getByRole("button", { name: "Tides" }).waitFor();
   await page.keyboard.press("Delete");
   await page.getByText("No drafts").waitFor();
+  await page.getByRole("button", { name: "Undo" }).click();
+  await page.getByRole("button", { name: "Tides" }).waitFor();
   await page.keyboard.press("Escape");
 
   await menu.click();
