@@ -110,7 +110,8 @@ function inSteps(pass: (piece: Uint8Array) => Uint8Array): (bytes: Uint8Array) =
 }
 
 async function flush(path: string): Promise<void> {
-  const file = await open(path, "r");
+  // Windows flushes only what is open for writing.
+  const file = await open(path, "r+");
   try {
     await file.sync();
   } finally {
