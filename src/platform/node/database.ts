@@ -1,8 +1,9 @@
-import { chmodSync, lstatSync, renameSync, rmSync, statSync } from "node:fs";
+import { chmodSync, lstatSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import type { Database, Databases, SqlValue } from "../database.ts";
 import { PlatformError } from "../platform.ts";
+import { renameSync } from "./files/rename.ts";
 
 /** How long a write waits for another process that has the file open. */
 const busyMs = 10_000;

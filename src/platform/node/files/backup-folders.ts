@@ -16,6 +16,7 @@ import type { Desktop } from "../desktop/desktop.ts";
 import { platformError } from "../errors.ts";
 import type { NodeExports } from "./exports.ts";
 import { keepNames, type NodeFiles } from "./files.ts";
+import { rename } from "./rename.ts";
 
 const pieceSize = 1 << 20;
 const writeTest = ".velmura-write-test";
@@ -103,7 +104,7 @@ export class NodeBackupFolders implements BackupFolders {
         } finally {
           await target.close();
         }
-        await fs.rename(part, place);
+        await rename(part, place);
         await keepNames(path);
       } catch (error) {
         await fs.rm(part, { force: true }).catch(() => {});

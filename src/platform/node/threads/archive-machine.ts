@@ -1,11 +1,12 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, randomUUID } from "node:crypto";
 import { closeSync, fstatSync, lstatSync, openSync, readSync, rmSync, writeSync } from "node:fs";
-import { open, rename } from "node:fs/promises";
+import { open } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
 import type { ArchiveMachine, BlockingFile } from "#storage/archive/archive-machine.ts";
 import { platformError } from "../errors.ts";
 import { keepNames, type NodeFiles } from "../files/files.ts";
+import { rename } from "../files/rename.ts";
 
 /** OpenSSL gets small pieces: allocating a large result costs more than encrypting it. */
 const step = 32_768;
