@@ -52,7 +52,8 @@ export class NodeBackupFolders implements BackupFolders {
   make(folder: BackupFolder, { parents }: { parents: boolean }): Promise<void> {
     return this.#in(folder, async (path) => {
       if (!parents) await fs.access(dirname(path));
-      await fs.mkdir(path, { recursive: true });
+      // Windows refuses this for a whole drive, which is there.
+      if (!(await isThere(path))) await fs.mkdir(path, { recursive: true });
     });
   }
 
@@ -142,11 +143,6 @@ export class NodeBackupFolders implements BackupFolders {
 
   /** A Mac that needs room keeps a file in iCloud alone, and leaves a placeholder. */
   async #bringDown(place: string): Promise<void> {
-    const isThere = (path: string) =>
-      fs.stat(path).then(
-        () => true,
-        () => false,
-      );
     if ((await isThere(place)) || !(await isThere(placeholderOf(place)))) return;
     await this.desktop.bringDown(place);
     for (const start = Date.now(); !(await isThere(place)); ) {
@@ -200,6 +196,13 @@ export class NodeBackupFolders implements BackupFolders {
   #sign(path: string): Buffer {
     return createHmac("sha256", this.key).update(`velmura/backup-folder/1|${path}`).digest();
   }
+}
+
+function isThere(path: string): Promise<boolean> {
+  return fs.stat(path).then(
+    () => true,
+    () => false,
+  );
 }
 
 function placeholderOf(place: string): string {
