@@ -216,9 +216,11 @@ function placeOf(folder: string, name: string): string {
 
 /**
  * Gives a file a second name, which on the same disk saves a copy of what may be gigabytes. Neither side ever writes into a
- * finished backup. False where that can't be done.
+ * finished backup. False where that can't be done. Clouds on Windows and macOS take what a file holds off the disk to make room, so
+ * another place would lose it too, and they refuse a file that has several names.
  */
 async function link(from: string, to: string, onProgress?: OnCopied): Promise<boolean> {
+  if (process.platform !== "linux") return false;
   const { size } = await fs.stat(from);
   try {
     await fs.link(from, to);
