@@ -90,7 +90,7 @@ export class Host {
       : new DesktopNotices(desktop.machine, reveal, ring);
   }
 
-  /** Fails with EADDRINUSE when another program has the port. */
+  /** When another program has the port, `isTaken` knows the error. */
   static async start(options: HostOptions): Promise<Host> {
     const host = new Host(options);
     await host.lease.begin(async () => {
@@ -134,8 +134,7 @@ export class Host {
           server.once("error", reject).listen(this.options.port, address, resolve);
         });
       } catch (error) {
-        const { code } = error as NodeJS.ErrnoException;
-        if (address === "::1" && code !== "EADDRINUSE") continue;
+        if (address === "::1" && !isTaken(error)) continue;
         for (const open of this.#servers) open.close();
         throw error;
       }
@@ -216,6 +215,12 @@ export class Host {
     }
     this.#sockets.handleUpgrade(request, socket, head, (open: WebSocket) => this.lease.connect(open));
   }
+}
+
+/** Windows says EACCES of a port that a program has for itself alone, or that it keeps for virtual machines. */
+export function isTaken(error: unknown): boolean {
+  const { code = "", syscall } = error as NodeJS.ErrnoException;
+  return syscall === "listen" && ["EACCES", "EADDRINUSE"].includes(code);
 }
 
 function reply(response: ServerResponse, status: number, body?: unknown): void {

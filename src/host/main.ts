@@ -8,7 +8,7 @@ import { thisComputer } from "#platform/node/device.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
 import type { Platform } from "#platform/platform.ts";
 import { SystemEntries } from "./desktop/system-entries.ts";
-import { Host, type HostOptions } from "./host.ts";
+import { Host, type HostOptions, isTaken } from "./host.ts";
 import { HostInstaller } from "./installer/installer.ts";
 import { askForRestart, hasLauncher, launcherPath } from "./installer/restart.ts";
 import { optionsToGoOn, readOptions, usage } from "./options.ts";
@@ -165,7 +165,7 @@ async function startHost(before: Running | undefined, options: Omit<HostOptions,
       const earlierSecret = port === before?.port ? before.secret : undefined;
       return await Host.start({ ...options, port, earlierSecret });
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
+      if (!isTaken(error)) throw error;
     }
   }
   throw new Error("no port is free");

@@ -1,8 +1,9 @@
 import { mkdirSync } from "node:fs";
-import { readFile, rename, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import Sqlite from "better-sqlite3-multiple-ciphers";
+import { rename } from "#platform/node/files/rename.ts";
 import type { Opened } from "./lease.ts";
 
 /** How another start finds the program that has this data folder. Only its user can read it. */

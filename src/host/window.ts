@@ -128,7 +128,9 @@ const traces = [
 /** Clears away what a run has left in the profile. Where the system has a folder in memory, notices lie in there from now on. */
 function leaveNoTraces(profile: string, memory: string | undefined): void {
   const place = (name: string) => join(profile, "Default", name);
-  if (!isInUse(profile)) for (const name of traces) rmSync(place(name), { recursive: true, force: true });
+  // On Windows, a file can't go while a virus scanner looks into it.
+  const how = { recursive: true, force: true, maxRetries: 3 };
+  if (!isInUse(profile)) for (const name of traces) rmSync(place(name), how);
   // After a power cut the link leads nowhere.
   if (!memory || existsSync(place(notices))) return;
   const id = createHash("sha256").update(profile).digest("hex").slice(0, 16);

@@ -5,6 +5,7 @@ import { type Json, PlatformError } from "./platform.ts";
 test.each([
   ["GET https://velmura.invalid/a?token=1#x failed", "GET https://velmura.invalid/a?… failed"],
   ["C:\\Users\\Ann Lee\\a.txt", "C:\\Users\\<user>\\a.txt"],
+  ["no such file: C:/Users/Ann Lee/a.txt", "no such file: C:/Users/<user>/a.txt"],
   ["/home/ann/a.txt and /users/ann/b.txt", "/home/<user>/a.txt and /users/<user>/b.txt"],
   ["ask ann.lee+x@mail.example.org now", "ask <email> now"],
   [`key ${"a+/=".repeat(11)}.`, "key <44ch>."],

@@ -11,8 +11,8 @@ const deepest = 3;
 /** Patterns for personal data and secrets, each with its replacement. The order matters. */
 const personal: [pattern: RegExp, instead: (found: string, kept: string) => string][] = [
   [/(https?:\/\/[^\s?#"]+)[?#][^\s"]*/g, (_, address) => `${address}?…`],
-  [/([A-Z]:\\Users\\)[^\\"]+/gi, (_, folder) => `${folder}<user>`],
-  [/(\/Users\/|\/home\/|[A-Z]:\/Users\/)[^/\s"]+/gi, (_, folder) => `${folder}<user>`],
+  [/([A-Z]:[\\/]Users[\\/])[^\\/"]+/gi, (_, folder) => `${folder}<user>`],
+  [/(\/Users\/|\/home\/)[^/\s"]+/gi, (_, folder) => `${folder}<user>`],
   [/[\w.%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,}/g, () => "<email>"],
   [/[\w+/=-]{32,}/g, (found) => `<${found.length}ch>`],
   [/\+?\d(?:[\s.-]?\d){9,}/g, () => "<number>"],

@@ -46,8 +46,9 @@ export function openDatabase(
     if (alone) db.pragma("locking_mode = EXCLUSIVE");
     // Some settings are written into the file.
     if (numberIn(db, "application_id") > steps.length) throw new NewerFile(file);
-    for (const setting of [...settings, "journal_mode = WAL", "synchronous = FULL", "secure_delete = ON"])
-      db.pragma(setting);
+    // Without the full one, macOS leaves what is synced in the cache of the drive.
+    const lasting = ["journal_mode = WAL", "synchronous = FULL", "fullfsync = ON", "secure_delete = ON"];
+    for (const setting of [...settings, ...lasting]) db.pragma(setting);
     // Two may open it at once, and only the first is to run them.
     db.transaction(() => {
       const done = stepsDone(db, steps);

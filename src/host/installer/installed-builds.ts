@@ -5,11 +5,11 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
-  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
+import { renameSync } from "#platform/node/files/rename.ts";
 
 /** Launchers of older checkouts read this too, so its fields keep their meaning. */
 interface Pointer {

@@ -134,6 +134,9 @@ test("borrowed modules that no longer fit are replaced, and the lender keeps its
   const lock = JSON.stringify({ lockfileVersion: 3, packages: { "": {} } });
   await writeFile(join(program, "package.json"), "{}");
   await writeFile(join(program, "package-lock.json"), lock);
+  // As after a start from the menu or at the login, where the PATH is a short one.
+  vi.stubEnv("npm_execpath", undefined);
+  vi.stubEnv("PATH", lender);
   await provideModules(program, lender);
   expect(await readFile(join(program, "node_modules/.installed"), "utf8")).toBe(lock);
   expect(await readFile(join(lender, "node_modules/.installed"), "utf8")).toBe("another lock file");

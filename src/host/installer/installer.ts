@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { createReadStream, statfsSync } from "node:fs";
-import { copyFile, mkdir, rename, rm } from "node:fs/promises";
+import { copyFile, mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Build } from "#build";
 import { Serial } from "#core/serial.ts";
@@ -10,6 +10,7 @@ import { verify } from "#features/updates/manifest-signature.ts";
 import { logError } from "#platform/log-error.ts";
 import { platformError } from "#platform/node/errors.ts";
 import { NodeFiles } from "#platform/node/files/files.ts";
+import { rename } from "#platform/node/files/rename.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { type Installer, type Platform, PlatformError, type SignedManifest } from "#platform/platform.ts";
 import { InstalledBuilds } from "./installed-builds.ts";

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { mkdir, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { PlatformError } from "#platform/platform.ts";
 
@@ -32,7 +32,10 @@ function installedIn(program: string): Promise<string | undefined> {
 
 async function npm(args: string[], cwd: string): Promise<void> {
   const run = promisify(execFile);
-  const how = { cwd, timeout: longestInstall };
+  // npm lies beside Node.js. A program that the system starts, as from the menu, may have neither in its PATH.
+  const folders = [dirname(process.execPath), process.env.PATH].filter(Boolean);
+  const env = { ...process.env, PATH: folders.join(delimiter) };
+  const how = { cwd, env, timeout: longestInstall };
   const script = process.env.npm_execpath;
   const running = script
     ? run(process.execPath, [script, ...args], how)

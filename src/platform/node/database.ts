@@ -1,8 +1,9 @@
-import { chmodSync, lstatSync, renameSync, rmSync, statSync } from "node:fs";
+import { chmodSync, lstatSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import type { Database, Databases, SqlValue } from "../database.ts";
 import { PlatformError } from "../platform.ts";
+import { renameSync } from "./files/rename.ts";
 
 /** How long a write waits for another process that has the file open. */
 const busyMs = 10_000;
@@ -44,6 +45,8 @@ function openOnce(path: string, key: string, isCramped: boolean): Database {
     // Before anything reads the file.
     if (isCramped) db.pragma("locking_mode = EXCLUSIVE");
     db.pragma("synchronous = FULL");
+    // Without it, macOS leaves what is synced in the cache of the drive, and a power cut takes it or damages the file.
+    db.pragma("fullfsync = ON");
     // SQLite's temporary files, as for sorting, wouldn't be encrypted.
     db.pragma("temp_store = MEMORY");
     // The first read of the file. It fails when the key is wrong.

@@ -101,6 +101,13 @@ test("on Windows, no console stays open, and the link is the last word of its co
   expect((await commands()).slice(before - 1).map((words) => words[1])).not.toContain("add");
 });
 
+test("on Windows, pictures are saved where OneDrive has moved that folder to", async () => {
+  const { answer, desktop, home } = await homeWith(windows, ["powershell"]);
+  await answer("powershell", "/OneDrive/Bilder\n");
+  expect(await desktop.folderOf("pictures")).toBe("/OneDrive/Bilder");
+  expect(await desktop.folderOf("downloads")).toBe(join(home, "Downloads"));
+});
+
 test.each([
   [mac, "open", ["-R"]],
   [windows, "explorer", ["/select,"]],

@@ -101,7 +101,8 @@ export class Desktop {
   /** It may not exist yet. */
   async folderOf(folder: UsualFolder): Promise<string> {
     const command = this.system.findFolder?.(folder);
-    const found = command ? await this.machine.run(command, AbortSignal.timeout(5000)).catch(() => "") : "";
+    const patience = AbortSignal.timeout(longestQuestion);
+    const found = command ? await this.machine.run(command, patience).catch(() => "") : "";
     // Where the user has no such folder, the answer is their home.
     return isAbsolute(found) && resolve(found) !== this.#home
       ? found

@@ -16,6 +16,7 @@ import type { Desktop } from "../desktop/desktop.ts";
 import { platformError } from "../errors.ts";
 import type { NodeExports } from "./exports.ts";
 import { keepNames, type NodeFiles } from "./files.ts";
+import { rename } from "./rename.ts";
 
 const pieceSize = 1 << 20;
 const writeTest = ".velmura-write-test";
@@ -51,7 +52,8 @@ export class NodeBackupFolders implements BackupFolders {
   make(folder: BackupFolder, { parents }: { parents: boolean }): Promise<void> {
     return this.#in(folder, async (path) => {
       if (!parents) await fs.access(dirname(path));
-      await fs.mkdir(path, { recursive: true });
+      // Windows refuses this for a whole drive, which is there.
+      if (!(await isThere(path))) await fs.mkdir(path, { recursive: true });
     });
   }
 
@@ -103,7 +105,7 @@ export class NodeBackupFolders implements BackupFolders {
         } finally {
           await target.close();
         }
-        await fs.rename(part, place);
+        await rename(part, place);
         await keepNames(path);
       } catch (error) {
         await fs.rm(part, { force: true }).catch(() => {});
@@ -141,11 +143,6 @@ export class NodeBackupFolders implements BackupFolders {
 
   /** A Mac that needs room keeps a file in iCloud alone, and leaves a placeholder. */
   async #bringDown(place: string): Promise<void> {
-    const isThere = (path: string) =>
-      fs.stat(path).then(
-        () => true,
-        () => false,
-      );
     if ((await isThere(place)) || !(await isThere(placeholderOf(place)))) return;
     await this.desktop.bringDown(place);
     for (const start = Date.now(); !(await isThere(place)); ) {
@@ -201,6 +198,13 @@ export class NodeBackupFolders implements BackupFolders {
   }
 }
 
+function isThere(path: string): Promise<boolean> {
+  return fs.stat(path).then(
+    () => true,
+    () => false,
+  );
+}
+
 function placeholderOf(place: string): string {
   return join(dirname(place), `.${basename(place)}.icloud`);
 }
@@ -212,9 +216,11 @@ function placeOf(folder: string, name: string): string {
 
 /**
  * Gives a file a second name, which on the same disk saves a copy of what may be gigabytes. Neither side ever writes into a
- * finished backup. False where that can't be done.
+ * finished backup. False where that can't be done. Clouds on Windows and macOS take what a file holds off the disk to make room, so
+ * another place would lose it too, and they refuse a file that has several names.
  */
 async function link(from: string, to: string, onProgress?: OnCopied): Promise<boolean> {
+  if (process.platform !== "linux") return false;
   const { size } = await fs.stat(from);
   try {
     await fs.link(from, to);

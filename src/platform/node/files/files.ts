@@ -13,6 +13,7 @@ import {
   PlatformError,
 } from "../../platform.ts";
 import { platformError } from "../errors.ts";
+import { rename } from "./rename.ts";
 
 /** The files of one data folder. Whatever lies outside it can't be named. */
 export class NodeFiles implements Files {
@@ -39,7 +40,7 @@ export class NodeFiles implements Files {
   }
 
   async prepare(): Promise<void> {
-    await fs.rm(this.unfinished, { recursive: true, force: true });
+    await fs.rm(this.unfinished, { recursive: true, force: true, maxRetries: 3 });
     await fs.mkdir(this.unfinished, { recursive: true, mode: 0o700 });
     await fs.mkdir(this.documents, { recursive: true, mode: 0o700 });
     await fs.mkdir(this.support, { recursive: true, mode: 0o700 });
@@ -80,7 +81,7 @@ export class NodeFiles implements Files {
           await file.close();
         }
         if (how.exclusive) await fs.link(fresh, place);
-        else await fs.rename(fresh, place);
+        else await rename(fresh, place);
         if (!how.fleeting) await keepNames(dirname(place));
         return result;
       } finally {
@@ -136,7 +137,7 @@ export class NodeFiles implements Files {
   rename(from: string, to: string): Promise<void> {
     return this.#at(from, async (place) => {
       const target = this.place(to);
-      await fs.rename(place, target);
+      await rename(place, target);
       await keepNames(dirname(target));
     });
   }

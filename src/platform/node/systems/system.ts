@@ -75,7 +75,7 @@ export interface System {
   readonly folderChoosers: readonly Command[];
   readonly folders: Record<UsualFolder, string>;
   /** Prints where the user keeps such files, which may have another name in their language. */
-  readonly findFolder?: (folder: UsualFolder) => Command;
+  readonly findFolder?: (folder: UsualFolder) => Command | undefined;
   /** Has a file come down that only the system's own cloud has. Ends well once that has begun. */
   readonly bringDown?: (path: string) => Command;
   /** Writes the entry in the menu, and has "velmura:" links lead to it unless another program has them. */

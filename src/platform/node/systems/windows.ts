@@ -63,6 +63,12 @@ export const windows: System = {
       if ($folder) { $folder.Self.Path } else { exit 1 }`),
   ],
   folders: usualFolders,
+  // OneDrive may have moved the folder for pictures. That of downloads has no such name.
+  findFolder: (folder) =>
+    folder === "downloads"
+      ? undefined
+      : powerShell(`[Console]::OutputEncoding = [Text.Encoding]::UTF8
+          [Environment]::GetFolderPath('${folder === "videos" ? "MyVideos" : "MyPictures"}')`),
   players: [{ command: () => powerShell(playSound), input: inAscii }],
   toasts: {
     opensLinks: true,

@@ -1,11 +1,12 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, randomUUID } from "node:crypto";
 import { closeSync, fstatSync, lstatSync, openSync, readSync, rmSync, writeSync } from "node:fs";
-import { open, rename } from "node:fs/promises";
+import { open } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
 import type { ArchiveMachine, BlockingFile } from "#storage/archive/archive-machine.ts";
 import { platformError } from "../errors.ts";
 import { keepNames, type NodeFiles } from "../files/files.ts";
+import { rename } from "../files/rename.ts";
 
 /** OpenSSL gets small pieces: allocating a large result costs more than encrypting it. */
 const step = 32_768;
@@ -110,7 +111,8 @@ function inSteps(pass: (piece: Uint8Array) => Uint8Array): (bytes: Uint8Array) =
 }
 
 async function flush(path: string): Promise<void> {
-  const file = await open(path, "r");
+  // Windows flushes only what is open for writing.
+  const file = await open(path, "r+");
   try {
     await file.sync();
   } finally {
