@@ -223,6 +223,7 @@ export abstract class FrameLine<Event> {
       url: socketUrl(this.line),
       signal: over,
       onMessage: (data) => over.aborted || this.#take(data),
+      onPart: () => over.aborted || this.stopTimers("answer"),
     });
     // Not awaited, since a dead connection never answers the closing handshake.
     const hangUp = () => socket.close().catch(() => {});
