@@ -368,6 +368,8 @@ export interface WebSocketRequest {
   signal?: AbortSignal;
   /** When it returns a promise, further messages are slowed down until that settles. */
   onMessage: (data: string | Uint8Array) => unknown;
+  /** Told now and then that something comes. A long message takes minutes on a slow line, and is given once it is whole. */
+  onPart?: () => void;
 }
 
 export interface OpenSocket {

@@ -54,6 +54,11 @@ export class ScriptedSocket implements OpenSocket {
     this.sayRaw(JSON.stringify([null, ref, topic, event, payload]));
   }
 
+  /** A part of a long frame has come. */
+  sayPart(): void {
+    this.request.onPart?.();
+  }
+
   sayRaw(frame: string): void {
     this.request.onMessage(frame);
   }

@@ -189,6 +189,24 @@ test("a blob is read with the right that its id holds, or else with the account'
   await expect(relay.downloadBlob("..")).rejects.toThrow("can't be part of a path");
 });
 
+test("a file that the line has cut off goes on where it was", async () => {
+  const ranges: unknown[] = [];
+  const { files, path, relay } = await relayThat(async ({ headers: { range } }, response) => {
+    ranges.push(range);
+    if (range === "bytes=4-") return reply(response, 416);
+    if (range) return response.writeHead(206).end("cd");
+    response.writeHead(200, { "content-length": 4 }).write("ab");
+    while ((await files.stat(path))?.size !== 2) await new Promise(setImmediate);
+    return response.destroy();
+  });
+  const save = () => relay.saveBlob("id.cap", path, 4);
+  await expect(save()).rejects.toMatchObject({ code: "reset" });
+  await save();
+  await save();
+  expect(Buffer.from(await files.read(path)).toString()).toBe("abcd");
+  expect(ranges).toEqual([undefined, "bytes=2-", "bytes=4-"]);
+});
+
 test("the page of a company's filter passes for no blob", async () => {
   const { relay, path } = await relayThat((_, response) => {
     response.writeHead(200, { "content-type": "text/html; charset=utf-8" }).end("<h1>Blocked</h1>");

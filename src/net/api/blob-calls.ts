@@ -211,7 +211,7 @@ function downloadBlob(id: string, signal?: AbortSignal, most?: number): Operatio
   return isOpen ? anonymously(download) : download;
 }
 
-/** The same into a file, on the disk once it is done. */
+/** The same into a file, on the disk once it is done. What an earlier try has left there isn't fetched again. */
 function saveBlob(id: string, path: string, most: number, signal?: AbortSignal): Operation<void> {
   if (!hasBlobCap(id))
     return async (relay) => {
@@ -220,13 +220,18 @@ function saveBlob(id: string, path: string, most: number, signal?: AbortSignal):
     };
   return anonymously(async (parts) => {
     const relay = endingWith(signal, parts);
-    const request = await requestFor(relay, { to: pathOf`GET /api/b/${id}` });
+    const had = (await relay.files.stat(path))?.size ?? 0;
+    const rest = had > 0 && { headers: { range: `bytes=${had}-` } };
+    const request = await requestFor(relay, { to: pathOf`GET /api/b/${id}`, ...rest });
     const refusal = await paced(relay).download(request, async (answer, watch) => {
-      if (!holdsBlob(answer)) return Reply.of(answer, watch);
-      await answer.save(path, { ...watch, most });
+      const at = answer.status === 206 ? had : 0;
+      if (at === 0 && !holdsBlob(answer)) return Reply.of(answer, watch);
+      await answer.save(path, { ...watch, at, most: most - at });
       relay.countedBlobs.note(id, answer.headers);
       return undefined;
     });
+    // Nothing was left to fetch.
+    if (had > 0 && refusal?.status === 416) return;
     if (refusal) throw refusedOnTheWay(refusal) ?? failed("downloadBlob")(refusal);
   });
 }

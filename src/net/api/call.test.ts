@@ -13,7 +13,13 @@ const at = Date.parse(time);
 /** A relay that answers what it is told to. What it was asked is in `asked`, with who did. */
 async function staged() {
   const asked: string[] = [];
-  const answers: { status: number; body?: unknown; headers?: Record<string, string> }[] = [];
+  const answers: {
+    status: number;
+    body?: unknown;
+    headers?: Record<string, string>;
+    /** Seconds before each of the pieces in which it comes. */
+    pauses?: number[];
+  }[] = [];
   const { url, dialler } = await servePublic(async (request, response) => {
     const { authorization, "x-velmura-device": device, "content-type": type } = request.headers;
     const who = device ? "device" : authorization ? "account" : "nobody";
@@ -21,8 +27,13 @@ async function staged() {
     if (body) expect(type).toBe("application/json; charset=utf-8");
     if (authorization) expect([authorization, device]).toEqual(["Bearer t", device && "d"]);
     asked.push(`${who} ${request.method} ${request.url} ${body}`.trim());
-    const { status, body: answer = {}, headers = {} } = answers.shift() ?? { status: 200 };
-    response.writeHead(status, headers).end(typeof answer === "string" ? answer : JSON.stringify(answer));
+    const { status, body: answer = {}, headers = {}, pauses = [] } = answers.shift() ?? { status: 200 };
+    response.writeHead(status, headers);
+    for (const pause of pauses) {
+      await clock.sleep(seconds(pause));
+      response.write(" ");
+    }
+    response.end(typeof answer === "string" ? answer : JSON.stringify(answer));
   }, host);
   const [phone] = await phones(1, { build: { dialler } });
   const { app, clock } = phone;
@@ -235,4 +246,20 @@ test("a relay that is asked too often is given time, but not for ever", async ()
     expect(asked).toHaveLength(count);
   }
   expect(await leaving).toMatchObject({ name: "Error", message: "provision 429" });
+});
+
+test("a long answer may take its time on a slow line, but neither stand still nor come for ever", async () => {
+  const { answers, clock, relay } = await staged();
+  const cases: [pauses: number[], outcome: unknown][] = [
+    [[9, 9, 9], []],
+    [[11], "timeout"],
+    [[1, 11], "timeout"],
+    [Array(12).fill(9), "timeout"],
+  ];
+  for (const [pauses, outcome] of cases) {
+    answers.push({ status: 200, body: { rotations: [] }, pauses });
+    const chain = relay.rotationChain("a").catch(({ code }) => code);
+    await clock.skip(seconds(120));
+    expect(await chain).toEqual(outcome);
+  }
 });

@@ -61,6 +61,8 @@ export interface Question {
   readonly body?: object | undefined;
   /** Milliseconds for the whole exchange. */
   readonly limit: number;
+  /** The answer is long. It may take ten times the limit, as long as it goes on coming. */
+  readonly isLong?: true;
 }
 
 export interface Reading<Result> {
@@ -102,8 +104,12 @@ export function anonymously<Result>(operation: Operation<Result>): Operation<Res
 }
 
 export async function ask(relay: ServerParts, question: Question): Promise<Reply> {
+  const { isLong, limit } = question;
   const request = await requestFor(relay, question);
-  return exchange(until(relay.ended, relay.client), relay.clock, request, question.limit);
+  const client = until(relay.ended, relay.client);
+  if (!isLong) return exchange(client, relay.clock, request, limit);
+  const limits = { connect: limit, answer: limit, silence: limit };
+  return exchange(client, relay.clock, { ...request, limits }, 10 * limit);
 }
 
 /** Builds the request without sending it, for transfers that have no fixed time limit. */

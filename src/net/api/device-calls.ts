@@ -65,6 +65,7 @@ export const deviceCalls = {
       to: "GET /api/devices",
       as: "account",
       limit: 8000,
+      isLong: true,
       read: ({ fields }) => readDevices(fields),
       errors: [faulty("devices")],
     }),

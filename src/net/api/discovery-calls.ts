@@ -40,6 +40,7 @@ export const discoveryCalls = {
       ...asked,
       to: "GET /api/discovery/beacons",
       query: { since: String(since) },
+      isLong: true,
       read: (reply) => readBeacons(reply, since),
       errors: [({ status }) => new DiscoveryError(`beacons ${status}`)],
     }),

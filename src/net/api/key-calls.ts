@@ -20,6 +20,7 @@ export const keyCalls = {
       call({
         to: pathOf`GET /api/keys/${accountId}`,
         limit: 10_000,
+        isLong: true,
         read: ({ fields }) => readBundle(fields),
         errors: [notByRelay, on(404, AccountGoneException), failedSaying("fetchBundle")],
       }),

@@ -75,6 +75,7 @@ export const safetyCalls = {
       call({
         to: pathOf`GET /api/keys/${accountId}/rotations`,
         limit: 10_000,
+        isLong: true,
         read: ({ fields }) => asObjects(fields.get("rotations")),
         errors: [failed("rotation chain")],
       }),

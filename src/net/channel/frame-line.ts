@@ -43,6 +43,8 @@ export abstract class FrameLine<Event> {
   #lastRef = Number(joinRef);
   /** Frames whose senders wait for the reply, by reference. */
   readonly #asked = new Map<string, { at: number; hear: (reply?: FrameReply) => void }>();
+  /** The last reply: to which frame, and when it came. */
+  #replied = { to: 0, at: 0 };
   #awaitingJoin: ((joined: boolean) => void)[] = [];
 
   constructor(
@@ -178,9 +180,11 @@ export abstract class FrameLine<Event> {
     return new Promise((hear) => this.#asked.set(this.push(event, payload), { at, hear }));
   }
 
+  /** Replies come in order. While they do, what was sent after the last one that has come is still on its way over a slow line. */
   #giveUpAsked(sentBy: number): void {
+    const { at: repliedAt, to } = this.#replied;
     for (const [ref, { at, hear }] of this.#asked) {
-      if (at > sentBy) return;
+      if (at > sentBy || (repliedAt > sentBy && Number(ref) > to)) return;
       this.#asked.delete(ref);
       hear();
     }
@@ -219,6 +223,7 @@ export abstract class FrameLine<Event> {
       url: socketUrl(this.line),
       signal: over,
       onMessage: (data) => over.aborted || this.#take(data),
+      onPart: () => over.aborted || this.stopTimers("answer"),
     });
     // Not awaited, since a dead connection never answers the closing handshake.
     const hangUp = () => socket.close().catch(() => {});
@@ -237,7 +242,10 @@ export abstract class FrameLine<Event> {
       const { ref, topic, event, payload } = readFrame(data);
       this.parts.netMeter.into(event, data.length);
       if (event !== "phx_reply") this.heard(event, payload);
-      else if (topic === this.line.topic) this.#answered(String(ref), readReply(payload));
+      else {
+        this.#replied = { to: Number(ref), at: this.parts.clock.steady() };
+        if (topic === this.line.topic) this.#answered(String(ref), readReply(payload));
+      }
     } catch (error) {
       this.unreadable(String(error));
     }

@@ -81,6 +81,22 @@ test("what got no answer before the connection broke goes again, but not for eve
   expect([lane.failed, lane.quiet]).toEqual([1249, true]);
 });
 
+test("a slow line has all the time that it needs for what was sent at once", async () => {
+  const { clock, join, lane, relay } = scripted();
+  await join();
+  // Heartbeats are behind the letters as well.
+  relay.socket.dead = true;
+  const answers = letters(0, 20).map((one) => lane.deliver(one));
+  for (const [index, [ref]] of relay.socket.take().entries()) {
+    await clock.skip(seconds(5));
+    // One stays without an answer, which doesn't count as on its way once later ones have theirs.
+    if (index !== 2) relay.socket.answer(ref, "ok");
+  }
+  const expected = answers.map((_, index) => (index === 2 ? "later" : "taken"));
+  expect(await Promise.all(answers)).toEqual(expected);
+  expect(relay.sockets).toHaveLength(1);
+});
+
 test("whoever sends in a hurry doesn't keep the lane from joining", async () => {
   let solve = (_: PowSolution) => {};
   const work = new Promise<PowSolution>((resolve) => {

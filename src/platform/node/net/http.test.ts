@@ -182,6 +182,18 @@ test("a WebSocket over one's own dialler keeps its order and tells why it was re
   expect(Math.max(...read)).toBeLessThan(20);
   await slow.close(1000);
 
+  // On a slow line, a long message shows that it is coming.
+  const told: (number | "part")[] = [];
+  const long = await client.webSocket({
+    url: socketUrl,
+    onMessage: (data) => told.push(data.length),
+    onPart: () => told.push("part"),
+  });
+  await long.send("x".repeat(1_000_000));
+  while (!told.includes(1_000_000)) await new Promise(setImmediate);
+  expect([told[0], told[1]]).toEqual([5, "part"]);
+  await long.close(1000);
+
   const refused = client.webSocket({ url: `${socketUrl}/no`, onMessage: () => {} });
   await expect(refused).rejects.toMatchObject({
     status: 401,

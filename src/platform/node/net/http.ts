@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import * as http from "node:http";
 import * as https from "node:https";
+import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { WebSocket } from "ws";
 import type { Clock } from "../../clock.ts";
@@ -25,6 +26,8 @@ const pieceSize = 65_536;
 const readSize = 1 << 20;
 /** A WebSocket is paused while its reader has so many messages to handle. A window reads more slowly than they come. */
 const mostUnread = 8;
+/** Of what comes over a WebSocket, so much is told at a time. Even a very slow line carries it in a few seconds. */
+const partSize = 8192;
 
 interface HttpParts {
   clock: Clock;
@@ -169,6 +172,10 @@ export class NodeHttp implements Http, HttpClient {
       ...(request.headers && { headers: request.headers }),
     });
     this.#sockets.add(socket);
+    const { onPart } = request;
+    // Not before it is open: what came with the handshake would be lost to whoever reads messages.
+    if (onPart)
+      socket.once("upgrade", ({ socket: raw }) => socket.once("open", () => tellOfParts(raw, onPart)));
     const closed = new Promise<{ code: number; reason: string }>((resolve) => {
       socket.once("close", (code, reason) => {
         this.#sockets.delete(socket);
@@ -247,6 +254,16 @@ export class NodeHttp implements Http, HttpClient {
       if (signal?.aborted) abort();
     });
   }
+}
+
+function tellOfParts(raw: Socket, tell: () => void): void {
+  let untold = 0;
+  raw.on("data", ({ length }: Buffer) => {
+    untold += length;
+    if (untold < partSize) return;
+    untold = 0;
+    tell();
+  });
 }
 
 /** Opens a connection for Node's client with the caller's dialler. */

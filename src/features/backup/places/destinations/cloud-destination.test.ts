@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { backupCloudOf } from "#build";
+import { seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { archive, inItsTime, keepsItsPromises } from "#test/servers/destination-promises.ts";
 import { serve } from "#test/servers/server.ts";
@@ -31,7 +32,8 @@ async function scripted(phone: Phone, answers: Record<string, (() => [number, ob
       response.writeHead(status, word.startsWith("link") ? { etag: '"t"' } : {}).end(JSON.stringify(body));
     });
   });
-  return { asked, cloud: new CloudDestination(phone.platform, `${url}/`, seed) };
+  const cloud = new CloudDestination(phone.platform, `${url}/`, seed);
+  return { asked, cloud, port: Number(new URL(url).port) };
 }
 
 const oneUpload = {
@@ -60,6 +62,19 @@ test("a part that fails is sent again, and an upload that can't go on is given u
     expect(await inItsTime(phone, failed)).toMatchObject({ code, message: expect.stringContaining(message) });
     expect(asked.at(-1)).toBe("abort");
   }
+});
+
+test("an upload goes on once a computer that had no network for a while has one again", async () => {
+  const dialler: Record<string, { address: string; port: number }> = {};
+  const [phone] = await phones(1, { build: { dialler } });
+  const { path } = await archive(phone, 6);
+  const parts = [1, 2].map((n) => ({ n, url: `http://cloud.invalid/link${n}` }));
+  const { asked, cloud, port } = await scripted(phone, { ...oneUpload, parts: () => [200, { parts }] });
+  const sending = cloud.upload(path, backup);
+  await phone.clock.skip(seconds(20));
+  dialler["cloud.invalid"] = { address: "127.0.0.1", port };
+  await inItsTime(phone, sending);
+  expect(asked).toEqual(["start", "parts", "link1", "link2", "done"]);
 });
 
 test("a file that has gone is not sent as an empty backup", async () => {

@@ -27,6 +27,8 @@ const callLimits = { connect: 15_000, sending: 30_000, answer: 30_000, silence: 
 const partLimits = { connect: 20_000, sending: 120_000, answer: 300_000, silence: 120_000 };
 const downloadLimits = { connect: 20_000, answer: 120_000, silence: 120_000 };
 const pauses = [2000, 4000];
+/** How often each try looks whether there is a network again. */
+const looks = { most: 60, pause: 5000 };
 
 const calling: Sentences = {
   lookup: ["network", `Could not reach ${cloud}. Check the connection; the backup is tried again later.`],
@@ -173,7 +175,7 @@ export class CloudDestination implements BackupDestination {
     for (const pause of [...pauses, 0]) {
       try {
         const request = { method: "PUT", url, file, onSent, limits: partLimits, signal: this.until };
-        const { headers, status } = await this.#apart(request, async (answer) => answer);
+        const { headers, status } = await this.#onceOnline(request);
         if (status === 200 && headers.etag) return headers.etag;
         if (status === 403)
           throw new BackupDestError(
@@ -191,6 +193,18 @@ export class CloudDestination implements BackupDestination {
       "network",
       `The upload to ${cloud} kept failing (${failure}). It is tried again later.`,
     );
+  }
+
+  /** A laptop that wakes up has no network yet, and a train has none for minutes. What took hours to send isn't lost to that. */
+  async #onceOnline(request: HttpRequest): Promise<HttpAnswer> {
+    for (let look = 1; ; look++) {
+      try {
+        return await this.#apart(request, async (answer) => answer);
+      } catch (error) {
+        if ((error as PlatformError).code !== "lookup" || look === looks.most) throw error;
+        await this.platform.clock.sleep(looks.pause, this.until);
+      }
+    }
   }
 
   #call(operation: string, fields: { [name: string]: Json } = {}): Promise<Record<string, unknown>> {
