@@ -1,4 +1,7 @@
 import { expect, test } from "vitest";
+import { deviceTrust } from "#crypto/devices/device-trust.ts";
+import { signStatement } from "#features/devices/certificates/signed-statement.ts";
+import { shortId } from "#platform/log-text.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -257,6 +260,33 @@ test("a device that was signed out gets no keys, though the relay lists it again
   expect(a.app.onboarding.recoveryPhrase).toEqual(words);
   expect(a.app.devices.ownDevices.map(({ device_id }) => device_id)).toContain(id);
   expect(a.log.filter((line) => line.includes("rotation_keys_sent"))).toEqual([]);
+});
+
+test("a device whose removal only another one has told of gets no keys, though the relay takes no list without it", {
+  timeout: 240_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  const [thief, other] = [await a.another(), await a.another()];
+  await settledIn(a);
+  await a.clock.skip(minutes(1));
+  const { deviceId = "" } = thief.app.devices;
+  await thief.stop();
+  const { devices, identity, relayAccountId = "", sealing, selfSync } = other.app;
+  if (!identity) throw new Error("no identity");
+  a.relay.test.answer("PUT /api/devices/list", 503);
+  const fields = String(devices.ownDeviceList?.msg).split("|");
+  // Of a list with a lower number, nothing but the removals is taken over.
+  fields[2] = "1";
+  fields[9] = `${deviceId}:${Math.floor(a.clock.now() / 1000)}`;
+  const dl = await signStatement(identity, fields.join("|"), deviceTrust.ctxList);
+  await selfSync.selfCtlSent({ ...(await sealing.announcement(relayAccountId)), dl });
+  await a.clock.settle();
+  expect(a.app.devices.siblingDevices().map(({ device_id }) => device_id)).toEqual([devices.deviceId]);
+  await move(a);
+  await a.clock.skip(minutes(2));
+  expect(other.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
+  const served = a.log.filter((line) => line.includes("rotation_keys_sent"));
+  expect(served.join()).not.toContain(shortId(deviceId));
 });
 
 test("a backup that was on its way to the cloud at the move is followed by one that the new words open", async () => {
