@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { orNone } from "#core/or-none.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { signedLabel } from "#crypto/devices/signed-label.ts";
 import { wordShed } from "#crypto/devices/word-shed.ts";
@@ -84,16 +85,19 @@ async function sendKeys(
   const store = wordShed.linkedStore(account.toLowerCase(), identity, label, pq && toBase64(pq.pk));
   const sig = toBase64(identity.sign(rotationKeysMessage(account, seq, id, store)));
   const keys = { v: 1, account: account.toLowerCase(), seq, device: id, store, sig };
-  const ciphertext = sealedSender.sealDevice(
-    { from: account, inner: keysPrefix + JSON.stringify(keys) },
-    { identity: fromBase64(parts.identityKey), kem: fromBase64(String(row.cert?.dkem)) },
-    account,
-    id,
+  // A device may name something that is no key. The others still get theirs.
+  const ciphertext = orNone(() =>
+    sealedSender.sealDevice(
+      { from: account, inner: keysPrefix + JSON.stringify(keys) },
+      { identity: fromBase64(parts.identityKey), kem: fromBase64(String(row.cert?.dkem)) },
+      account,
+      id,
+    ),
   );
-  return (
-    (await relayChannel?.deliver({ to: account, ciphertext, type: "seal", dev: id, wake: "none" })) ===
-    "taken"
-  );
+  const answer =
+    ciphertext &&
+    (await relayChannel?.deliver({ to: account, ciphertext, type: "seal", dev: id, wake: "none" }));
+  return answer === "taken";
 }
 
 async function tellContacts(app: AppState, seq: number): Promise<void> {

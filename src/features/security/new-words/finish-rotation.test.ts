@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { deviceTrust } from "#crypto/devices/device-trust.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signStatement } from "#features/devices/certificates/signed-statement.ts";
 import { shortId } from "#platform/log-text.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
@@ -287,6 +288,29 @@ test("a device whose removal only another one has told of gets no keys, though t
   expect(other.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
   const served = a.log.filter((line) => line.includes("rotation_keys_sent"));
   expect(served.join()).not.toContain(shortId(deviceId));
+});
+
+test("a device that names something which is no key keeps the new ones from no other", {
+  timeout: 240_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  const [odd, other] = [await a.another(), await a.another()];
+  await settledIn(a);
+  const { identity } = a.app;
+  const id = odd.app.devices.deviceId ?? "";
+  await odd.stop();
+  const { store } = a.relay;
+  const { cert = "{}" } = store.get<{ cert: string }>("SELECT cert FROM devices WHERE id = ?", id) ?? {};
+  const fields = String(JSON.parse(cert).msg).split("|");
+  fields[4] = toBase64(new Uint8Array(32));
+  const signed = identity && (await signStatement(identity, fields.join("|"), deviceTrust.ctxCert));
+  const shown = JSON.stringify({ ...JSON.parse(cert), ...signed });
+  store.run("UPDATE devices SET cert = ? WHERE id = ?", shown, id);
+  await a.app.devices.refreshDevices();
+  await move(a);
+  await a.clock.skip(minutes(2));
+  expect(other.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
+  expect(a.log.join("\n")).toContain("rotation_told");
 });
 
 test("a backup that was on its way to the cloud at the move is followed by one that the new words open", async () => {
