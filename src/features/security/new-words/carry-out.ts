@@ -31,9 +31,10 @@ export async function carryOutRotation(app: AppState): Promise<void> {
     if (!(await pqKat.run()).ok) return;
     const { from, seq } = owed;
     const { missing, vouched } = receivers(app, identity, from);
-    const left = vouched.filter(({ id }) => !owed?.sent.includes(id));
     let failed = 0;
-    for (const device of left) {
+    for (const device of vouched) {
+      // Both the old and the new keys may have signed for it.
+      if (owed.sent.includes(device.id)) continue;
       if (await sendKeys(app, identity, relayAccountId, seq, device)) {
         await keep({ sent: [...owed.sent, device.id] });
         log("security", "rotation_keys_sent", { dev: shortId(device.id) });
@@ -41,6 +42,9 @@ export async function carryOutRotation(app: AppState): Promise<void> {
     }
     if (!owed.told) {
       await tellContacts(app, seq);
+      // Behind the lock there are no chats, so some weren't told.
+      if (!storeBoot.isOpen) return;
+      log("security", "rotation_told", { seq });
       await app.backups.run.afterBackupShareChanged("rotation");
       await keep({ told: true });
     }
@@ -101,7 +105,7 @@ async function sendKeys(
 }
 
 async function tellContacts(app: AppState, seq: number): Promise<void> {
-  const { blocks, contacts, controls, conversations, groups, log, relayAccountId } = app;
+  const { blocks, contacts, controls, conversations, groups, relayAccountId } = app;
   const people = conversations.all.flatMap(({ contact: { accountId: to }, group }) => {
     const isContact =
       !group && to && to !== relayAccountId && !contacts.isOfficial(to) && !blocks.isBlocked(to);
@@ -109,5 +113,4 @@ async function tellContacts(app: AppState, seq: number): Promise<void> {
   });
   await controls.queueAll(people);
   await groups.ownChains.gkRekeyGroups(() => true);
-  log("security", "rotation_told", { seq });
 }

@@ -4,7 +4,7 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signStatement } from "#features/devices/certificates/signed-statement.ts";
 import { shortId } from "#platform/log-text.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { chatOf, say, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { afterChanges } from "#test/secret-changes.ts";
 // The clock can't see it being loaded by the first backup.
@@ -311,6 +311,22 @@ test("a device that names something which is no key keeps the new ones from no o
   await a.clock.skip(minutes(2));
   expect(other.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
   expect(a.log.join("\n")).toContain("rotation_told");
+});
+
+test("contacts hear of a move also when the lock comes while the other devices get their keys", async () => {
+  const { a, b: f } = await friends();
+  for (let count = 0; count < 3; count++) await a.another();
+  await settledIn(a);
+  await a.app.appLock.setAppLockEnabled(true);
+  const owed = "rotation_keys_owed";
+  // The second change notes that the first of them has its keys.
+  void afterChanges(a, 1, owed, async () => void afterChanges(a, 1, owed, () => a.app.appLock.lockNow()));
+  const words = await move(a);
+  await a.clock.skip(minutes(1));
+  expect(a.app.appLock.locked).toBe(true);
+  expect(await a.app.appLock.tryUnlockWithPhrase(words.join(" "))).toBe(true);
+  await a.clock.skip(minutes(1));
+  expect(f.app.rows.peerRotations.get(a.app.relayAccountId ?? "")?.seq).toBe(1);
 });
 
 test("a backup that was on its way to the cloud at the move is followed by one that the new words open", async () => {
