@@ -327,7 +327,9 @@ export class Devices extends ThisDevice {
 
   /** Those of the account's other devices for which it has signed with this key. */
   signedWith(signingKey: string): VouchedDevice[] {
-    const others = this.ownDevices.filter(({ device_id }) => device_id !== this.deviceId);
+    const others = this.ownDevices.filter(
+      (row) => row.device_id !== this.deviceId && !this.#isRemovedElsewhere(row),
+    );
     const account = this.app.relayAccountId ?? "";
     const list = this.app.peerDevices.signedListOf(account);
     const now = Math.floor(this.app.clock.now() / 1000);

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
-import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
+import { keysPrefix } from "#features/security/new-words/rotation-keys.ts";
 import { type Json, newMessage } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
@@ -107,6 +109,25 @@ test("a card's picture of too many pixels is never kept for a view, whichever wa
     ["A", false],
     ["A", false],
   ]);
+});
+
+test("what a stranger passes off as the user's new keys holds up nobody's messages", async () => {
+  const { a, b } = await friends();
+  const account = idOf(b);
+  const store = JSON.stringify({ account, signing_key: "s", identity_key: "i" });
+  const keys = { v: 1, account, seq: 9, device: b.app.devices.deviceId, store, sig: "" };
+  const { identity_key, pq_signed_prekey } = await a.app.relay.fetchBundle(account);
+  const ciphertext = sealedSender.seal(
+    { from: account, inner: keysPrefix + JSON.stringify(keys) },
+    { identity: fromBase64(identity_key ?? ""), kem: fromBase64(String(pq_signed_prekey?.public_key)) },
+    account,
+    { packed: false },
+  );
+  b.relay.test.holdRequests(`/api/keys/${account}/rotations`);
+  const forged = b.app.incoming.handleIncoming({ id: "forged", ciphertext });
+  await send(a, b, { mid: "w1", text: "hello" });
+  expect(await stored(b, a)).toMatchObject([{ text: "hello" }]);
+  expect(await forged).toBe(false);
 });
 
 test("a blocked account doesn't get through with its id in capitals", async () => {

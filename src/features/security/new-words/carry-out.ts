@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { orNone } from "#core/or-none.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { signedLabel } from "#crypto/devices/signed-label.ts";
 import { wordShed } from "#crypto/devices/word-shed.ts";
@@ -30,9 +31,10 @@ export async function carryOutRotation(app: AppState): Promise<void> {
     if (!(await pqKat.run()).ok) return;
     const { from, seq } = owed;
     const { missing, vouched } = receivers(app, identity, from);
-    const left = vouched.filter(({ id }) => !owed?.sent.includes(id));
     let failed = 0;
-    for (const device of left) {
+    for (const device of vouched) {
+      // Both the old and the new keys may have signed for it.
+      if (owed.sent.includes(device.id)) continue;
       if (await sendKeys(app, identity, relayAccountId, seq, device)) {
         await keep({ sent: [...owed.sent, device.id] });
         log("security", "rotation_keys_sent", { dev: shortId(device.id) });
@@ -40,6 +42,9 @@ export async function carryOutRotation(app: AppState): Promise<void> {
     }
     if (!owed.told) {
       await tellContacts(app, seq);
+      // Behind the lock there are no chats, so some weren't told.
+      if (!storeBoot.isOpen) return;
+      log("security", "rotation_told", { seq });
       await app.backups.run.afterBackupShareChanged("rotation");
       await keep({ told: true });
     }
@@ -84,20 +89,23 @@ async function sendKeys(
   const store = wordShed.linkedStore(account.toLowerCase(), identity, label, pq && toBase64(pq.pk));
   const sig = toBase64(identity.sign(rotationKeysMessage(account, seq, id, store)));
   const keys = { v: 1, account: account.toLowerCase(), seq, device: id, store, sig };
-  const ciphertext = sealedSender.sealDevice(
-    { from: account, inner: keysPrefix + JSON.stringify(keys) },
-    { identity: fromBase64(parts.identityKey), kem: fromBase64(String(row.cert?.dkem)) },
-    account,
-    id,
+  // A device may name something that is no key. The others still get theirs.
+  const ciphertext = orNone(() =>
+    sealedSender.sealDevice(
+      { from: account, inner: keysPrefix + JSON.stringify(keys) },
+      { identity: fromBase64(parts.identityKey), kem: fromBase64(String(row.cert?.dkem)) },
+      account,
+      id,
+    ),
   );
-  return (
-    (await relayChannel?.deliver({ to: account, ciphertext, type: "seal", dev: id, wake: "none" })) ===
-    "taken"
-  );
+  const answer =
+    ciphertext &&
+    (await relayChannel?.deliver({ to: account, ciphertext, type: "seal", dev: id, wake: "none" }));
+  return answer === "taken";
 }
 
 async function tellContacts(app: AppState, seq: number): Promise<void> {
-  const { blocks, contacts, controls, conversations, groups, log, relayAccountId } = app;
+  const { blocks, contacts, controls, conversations, groups, relayAccountId } = app;
   const people = conversations.all.flatMap(({ contact: { accountId: to }, group }) => {
     const isContact =
       !group && to && to !== relayAccountId && !contacts.isOfficial(to) && !blocks.isBlocked(to);
@@ -105,5 +113,4 @@ async function tellContacts(app: AppState, seq: number): Promise<void> {
   });
   await controls.queueAll(people);
   await groups.ownChains.gkRekeyGroups(() => true);
-  log("security", "rotation_told", { seq });
 }

@@ -1,6 +1,10 @@
 import { expect, test } from "vitest";
+import { deviceTrust } from "#crypto/devices/device-trust.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { signStatement } from "#features/devices/certificates/signed-statement.ts";
+import { shortId } from "#platform/log-text.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { chatOf, say, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { afterChanges } from "#test/secret-changes.ts";
 // The clock can't see it being loaded by the first backup.
@@ -257,6 +261,72 @@ test("a device that was signed out gets no keys, though the relay lists it again
   expect(a.app.onboarding.recoveryPhrase).toEqual(words);
   expect(a.app.devices.ownDevices.map(({ device_id }) => device_id)).toContain(id);
   expect(a.log.filter((line) => line.includes("rotation_keys_sent"))).toEqual([]);
+});
+
+test("a device whose removal only another one has told of gets no keys, though the relay takes no list without it", {
+  timeout: 240_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  const [thief, other] = [await a.another(), await a.another()];
+  await settledIn(a);
+  await a.clock.skip(minutes(1));
+  const { deviceId = "" } = thief.app.devices;
+  await thief.stop();
+  const { devices, identity, relayAccountId = "", sealing, selfSync } = other.app;
+  if (!identity) throw new Error("no identity");
+  a.relay.test.answer("PUT /api/devices/list", 503);
+  const fields = String(devices.ownDeviceList?.msg).split("|");
+  // Of a list with a lower number, nothing but the removals is taken over.
+  fields[2] = "1";
+  fields[9] = `${deviceId}:${Math.floor(a.clock.now() / 1000)}`;
+  const dl = await signStatement(identity, fields.join("|"), deviceTrust.ctxList);
+  await selfSync.selfCtlSent({ ...(await sealing.announcement(relayAccountId)), dl });
+  await a.clock.settle();
+  expect(a.app.devices.siblingDevices().map(({ device_id }) => device_id)).toEqual([devices.deviceId]);
+  await move(a);
+  await a.clock.skip(minutes(2));
+  expect(other.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
+  const served = a.log.filter((line) => line.includes("rotation_keys_sent"));
+  expect(served.join()).not.toContain(shortId(deviceId));
+});
+
+test("a device that names something which is no key keeps the new ones from no other", {
+  timeout: 240_000,
+}, async () => {
+  const [a] = await phones(1, { registered: true });
+  const [odd, other] = [await a.another(), await a.another()];
+  await settledIn(a);
+  const { identity } = a.app;
+  const id = odd.app.devices.deviceId ?? "";
+  await odd.stop();
+  const { store } = a.relay;
+  const { cert = "{}" } = store.get<{ cert: string }>("SELECT cert FROM devices WHERE id = ?", id) ?? {};
+  const fields = String(JSON.parse(cert).msg).split("|");
+  fields[4] = toBase64(new Uint8Array(32));
+  const signed = identity && (await signStatement(identity, fields.join("|"), deviceTrust.ctxCert));
+  const shown = JSON.stringify({ ...JSON.parse(cert), ...signed });
+  store.run("UPDATE devices SET cert = ? WHERE id = ?", shown, id);
+  await a.app.devices.refreshDevices();
+  await move(a);
+  await a.clock.skip(minutes(2));
+  expect(other.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
+  expect(a.log.join("\n")).toContain("rotation_told");
+});
+
+test("contacts hear of a move also when the lock comes while the other devices get their keys", async () => {
+  const { a, b: f } = await friends();
+  for (let count = 0; count < 3; count++) await a.another();
+  await settledIn(a);
+  await a.app.appLock.setAppLockEnabled(true);
+  const owed = "rotation_keys_owed";
+  // The second change notes that the first of them has its keys.
+  void afterChanges(a, 1, owed, async () => void afterChanges(a, 1, owed, () => a.app.appLock.lockNow()));
+  const words = await move(a);
+  await a.clock.skip(minutes(1));
+  expect(a.app.appLock.locked).toBe(true);
+  expect(await a.app.appLock.tryUnlockWithPhrase(words.join(" "))).toBe(true);
+  await a.clock.skip(minutes(1));
+  expect(f.app.rows.peerRotations.get(a.app.relayAccountId ?? "")?.seq).toBe(1);
 });
 
 test("a backup that was on its way to the cloud at the move is followed by one that the new words open", async () => {

@@ -29,7 +29,7 @@ type Chain = readonly Readonly<Record<string, unknown>>[];
  * them from those that are here. "later": the relay doesn't show the move yet, or can't be asked.
  */
 export async function takeRotationKeys(app: AppState, text: string): Promise<"done" | "later"> {
-  const { devices, identity, log, newWords, ownRelay, quiet, relayAccountId } = app;
+  const { devices, identity, log, newWords, ownRelay, quiet, relayAccountId, secureStore } = app;
   const { deviceId } = devices;
   if (!relayAccountId || !identity || !deviceId || quiet.decoyActive) return "later";
   const account = relayAccountId.toLowerCase();
@@ -45,10 +45,13 @@ export async function takeRotationKeys(app: AppState, text: string): Promise<"do
   const [signing, identityKey] = [asText(kept?.signing_key), asText(kept?.identity_key)];
   const isWhole = seq !== undefined && seq > 0 && store !== undefined && typeof json.sig === "string";
   if (!isWhole || kept?.account !== account || !signing || !identityKey) return refuse("shape");
-  const here = toBase64(identity.signingPub);
-  if (signing === here) return "done";
+  if (signing === toBase64(identity.signingPub)) return "done";
   // What came for the last ones is brought again first, since it opens with no others.
   if (newWords.hasJustMoved) return "later";
+  // Anybody can send what looks like new keys, and all messages wait while the relay is asked about them.
+  const waits = await newWords.waitsForKeys();
+  if (seq <= (await secureStore.identityEpoch.read())) return "done";
+  if (!waits) return "later";
 
   const chain = await ownRelay.rotationChain(account).catch(() => undefined);
   if (!chain) return "later";
@@ -58,11 +61,7 @@ export async function takeRotationKeys(app: AppState, text: string): Promise<"do
   // the account has left as well.
   if (isTyped && !readSteps(chain).some(({ fields }) => fields.oldSigningKey === signing)) return "later";
   const end = followOwnChain(chain, account, seq, keysOf(identity));
-  if (end === "later") {
-    const sent = { signing, identity: identityKey, pqHash: "-" };
-    return isOutdated(sent, here, chain, account) ? "done" : "later";
-  }
-  if (typeof end === "string") return refuse(end);
+  if (typeof end === "string") return end === "later" ? end : refuse(end);
   if (signing !== end.signing || identityKey !== end.identity) return refuse("keys");
   const pqHash = orNone(() => rotationStatement.pqHash(asText(kept.pq_sig_pub)));
   if (pqHash !== end.pqHash) return refuse("pq");
@@ -75,13 +74,6 @@ export async function takeRotationKeys(app: AppState, text: string): Promise<"do
 
 export function keysOf({ identityPub, signingPub }: VelmuraIdentity): Keys {
   return { signing: toBase64(signingPub), identity: toBase64(identityPub), pqHash: "-" };
-}
-
-/** Whether the account has moved on from the keys that were sent to those that are here. */
-function isOutdated(sent: Keys, here: string, chain: Chain, account: string): boolean {
-  const last = readSteps(chain).find(({ fields }) => fields.newSigningKey === here);
-  const end = followOwnChain(chain, account, last?.fields.seq ?? 0, sent);
-  return typeof end !== "string" && end.signing === here;
 }
 
 function readSteps(chain: Chain) {
