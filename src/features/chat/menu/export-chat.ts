@@ -17,7 +17,11 @@ const choices: Choice<ExportForm>[] = [
     value: "enc",
     icon: "lock",
     label: "Encrypted archive (.velmura)",
-    subtitle: "Restore later via Settings → Back-Up & Storage → Back-up & Restore",
+    subtitle: [
+      "{0} · {1}",
+      ["Without photos and other files"],
+      ["Restore later via Settings → Back-Up & Storage → Back-up & Restore"],
+    ],
   },
 ];
 

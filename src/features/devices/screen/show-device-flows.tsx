@@ -1,6 +1,7 @@
 import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { runNotMeFlow } from "#features/security/alerts/not-me-flow.ts";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
+import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
 import type { OwnDevice } from "#net/api/device-calls.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -90,7 +91,10 @@ async function offerToRetireThisPhone(here: Place): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
     title: "Sent to your new device",
-    body: `Check the new device has finished and your chats are there.\n\nOnce you are sure, you can remove this identity from THIS ${word}. Do not do it until the new one is working — if anything went wrong, this ${word} is still your copy.`,
+    body: withWallet(
+      here,
+      `Check the new device has finished and your chats are there.\n\nOnce you are sure, you can remove this identity from THIS ${word}. Do not do it until the new one is working — if anything went wrong, this ${word} is still your copy.`,
+    ),
     extra: !wordsStay && (
       <Text as="p">
         No other device keeps your 12 words. The new one was linked without them, and stops being linked once

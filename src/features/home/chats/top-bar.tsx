@@ -1,5 +1,5 @@
 import { memo } from "react";
-import { showOnlyDevice } from "#features/security/relay-account/confirm-delete.ts";
+import { showOnlyDevice, withWallet } from "#features/security/relay-account/confirm-delete.ts";
 import { showDiagnostics } from "#features/settings/diagnostics/show-diagnostics.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -120,7 +120,10 @@ async function confirmWipe(here: Place): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "warning",
     title: "Delete identity?",
-    body: "This wipes this device’s keys, messages, and profile. It cannot be undone here — you can return only with your recovery phrase, or start over with a fresh identity. :Handles keep their copy until you tell them otherwise.",
+    body: withWallet(
+      here,
+      "This wipes this device’s keys, messages, and profile. It cannot be undone here — you can return only with your recovery phrase, or start over with a fresh identity. :Handles keep their copy until you tell them otherwise.",
+    ),
     confirmLabel: "Delete",
     danger: true,
   });

@@ -3,9 +3,11 @@ import { openMedia } from "#crypto/media/media.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { type Message, newMessage, noSave } from "#records/message.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
-import { hours } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { chatTranscript } from "./chat-transcript.ts";
 
 test("a transcript tells each message in one line, and leaves out what isn't for keeping", () => {
@@ -90,4 +92,34 @@ test("an exported chat opens with the account's words, and the file goes when it
   expect(await storage.readRaw(inUse)).toBeDefined();
   await secureStore.mnemonic.remove();
   expect(await chatExport.exportChatArchive(atA)).toBeUndefined();
+});
+
+/** As somebody does who wants to be rid of a chat for a while. */
+async function deleteAndRestore(phone: Phone, other: Phone): Promise<void> {
+  const { backups, chatExport, conversations } = phone.app;
+  const path = (await chatExport.exportChatArchive(chatOf(phone, other))) ?? "";
+  await conversations.deleteConversation(chatOf(phone, other));
+  expect(await backups.restore.importBackupFromFile(path)).toBeGreaterThan(0);
+}
+
+test("what was taken back from a friend stays away from their next device when the chat comes back from its archive", async () => {
+  const { a, b, atA } = await friends();
+  const began = a.clock.now();
+  const oops = await say(a, b, "oops");
+  await say(a, b, "hi");
+  await a.app.messages.deleteForThem(atA, oops);
+  await deleteAndRestore(a, b);
+  const newer = await b.another();
+  await a.clock.skip(minutes(1));
+  await a.app.redrive.resendOpenedElsewhere(idOf(b), newer.app.devices.deviceId ?? "", began);
+  await a.clock.settle();
+  expect((await storedAt(newer, a)).map(({ text }) => text)).toEqual(["hi"]);
+});
+
+test("a stranger stays one when the chat comes back from its archive", async () => {
+  const [a, stranger] = await phones(2, { registered: true });
+  await stranger.app.contacts.addContact("", "", idOf(a));
+  await say(stranger, a, "who are you?");
+  await deleteAndRestore(a, stranger);
+  expect(a.app.requests.isRequest(idOf(stranger))).toBe(true);
 });

@@ -58,16 +58,20 @@ export class ChatExport extends Family {
   }
 
   async #document(conversation: Conversation, now: number) {
-    const { disappearing, messageStore } = this.app;
+    const { disappearing, messageStore, requests, rows } = this.app;
     const { accountId, handle, id, nickname } = conversation.contact;
     const messages = await wholeChat(messageStore, conversation, now);
     const timer = disappearing.disappearForId(id);
+    const withdrawn = rows.withdrawn.get(id);
     const document = {
       v: 1,
       created: now,
       contacts: [{ id, nickname, handle, account: accountId }],
       messages: { [id]: messages.map(messageToJson) },
       ...(timer > 0 && { disappearing: { [id]: timer } }),
+      // As in a backup: what was taken back from the other side would be sent there again, and a stranger come back as a friend.
+      ...(withdrawn && { withdrawn: { [id]: [...withdrawn] } }),
+      ...(requests.isRequest(accountId) && { requests: [accountId] }),
     };
     return { document, count: messages.length };
   }

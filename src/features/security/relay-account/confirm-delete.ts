@@ -1,4 +1,5 @@
 import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
+import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -10,7 +11,7 @@ export async function confirmDelete(here: Place): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "warning",
     title: tr("delete_confirm_title"),
-    body: tr("delete_confirm_body"),
+    body: withWallet(here, tr("delete_confirm_body")),
     confirmLabel: tr("delete_confirm_cta"),
     danger: true,
   });
@@ -18,6 +19,17 @@ export async function confirmDelete(here: Place): Promise<void> {
   const allGone = await showBusy(here, accounts.deleteIdentity());
   // This page has gone with its account, so the application that is open now tells it.
   if (allGone) program.app.snacks.showVelmuraSnack(tr("identity_deleted"), { kind: "success" });
+}
+
+/** Adds to a question before the account is erased here that its Velm go too. Their wallet has a random id, which doesn't come of the words. */
+export function withWallet({ app: { zidure } }: Place, question: string): Words {
+  const { balance } = zidure.wallet;
+  if (balance === 0) return question;
+  return [
+    "{0}\n\nThe {1} Velm in your wallet would be lost, and the 12 words don’t bring them back.",
+    [question],
+    balance,
+  ];
 }
 
 /** Warns whoever is about to take away the last device that can do something for others. Gives whether they go on. */

@@ -1,8 +1,10 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { AppState } from "#app/app-state.ts";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { Wire } from "#test/wire.ts";
+import { openWallet, topUpCode } from "#test/zidure/velm.ts";
 
 const timeout = 180_000;
 
@@ -67,6 +69,19 @@ test("nobody signs out without a way back, and whoever has one finds their own a
     appearance.chatSkin.wallpaper,
   ]);
   expect(look).toEqual(["ocean", "waves"]);
+});
+
+test("whoever erases their account here reads that their Velm are lost with it", { timeout }, async () => {
+  const { page, relay } = await atHome({ width: 390, height: 844 });
+  await openWallet(relay);
+  const redeem = ({ zidure }: AppState, code: string) => zidure.wallet.redeemTopup(code);
+  expect(await inWindow(page, redeem, await topUpCode(relay, 250))).toBeUndefined();
+  const velm = "The 250 Velm in your wallet would be lost";
+  await goToSettings(page, "Account", "Delete my identity on this device");
+  await answer(page, velm, "Cancel");
+  await settingsRow(page, "Delete my account everywhere").click();
+  await answer(page, "Your account leaves the relay", "Delete everywhere");
+  await answer(page, velm, "Cancel");
 });
 
 test("deleting everywhere changes nothing until the relay has taken the right PIN", { timeout }, async () => {

@@ -2,6 +2,7 @@ import { leavesBackupsThere } from "#features/backup/screens/left-in-cloud.ts";
 import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { cancelled } from "#features/security/recovery/passkey-recovery.ts";
+import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { tr } from "#ui/language/tr.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -28,8 +29,10 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
     body: voice ? ([left, voice.handle] as const) : tr("delete_everywhere_body"),
   } as const;
   if (!(await velmuraConfirm(here, first)) || here.gone) return;
-  const body =
-    "Last check: this removes the account itself, not just this device. Your recovery phrase will no longer open anything.";
+  const body = withWallet(
+    here,
+    "Last check: this removes the account itself, not just this device. Your recovery phrase will no longer open anything.",
+  );
   if (!(await velmuraConfirm(here, { ...question, icon: "warning", body })) || here.gone) return;
   await deleteEverywhere(here);
 }

@@ -26,7 +26,16 @@ test("somebody comes in by what a friend has shared, and back into a paid commun
   await page.getByTestId("v4-c-joined").waitFor();
   await page.getByText("A second ago").waitFor();
 
+  // It has begun to cost something since, so whoever leaves can't simply come back.
   await openWallet(relay);
+  granted(await bea.settings.updateSettings(id, { prices: { once: 30 } }));
+  await page.getByRole("button", { name: "Refresh" }).click();
+  await page.getByText("30 Velm once").waitFor();
+  await page.getByTestId("v4-c-joined").click();
+  await page.getByTestId("v4-c-leave").click();
+  await page.getByText("To come back, you would have to pay the full price.").waitFor();
+  await page.getByRole("button", { name: "Cancel", exact: true }).click();
+
   const own = await inWindow(page, async ({ zidure: { communities } }) => {
     const look = { title: "Cooks", blurb: "", rules: "", adult: false, topics: ["food"], hidden: true };
     const terms = { ...look, handle: "cooks", prices: { month: 30 } };

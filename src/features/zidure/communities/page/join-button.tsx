@@ -6,6 +6,7 @@ import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
@@ -115,7 +116,14 @@ async function leaveCommunity(here: Place, { id, info }: Membership): Promise<vo
   const choice = await velmuraDialog<"keep" | "delete" | "cancel">(here, {
     icon: "logout",
     title: ["Leave {0}?", name],
-    body: "Keep your posts there, or delete them?",
+    body: (
+      <>
+        {CommunityInfo.isPaid(info) && (
+          <Text as="p">To come back, you would have to pay the full price.</Text>
+        )}
+        <Text as="p">Keep your posts there, or delete them?</Text>
+      </>
+    ),
     actions: [
       { label: "Cancel", answer: "cancel" },
       { label: "Delete my posts", answer: "delete" },
