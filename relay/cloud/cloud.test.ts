@@ -200,6 +200,18 @@ test("nobody fills a chain, the disk or the relay's time without end", async () 
   expect(await flood(() => caller().start(0))).toBe(true);
 });
 
+test("an upload that a computer has left off when it was switched off takes no room from its next one", async () => {
+  const { caller, clock } = await cloud({ cloudBytesEach: 150 });
+  const owner = caller();
+  const [link = ""] = await owner.links((await owner.start(90)).upload);
+  await clock.skip(minutes(14));
+  expect((await owner.put(link, new Uint8Array(90))).status).toBe(200);
+  await clock.skip(minutes(14));
+  expect((await owner.start(90, other)).status).toBe(507);
+  await clock.skip(minutes(2));
+  expect((await owner.start(90, other)).status).toBe(200);
+});
+
 test("a relay that is killed between two parts has no half of a backup, and takes the rest", {
   timeout: 90_000,
 }, async () => {

@@ -20,6 +20,8 @@ const longestChain = 32;
 const linksAtOnce = 64;
 const largestProfile = 10_000;
 const clockMayDiffer = 5 * minute;
+/** Far longer than one part takes. */
+const longestPause = 15 * minute;
 
 interface BackupRow {
   id: string;
@@ -118,11 +120,9 @@ export class Cloud extends CloudBase {
     this.#limitWrites(owner);
     this.#expectFree(owner, name);
     if (size > limits.cloudBackupBytes) throw new Refusal(413, "too_large");
-    const { total } = this.store.get<{ total: number }>(
-      "SELECT coalesce(sum(size), 0) AS total FROM backups WHERE region = ? AND owner = ?",
-      ...[owner.region, owner.key],
-    ) ?? { total: 0 };
-    if (total + size > limits.cloudBytesEach) throw new Refusal(507, "no_room");
+    const fits = () => this.#bytesOf(owner) + size <= limits.cloudBytesEach;
+    if (!fits()) this.#dropCutOff(owner);
+    if (!fits()) throw new Refusal(507, "no_room");
     disk.take("backups", owner.address, size);
     const id = b64u(randomBytes(15));
     this.store.run(
@@ -130,6 +130,17 @@ export class Cloud extends CloudBase {
       ...[id, owner.region, owner.key, name, size, clock.now()],
     );
     return { upload_id: id, part_size: partSize, parts: Math.ceil(size / partSize) };
+  }
+
+  #bytesOf({ key, region }: Owner): number {
+    const sql = "SELECT coalesce(sum(size), 0) AS total FROM backups WHERE region = ? AND owner = ?";
+    return this.store.get<{ total: number }>(sql, region, key)?.total ?? 0;
+  }
+
+  /** A computer that was switched off in the middle of an upload doesn't give it up, and begins another. */
+  #dropCutOff({ key, region }: Owner): void {
+    const sql = "SELECT * FROM backups WHERE NOT whole AND begun <= ? AND region = ? AND owner = ?";
+    this.#drop(this.store.all<BackupRow>(sql, this.relay.clock.now() - longestPause, region, key));
   }
 
   #parts(owner: Owner, given: Given): Fields {

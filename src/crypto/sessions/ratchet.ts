@@ -13,6 +13,8 @@ import {
 import { MessageCipher, type RatchetHeader, type RatchetMessage } from "./ratchet-message.ts";
 
 const maxGap = 1_000;
+/** To follow a chain so far takes a second. */
+const longestLeap = 100_000;
 const maxSkipped = 2_000;
 const messageStep = new Uint8Array([1]);
 const chainStep = new Uint8Array([2]);
@@ -117,7 +119,12 @@ export class DoubleRatchet {
     return message;
   }
 
-  decrypt(message: RatchetMessage): Uint8Array {
+  /** If the message is of this session, it is further along its chain than `decrypt` follows without `leaps`. */
+  isFarAhead({ h }: RatchetMessage): boolean {
+    return h.n - (h.dh === this.state.dhr ? this.state.nr : 0) > maxGap;
+  }
+
+  decrypt(message: RatchetMessage, { leaps = false } = {}): Uint8Array {
     const { h } = message;
     const name = nameOf(h.dh, h.n);
     const late = this.state.skipped.find(({ k }) => k === name);
@@ -128,7 +135,7 @@ export class DoubleRatchet {
     }
 
     const chain = h.dh === this.state.dhr ? this.state : turn(skip(this.state, h.pn), h);
-    const reached = skip(chain, h.n);
+    const reached = skip(chain, h.n, leaps ? longestLeap : maxGap);
     if (reached.ckr === null) throw new Error("no receiving chain yet");
     const [key, next] = nextKey(fromBase64(reached.ckr));
     const plain = this.#receiving.open(key, message);
@@ -154,14 +161,14 @@ function fresh(pq: boolean, own: KeyPair, rootKey: Uint8Array): RatchetState {
 }
 
 /** Stores the keys of the messages before `until` that haven't arrived yet. */
-function skip(state: RatchetState, until: number): RatchetState {
+function skip(state: RatchetState, until: number, longest = maxGap): RatchetState {
   if (state.ckr === null || state.nr >= until) return state;
-  if (state.nr + maxGap < until) throw new Error("too many skipped messages");
+  if (state.nr + longest < until) throw new Error("too many skipped messages");
   const passed: SkippedKey[] = [];
   let chain = fromBase64(state.ckr);
   for (let n = state.nr; n < until; n++) {
     const [key, next] = nextKey(chain);
-    passed.push({ k: nameOf(state.dhr, n), mk: toBase64(key) });
+    if (until - n <= maxGap) passed.push({ k: nameOf(state.dhr, n), mk: toBase64(key) });
     chain = next;
   }
   const skipped = [...state.skipped, ...passed].slice(-maxSkipped);

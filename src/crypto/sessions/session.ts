@@ -110,9 +110,14 @@ export class RatchetSession {
     return envelope;
   }
 
+  /** So many messages before this one never came that `decrypt` follows only with `leaps`. */
+  isFarAhead(envelope: Envelope): boolean {
+    return this.ratchet.isFarAhead(envelope.message);
+  }
+
   /** Fails on whatever isn't for this session, and then leaves it as it was. */
-  decrypt(envelope: Envelope): Uint8Array {
-    return this.ratchet.decrypt(envelope.message);
+  decrypt(envelope: Envelope, how?: { leaps: boolean }): Uint8Array {
+    return this.ratchet.decrypt(envelope.message, how);
   }
 }
 

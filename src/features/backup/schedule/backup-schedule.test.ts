@@ -283,3 +283,16 @@ test("a history that no backup can hold is sealed again at the next planned time
   expect(await archives.exportBackupToFile()).toBeUndefined();
   expect(archives.exportError).toContain("Clear chats");
 });
+
+test.each([{ cloudBytesEach: 1 }, { cloudBackupBytes: 1 }])(
+  "a backup that the cloud can't take (%o) isn't sealed for it again before the planned time",
+  async (limits) => {
+    const [phone] = await phones(1, { registered: true });
+    Object.assign(phone.relay.limits, limits);
+    const { places, schedule } = phone.app.backups;
+    await places.addBackupPlace("cloud", { region: "eu" });
+    await schedule.setBackupPlan(weekly);
+    await phone.clock.skip(hours(5));
+    expect(phone.log.filter((line) => line.includes("place_fail"))).toHaveLength(1);
+  },
+);

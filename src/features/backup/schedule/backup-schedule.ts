@@ -6,8 +6,8 @@ export const backupTask = "app.velmura.backup";
 
 const hour = 3_600_000;
 const lowBattery = 15;
-/** The codes of places that would fail again an hour later. */
-const inVain: ReadonlySet<string | undefined> = new Set([keepsCutting, "too_large"]);
+/** The codes of places that fail again each hour until the user does something about it. */
+const inVain: ReadonlySet<string | undefined> = new Set([keepsCutting, "space", "too_large"]);
 
 /**
  * When backups run by themselves. Behind the lock and without a window, the host makes them. One that couldn't run, as while
@@ -55,7 +55,7 @@ export class BackupSchedule extends Family {
     return next === undefined || retry > now + hour ? next : Math.max(next, retry);
   }
 
-  /** When a backup last went to places that all keep cutting it, or take none so large, or 0. A whole one would be made each hour. */
+  /** When a backup last went to places that all keep cutting it, or have no room for it, or 0. A whole one would be made each hour. */
   get #sentInVainAt(): number {
     const { placeStatus, placesOn } = this.app.backups.places;
     const statuses = placesOn.map(({ id }) => placeStatus.get(id));

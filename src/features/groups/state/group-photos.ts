@@ -1,9 +1,11 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { fetchAvatar, isPassing } from "#features/media/receiving/fetch-blob.ts";
 import type { Group, GroupPhoto } from "#records/group.ts";
 
 const prefix = "group_";
+const day = 86_400_000;
 
 /**
  * The photos of groups. The copy on this device is the sealed blob as the relay has it. Each photo has a file of its own,
@@ -12,6 +14,7 @@ const prefix = "group_";
 export class GroupPhotos extends Family {
   /** Blobs that are being fetched, and those that will never be a photo. */
   readonly #settled = new Set<string>();
+  readonly #questions = new OncePer(this.app.clock, day);
 
   override storeOpened(): void {
     void this.fetchLacking();
@@ -64,6 +67,14 @@ export class GroupPhotos extends Family {
     const lacking = groups.all.filter((group) => !this.#noteKey(group));
     for (const group of lacking)
       if (connection.channelJoined && groups.groupConvo(group.id)) await this.#fetch(group);
+    if (connection.channelJoined) await this.app.aside("grp_avatar_ask_fail", this.#askForOne());
+  }
+
+  /** After a year in which nobody has asked for a photo the relay deletes it, and whoever comes later would never see it. */
+  async #askForOne(): Promise<void> {
+    const photos = this.app.groups.all.flatMap(({ avatarPath, photo }) => (avatarPath && photo) || []);
+    const one = photos[Math.floor(Math.random() * photos.length)];
+    if (one && this.#questions.take("")) await this.app.relay.fetchRange(one.blobId, 0, 0);
   }
 
   /** Never fails. */

@@ -166,6 +166,16 @@ test("a group's photo that couldn't be fetched comes with a later connection", a
   expect(group.avatarPath).toBeDefined();
 });
 
+test("the relay keeps a group's photo for whoever comes after years, as long as a member is there", async () => {
+  const { a, gid } = await trio();
+  await a.app.groups.admin.groupSetAvatar(groupChat(a, gid), png(8, 8));
+  await a.clock.jump(hours(200 * 24));
+  await a.restart();
+  await a.clock.settle();
+  const kept = a.relay.store.get<{ until: number }>("SELECT until FROM blobs");
+  expect(kept?.until).toBeGreaterThan(a.clock.now() + hours(300 * 24));
+});
+
 test("a member who deletes the chat keeps the group with its photo, until they are removed", async () => {
   const { a, b, gid } = await trio();
   const [{ admin }, chat] = [a.app.groups, groupChat(a, gid)];

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
@@ -39,9 +40,13 @@ export interface EnvelopeToOpen extends FirstEnvelope {
   readonly hash: string | undefined;
 }
 
+/** A leap takes up to a second, and a peer could ask for one with each envelope. */
+const betweenLeaps = 60_000;
+
 /** Opens what peers send. Its callers stand in the queue of the address. */
 export class SessionReader {
   readonly #answers: SessionAnswers;
+  readonly #leaps: OncePer;
 
   constructor(
     private readonly app: AppState,
@@ -49,6 +54,7 @@ export class SessionReader {
     private readonly repair: DeviceSessionRepair,
   ) {
     this.#answers = new SessionAnswers(app, repair);
+    this.#leaps = new OncePer(app.clock, betweenLeaps);
   }
 
   /** The first envelope of a session that the peer began. */
@@ -86,8 +92,7 @@ export class SessionReader {
     const live = await this.kept.session(address);
     const verdict = live && this.app.sessions.certified.judge(peer, device, live);
     if (verdict === "later") return { why: verdict };
-    const body = orNone(() => live?.decrypt(envelope));
-    if (live && body) {
+    const keepInUse = (live: RatchetSession, body: Uint8Array): Opened | Promise<Opened> => {
       if (verdict === "no") return { why: "uncertified" };
       // Both sides use this session by now, unless the one before it is a better one of which they may not know yet.
       const before = this.kept.previous.get(address);
@@ -99,7 +104,9 @@ export class SessionReader {
         ...(before && !isOffer && { previous: null }),
         ...(isTrialOver && { trial: null }),
       });
-    }
+    };
+    const body = orNone(() => live?.decrypt(envelope));
+    if (live && body) return keepInUse(live, body);
     const [previous, trial] = [await this.kept.prevSession(address), await this.kept.trialSession(address)];
     if (!live && !previous && !trial) {
       if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "no_session" });
@@ -124,6 +131,10 @@ export class SessionReader {
       const change = isAnswer && isBetter ? await this.#inFront(address, trial) : { trial };
       return this.#keepOpened(arrival, beside, trial, change);
     }
+    // While this device was off for longer than the relay keeps anything, thousands of messages to it may have gone.
+    const mayLeap = () => live?.isFarAhead(envelope) === true && this.#leaps.take(address);
+    const found = orNone(() => (mayLeap() ? live?.decrypt(envelope, { leaps: true }) : undefined));
+    if (live && found) return keepInUse(live, found);
     if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "desync" });
     return { why: "failed" };
   }

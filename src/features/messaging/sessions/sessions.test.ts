@@ -38,6 +38,15 @@ test("two accounts talk, also after a restart, and nothing is opened twice", asy
   expect(Envelope.read(await write(a, b, "good")).type).toBe("msg");
 });
 
+test("a device reads on after an absence in which the relay has dropped a thousand messages to it", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  expect(await read(b, a, await write(a, b, "hello"))).toBe("hello");
+  expect(await read(a, b, await write(b, a, "bye"))).toBe("bye");
+  for (let count = 0; count < 1_100; count++) await write(a, b, "dropped");
+  for (const text of ["back again", "and again"])
+    expect(await read(b, a, await write(a, b, text))).toBe(text);
+});
+
 test("a first envelope isn't opened again with what it doesn't seal written otherwise", async () => {
   const [a, b] = await phones(2, { registered: true });
   const first = await write(a, b, "hello");

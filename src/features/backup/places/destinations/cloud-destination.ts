@@ -262,6 +262,12 @@ function refusalOf(status: number, word = ""): BackupDestError {
   if (status === 404) return new BackupDestError("not_found", `That backup is no longer on ${cloud}.`);
   if (status === 409 && word === "chain_full")
     return new BackupDestError("chain", "This backup chain is full; a new whole backup starts it again.");
+  // It would be sealed anew each hour, for nothing.
+  if (status === 413)
+    return new BackupDestError(
+      "too_large",
+      `${cloud} does not take backups this large. Choose “Messages only”, or add a place of your own.`,
+    );
   if (status === 429)
     return new BackupDestError("refused", `${cloud} asked us to slow down. The backup is tried again later.`);
   if (status === 507)

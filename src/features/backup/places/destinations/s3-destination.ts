@@ -17,7 +17,9 @@ import { elementsOf, textIn } from "./xml-reply.ts";
 
 const mib = 1_048_576;
 const largestAtOnce = 64 * mib;
-const partSize = 16 * mib;
+const usualPart = 16 * mib;
+/** No service takes more for one file. */
+const mostParts = 10_000;
 const unsigned = "UNSIGNED-PAYLOAD";
 const longestReply = 32 * mib;
 /** Of a thousand files each. */
@@ -168,6 +170,7 @@ export class S3Destination implements BackupDestination {
     if (!uploadId) throw new Error("the storage gave the upload no id");
     try {
       const tags: string[] = [];
+      const partSize = Math.max(usualPart, Math.ceil(size / mostParts));
       for (let from = 0; from < size; from += partSize) {
         const part = { path, from, length: Math.min(partSize, size - from) };
         const query = { partNumber: String(tags.length + 1), uploadId };
