@@ -94,7 +94,10 @@ export interface Message {
   mediaPath?: string | undefined;
   mediaKey?: string | undefined;
   mediaGone: boolean;
-  /** 0 for a message that stays. For an own one that hasn't left yet, how long it will last from then on, as a negative number. */
+  /**
+   * By the relay's clock; 0 for a message that stays. For an own one that hasn't left yet, how long it will last from then on, as a
+   * negative number.
+   */
   expiresAt: number;
   system: boolean;
   perms: number;

@@ -68,7 +68,7 @@ export class Attention {
     if (at === Infinity || at === this.#expiry?.at) return;
     this.#expiry?.timer.stop();
     const sweep = () => app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());
-    this.#expiry = { at, timer: clock.at(at, sweep) };
+    this.#expiry = { at, timer: clock.at(app.connection.fromShared(at), sweep) };
   }
 
   #noteCapture(): void {

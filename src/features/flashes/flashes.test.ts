@@ -120,6 +120,20 @@ test("what was taken down without a connection goes from every device after a ki
   expect(a.app.flashes.list.myStoryHistory).toHaveLength(1);
 });
 
+test("what was taken down without a connection goes also where the next start has the clock hours ahead", async () => {
+  const { a, b } = await friends();
+  const item = await post(a, "oops");
+  await a.clock.jump(hours(16));
+  a.wire.cut();
+  await a.app.flashes.retracting.removeMyStory(item);
+  await a.stop();
+  a.wire.mend();
+  a.clockLead = hours(10);
+  await a.start();
+  await a.clock.skip(minutes(2));
+  expect(seenAt(b, a)).toEqual([]);
+});
+
 test("it is taken down also for somebody whose chat was deleted meanwhile", async () => {
   const { a, b, atA } = await friends();
   const item = await post(a, "oops");

@@ -34,11 +34,14 @@ export class Retracting extends Family {
 
   /** After each join, and from time to time while there is a connection. */
   async redriveStoryDeletes(): Promise<void> {
-    const { clock, connection, log, messageStore, rows, storeBoot } = this.app;
-    if (!connection.channelJoined || !storeBoot.isOpen) return;
-    for (const [account, until] of rows.storyReaders.all)
-      if (until < clock.now()) rows.storyReaders.delete(account);
-    await messageStore.purgeStalePendingStoryDel(clock.now());
+    const { connection, log, messageStore, rows, storeBoot } = this.app;
+    if (!connection.channelJoined) return;
+    // By a clock that is hours ahead, everybody would seem to have lost it by now.
+    await connection.checkClock();
+    if (!storeBoot.isOpen) return;
+    const now = connection.relayNow;
+    for (const [account, until] of rows.storyReaders.all) if (until < now) rows.storyReaders.delete(account);
+    await messageStore.purgeStalePendingStoryDel(now);
     const pending = await messageStore.loadPendingStoryDel();
     const n = pending.length > 0 ? await this.#sendAll(pending.map((one) => [one.story_id, one.peer])) : 0;
     if (n > 0) log("story", "retract_redrive", { n });

@@ -53,6 +53,19 @@ test("one that fell due while the program was dead reminds once, and a view-once
   expect(reminded()).toEqual(["Rent"]);
 });
 
+test("one that a clock which started hours ahead has shown too early reminds again in time", async () => {
+  const { add, phone, reminded } = await withPings();
+  await add("Rent");
+  phone.clockLead = minutes(300);
+  await phone.restart();
+  await phone.clock.skip(minutes(1));
+  phone.clockLead = 0;
+  await phone.clock.skip(minutes(5));
+  expect(reminded()).toEqual(["Rent"]);
+  await phone.clock.skip(minutes(5));
+  expect(reminded()).toEqual(["Rent", "Rent"]);
+});
+
 test("pings of one millisecond stay apart, and only those that are open and ahead remind", async () => {
   const { add, inMinutes, phone, reminded } = await withPings();
   const { pings } = phone.app;

@@ -25,13 +25,17 @@ export class Pings extends Family {
     this.pings = stored.map(pingFromJson).filter((ping) => ping !== undefined);
     const open = this.pings.filter(({ done }) => !done).map(({ id }) => id);
     this.app.aside("ping_fail", this.app.notices.scheduled.cancelPingsBut(open));
-    // One that fell due meanwhile is left alone: its reminder is still waiting to be shown.
-    for (const ping of this.pings) if (this.#isAhead(ping)) this.app.aside("ping_fail", this.#arm(ping));
+    this.remindOfThoseAhead();
     this.app.watchedMessages.follow((gone) => this.#dropQuotes(gone));
   }
 
   override storeOpened(): void {
     this.app.aside("ping_fail", this.#watch(this.pings));
+  }
+
+  /** Those that fell due meanwhile are left alone: their reminders are still waiting to be shown. */
+  remindOfThoseAhead(): void {
+    for (const ping of this.pings) if (this.#isAhead(ping)) this.app.aside("ping_fail", this.#arm(ping));
   }
 
   /** A reminder quotes its message, which is gone with the chat. */

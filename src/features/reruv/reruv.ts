@@ -99,8 +99,8 @@ export class Reruv extends Family {
 
   /** All stored entries that aren't deleted or expired, in the order in which the notebook shows them. */
   async entriesOf(notebook: Conversation): Promise<Message[]> {
-    const { chatHistory, clock, messageStore } = this.app;
-    return (await wholeChat(messageStore, notebook, clock.now()))
+    const { chatHistory, connection, messageStore } = this.app;
+    return (await wholeChat(messageStore, notebook, connection.sharedNow))
       .filter((entry) => !entry.deleted)
       .sort((a, b) => compareMessages(a, b, chatHistory.messageOrder));
   }

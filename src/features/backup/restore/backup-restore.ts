@@ -210,7 +210,7 @@ export class BackupRestore extends Family {
   }
 
   async #takeDelta(path: string, until: AbortSignal): Promise<number | undefined> {
-    const { backups, clock, log, media, outgoing, program, storage } = this.app;
+    const { backups, connection, log, media, outgoing, program, storage } = this.app;
     const { archives } = program.platform;
     const signal = AbortSignal.any([until, backups.archives.untilClosed]);
     const job = {
@@ -227,7 +227,12 @@ export class BackupRestore extends Family {
     outgoing.numberAbove(read.largest);
     const delta = { official: program.build.official.accountId };
     try {
-      const restored = await archives.restore({ ...job, delta, root: storage.root, now: clock.now() });
+      const restored = await archives.restore({
+        ...job,
+        delta,
+        root: storage.root,
+        now: connection.sharedNow,
+      });
       log("sync", "admit", { kept: restored.added, dropped: restored.messages - restored.added });
       await recordedCalls.restore(this.app, read.fields, this.#chatsOf(read));
       return restored.added;
@@ -249,7 +254,7 @@ export class BackupRestore extends Family {
 
   /** Brings back what can be had of a chain: one whose later parts are missing or damaged, up to these. */
   async #import(paths: string[], until?: AbortSignal): Promise<Restored | undefined> {
-    const { backups, clock, log, outbox, outgoing, program, secureStore, storage } = this.app;
+    const { backups, connection, log, outbox, outgoing, program, secureStore, storage } = this.app;
     const keys = await this.#keys();
     if (keys.length === 0) return undefined;
     const job = {
@@ -274,7 +279,7 @@ export class BackupRestore extends Family {
     await this.#takeFormerKeys(read);
     await this.#restoreFields(read, chats, true);
     const restored = await program.platform.archives
-      .restore({ ...job, root: storage.root, now: clock.now() })
+      .restore({ ...job, root: storage.root, now: connection.sharedNow })
       .catch(async (error) => {
         // What came before it was stopped stays.
         if (this.app.storeBoot.isOpen) await this.#showRestored();

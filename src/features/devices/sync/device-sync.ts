@@ -349,7 +349,7 @@ export class DeviceSync extends Family {
 
   /** Gives a sealed file with what the device of this manifest lacks; nothing when it lacks nothing, or is too old to open it. */
   async syncDeltaFor(manifest: readonly Uint8Array[], run: Run): Promise<string | undefined> {
-    const { backups, clock, identity, log, program, requests, secureStore, storage } = this.app;
+    const { backups, connection, identity, log, program, requests, secureStore, storage } = this.app;
     const shared = identity?.syncArchiveKey();
     if (!shared) {
       log("sync", "delta_skip", { why: "no_identity" });
@@ -366,7 +366,7 @@ export class DeviceSync extends Family {
         recordings: await backups.archives.recordedCalls(),
         withdrawn: await backups.archives.keptBack(),
         keys: { shared, words: await readKeyOfWords(secureStore) },
-        now: clock.now(),
+        now: connection.sharedNow,
         signal: AbortSignal.any([run.end.signal, backups.archives.untilClosed]),
       });
       if (!written.nothing) {

@@ -27,11 +27,11 @@ export class Assistant extends Family {
   }
 
   async #answerLeft(): Promise<void> {
-    const { chatHistory, clock, conversations, program } = this.app;
+    const { chatHistory, connection, conversations, program } = this.app;
     const chat = conversations.byAccount(program.build.official.accountId);
     if (!chat) return;
     await chatHistory.loadWindow(chat);
-    const open = chat.messages.filter((one) => one.status !== "read" && !isOver(one, clock.now()));
+    const open = chat.messages.filter((one) => one.status !== "read" && !isOver(one, connection.sharedNow));
     for (const question of open) this.assistantReply(chat, question);
   }
 
@@ -82,7 +82,7 @@ export class Assistant extends Family {
     text: string,
     linkPreview: LinkPreview | undefined,
   ): Promise<boolean> {
-    const { clock, conversations, disappearing, navigation, notices, outgoing } = this.app;
+    const { clock, connection, conversations, disappearing, navigation, notices, outgoing } = this.app;
     if (!conversations.has(conversation) || isGone(conversation, question)) return false;
     const news = navigation.openChatId === conversation.contact.id ? 0 : 1;
     conversation.unread += news;
@@ -99,7 +99,7 @@ export class Assistant extends Family {
     notices.speak(conversation, text);
     const answered = conversations.asItStands(conversation, question);
     if (answered) {
-      setStatus(answered, "read", clock.now());
+      setStatus(answered, "read", connection.sharedNow);
       this.app.changed(answered);
     }
     return true;

@@ -128,7 +128,7 @@ export class ChatList {
     const byId = new Map(unlisted.map((chat) => [chat.contact.id, chat]));
     return [...hits].flatMap(([id, found]) => {
       const chat = byId.get(id);
-      const left = chat ? stillIn(chat, found, this.app.clock.now()) : [];
+      const left = chat ? stillIn(chat, found, this.app.connection.sharedNow) : [];
       const message = left.at(-1);
       return chat && message ? [{ chat, message, count: left.length }] : [];
     });

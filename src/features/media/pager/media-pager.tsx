@@ -46,7 +46,7 @@ function Pager({ list, setList, message, convoOf, onDelete }: PagerProps) {
   const { index, items, turned } = list;
   const convo = convoOf(message);
   const { expiresAt, left } = useApp((app) => ({
-    expiresAt: message.expiresAt,
+    expiresAt: message.expiresAt > 0 ? app.connection.fromShared(message.expiresAt) : 0,
     left: hasLeft(app, convo, message),
   }));
   const go = (step: number) => setList((last) => turnedBy(last, step));

@@ -27,12 +27,12 @@ interface PagerPageProps {
 
 /** Whether it was deleted, unsent, used up or has expired since the pager was opened. */
 export function hasLeft(
-  { clock, conversations }: AppState,
+  { connection, conversations }: AppState,
   chat: Conversation | undefined,
   message: Message,
 ): boolean {
   const { deleted, viewed, viewOnce } = message;
-  if (deleted || (viewOnce && viewed) || isOver(message, clock.now())) return true;
+  if (deleted || (viewOnce && viewed) || isOver(message, connection.sharedNow)) return true;
   return chat !== undefined && (isGone(chat, message) || !conversations.has(chat));
 }
 

@@ -236,9 +236,9 @@ export class Downloads extends Family implements Retriable {
   }
 
   #isGone({ conversation, message }: Item): boolean {
-    const { clock, conversations } = this.app;
+    const { connection, conversations } = this.app;
     const { viewed, viewOnce } = message;
-    const isUsedUp = (viewOnce && viewed) || isOver(message, clock.now());
+    const isUsedUp = (viewOnce && viewed) || isOver(message, connection.sharedNow);
     return isUsedUp || isGone(conversation, message) || !conversations.has(conversation);
   }
 }

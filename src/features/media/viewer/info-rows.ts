@@ -59,7 +59,7 @@ export function mediaInfoRows(
         ...whoLines(app, message, chat),
         mine && ["Status", statusLabel(app, message, chat)],
         forwardHops > 0 && ["Forwarded", lang.tx(forwardHops < 5 ? "Yes" : "Many times")],
-        expiresAt > 0 && ["Disappears", infoStamp(expiresAt, lang)],
+        expiresAt > 0 && ["Disappears", infoStamp(app.connection.fromShared(expiresAt), lang)],
         pins !== "" && ["Pinned", pins],
         ["Sender allows", allowedLabel(message, lang)],
       ];

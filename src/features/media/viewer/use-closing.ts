@@ -7,8 +7,8 @@ import { useInSight } from "#ui/reach.tsx";
 /** Closes what shows a message, when that is unsent, deleted with its chat, or expires. */
 export function useCloseWhenGone(conversation: Conversation, message: Message, close: () => void): void {
   const { clock } = useAppState();
-  const { expiresAt, gone } = useApp(({ conversations }) => ({
-    expiresAt: message.expiresAt,
+  const { expiresAt, gone } = useApp(({ connection, conversations }) => ({
+    expiresAt: message.expiresAt > 0 ? connection.fromShared(message.expiresAt) : 0,
     gone: isGone(conversation, message) || !conversations.has(conversation),
   }));
   const end = useEffectEvent(close);

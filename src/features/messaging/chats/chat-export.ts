@@ -20,10 +20,10 @@ const longestName = 150;
 export class ChatExport extends Family {
   /** For people to read. */
   async exportChatTranscript(conversation: Conversation): Promise<string | undefined> {
-    const { clock, contacts, log, messageStore } = this.app;
+    const { clock, connection, contacts, log, messageStore } = this.app;
     try {
       const now = clock.now();
-      const stored = await wholeChat(messageStore, conversation, now);
+      const stored = await wholeChat(messageStore, conversation, connection.sharedNow);
       const messages = stored.length > 0 ? stored : conversation.messages;
       const { text, count } = chatTranscript(messages, contacts.contactDisplay(conversation.contact), now);
       const path = await this.#write(`velmura_chat_${this.#fileName(conversation)}_${now}.txt`, utf8(text));
@@ -58,9 +58,9 @@ export class ChatExport extends Family {
   }
 
   async #document(conversation: Conversation, now: number) {
-    const { disappearing, messageStore, requests, rows } = this.app;
+    const { connection, disappearing, messageStore, requests, rows } = this.app;
     const { accountId, handle, id, nickname } = conversation.contact;
-    const messages = await wholeChat(messageStore, conversation, now);
+    const messages = await wholeChat(messageStore, conversation, connection.sharedNow);
     const timer = disappearing.disappearForId(id);
     const withdrawn = rows.withdrawn.get(id);
     const document = {

@@ -4,10 +4,19 @@ import { holdsAfter, type Moment } from "#records/last-change.ts";
 import { isOver, type Json } from "#records/message.ts";
 import { nextTime } from "../receiving/control.ts";
 
+/** Until the relay has said what time it is, nothing is deleted for so long: a computer may start hours ahead. */
+const patience = 120_000;
+
 /** How long new messages of a chat stay, on both sides. */
 export class Disappearing extends Family {
   /** Seconds, by the ids of chats. A chat without one keeps its messages. */
   #timers = new Map<string, number>();
+  /** The last question to the relay what time it is, and the connection on which it was asked. */
+  #asked: { readonly on: number; readonly answer: Promise<void> } | undefined;
+  /** Since when its answer is missing, by the steady clock. */
+  #doubtSince: number | undefined;
+  /** What seems to have had its time since then. */
+  readonly #hidden: [chat: Conversation, id: string][] = [];
 
   /** Also after a backup was restored. */
   override async load(): Promise<void> {
@@ -151,10 +160,49 @@ export class Disappearing extends Family {
     if (key !== undefined) this.app.book.heard("timer", key, seconds || null, at);
   }
 
+  /**
+   * For whoever notes or ends somebody's time. On a clock that is about to be set right, a message would be gone before it was read, or
+   * stay for hours. Each connection is asked once.
+   */
+  async learnTime(): Promise<void> {
+    const { connection } = this.app;
+    if (!connection.isClockDoubtful) return;
+    if (this.#asked?.on !== connection.letInAt)
+      this.#asked = { on: connection.letInAt, answer: connection.checkClock() };
+    await this.#asked.answer;
+  }
+
   /** Takes away what has had its time, with its files. */
   async sweepExpiredMessages(): Promise<void> {
-    const { clock, media, messageStore, storage } = this.app;
-    const now = clock.now();
+    const { connection, messageStore } = this.app;
+    const due = await messageStore.loadExpiredMessages(connection.sharedNow).catch(() => []);
+    if (due.length > 0) await this.learnTime();
+    if (this.#mayBeEarly()) this.#hidden.push(...this.#pruneExpiredInMemory(connection.sharedNow));
+    else {
+      await this.#sweep(connection.sharedNow);
+      await this.#bringBack();
+    }
+  }
+
+  /** What is still in the history had its time on a wrong clock only. */
+  async #bringBack(): Promise<void> {
+    const { conversations, messageStore } = this.app;
+    for (const [chat, id] of this.#hidden.splice(0)) {
+      const message = await messageStore.messageRef(chat.contact.id, `local:${id}`);
+      if (!message || !conversations.has(chat) || !chat.removed.has(id)) continue;
+      conversations.place(chat, message);
+      this.app.changed(chat);
+    }
+  }
+
+  #mayBeEarly(): boolean {
+    const { clock, connection } = this.app;
+    this.#doubtSince = connection.isClockDoubtful ? (this.#doubtSince ?? clock.steady()) : undefined;
+    return this.#doubtSince !== undefined && clock.steady() - this.#doubtSince < patience;
+  }
+
+  async #sweep(now: number): Promise<void> {
+    const { media, messageStore, storage } = this.app;
     // Asked in one go, or a download that ends in between would leave a file that neither list has.
     const [expired, unfetched] = await Promise.all([
       messageStore.loadExpiredMessages(now).catch(() => []),
@@ -184,13 +232,14 @@ export class Disappearing extends Family {
     }
   }
 
-  #pruneExpiredInMemory(now: number): void {
+  #pruneExpiredInMemory(now: number): [chat: Conversation, id: string][] {
     const { conversations, notices } = this.app;
-    for (const conversation of conversations.all) {
+    return conversations.all.flatMap((conversation) => {
       const gone = conversations.takeOut(conversation, (message) => isOver(message, now));
       for (const message of gone) notices.retractMsgNotif(conversation, message);
       if (gone.length > 0) this.app.changed(conversation);
-    }
+      return gone.map(({ id }): [Conversation, string] => [conversation, id]);
+    });
   }
 
   async #forget(id: string): Promise<void> {

@@ -71,8 +71,9 @@ export class RelayConnection extends Family {
 
   readonly #clockLead = new ClockLead(this.app.clock, (lead) => {
     this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead));
-    // By the clock as it was, a call that comes may have seemed to be over.
+    // By the clock as it was, a call that comes may have seemed to be over, and a ping to be due.
     this.app.calls.vidovArs.remind();
+    this.app.pings.remindOfThoseAhead();
   });
   /** For the lane, and for what is asked about others: over the account's own connections, the relay would see who it is. */
   readonly anonymousHttp = this.app.program.http.apart();

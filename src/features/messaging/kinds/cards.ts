@@ -79,12 +79,10 @@ export const location: MessageKind = {
     ),
     notice: (_, lang) => lang.tx("Location"),
   },
-  write: cardBody(({ sentAt, text, ts }, now) => {
+  write: cardBody(({ text }, now) => {
     const [at, until] = [positionOf(text), liveUntilOf(text)];
-    // It ends by the relay's clock. How far that is from the one here, the message's own dates tell.
-    const sharedNow = now + (sentAt ?? ts) - ts;
     // Once a live share is over, not even its last position may leave.
-    if (!at || (until > 0 && until <= sharedNow)) return undefined;
+    if (!at || (until > 0 && until <= now)) return undefined;
     return { loc: { ...at, live: until || undefined } };
   }),
   preview: () => "📍 Location",

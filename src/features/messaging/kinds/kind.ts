@@ -29,6 +29,7 @@ export interface Occasion {
   readonly sender: Json;
   /** The seconds that the message has left; 0 for one that stays. */
   readonly ttl: number;
+  /** By the relay's clock. */
   readonly now: number;
   /** What was learnt of its file while that was uploaded, and isn't stored. */
   readonly extras?: Json | undefined;

@@ -100,7 +100,7 @@ export class MessagePins extends Family {
       (message) =>
         isMeant(message) &&
         !removed.has(message.id) &&
-        !isOver(message, this.app.clock.now()) &&
+        !isOver(message, this.app.connection.sharedNow) &&
         !loaded.some(({ id }) => id === message.id),
     );
     return [...older, ...loaded];

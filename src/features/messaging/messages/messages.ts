@@ -277,8 +277,8 @@ export class Messages extends Family {
 
   /** If it hasn't left by now, it never will, and goes from here in time all the same. */
   async #keepBack({ contact }: Conversation, message: Message, items: Parameters<Keep>[0]): Promise<void> {
-    const { clock, messageStore, outbox } = this.app;
-    const now = clock.now();
+    const { connection, messageStore, outbox } = this.app;
+    const now = connection.sharedNow;
     const keep = () => messageStore.beginTimeAndQueue(items, contact.id, message.id, now);
     await (message.status === "sending" ? outbox.takeBack(message.wireId ?? "", keep) : keep());
     beginTime(message, now);

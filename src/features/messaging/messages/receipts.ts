@@ -106,7 +106,7 @@ export class Receipts extends Family {
 
   /** The same for many messages at once. */
   async handleReceipts(from: string, wireIds: readonly string[], kind: ReceiptKind): Promise<void> {
-    const { chatHistory, clock, conversations, log, messageStore, relayAccountId } = this.app;
+    const { chatHistory, connection, conversations, log, messageStore, relayAccountId } = this.app;
     const chat = conversations.byAccount(from);
     if (chat) await chatHistory.loadWindow(chat);
     const told = new Set(wireIds);
@@ -126,7 +126,7 @@ export class Receipts extends Family {
     const teller = from === relayAccountId ? undefined : from;
     if (told.size === 0) return;
     await Promise.all([
-      messageStore.upgradeStatusByWire([...told], kind, clock.now(), teller),
+      messageStore.upgradeStatusByWire([...told], kind, connection.sharedNow, teller),
       teller && this.app.groups.isFellow(teller) && messageStore.addDeliveredBy([...told], teller),
     ]);
   }
@@ -209,16 +209,16 @@ export class Receipts extends Family {
   }
 
   #raise(conversation: Conversation, message: Message, status: ReceiptKind, from: string): void {
-    const { clock } = this.app;
+    const now = this.app.connection.sharedNow;
     const { deliveredBy } = message;
     const isNews =
       conversation.group !== undefined && from !== this.app.relayAccountId && !deliveredBy.has(from);
     if (isNews) deliveredBy.add(from);
     const rises = isHigher(status, message.status);
     if (rises) {
-      setStatus(message, status, clock.now());
-      message.deliveredAt ??= clock.now();
-      if (status === "read") message.readAt ??= clock.now();
+      setStatus(message, status, now);
+      message.deliveredAt ??= now;
+      if (status === "read") message.readAt ??= now;
     }
     if (isNews || rises) this.app.changed(message);
   }

@@ -33,10 +33,10 @@ async function noteReader(
   message: Message,
   { conversation, from, group }: GroupControl<unknown>,
 ) {
-  const { clock, messageStore, relayAccountId } = app;
+  const { connection, messageStore, relayAccountId } = app;
   const readBy = new Set([...message.readBy, from]);
   const isRead = othersExcept(group, relayAccountId).every((member) => readBy.has(member));
-  const now = clock.now();
+  const now = connection.sharedNow;
   if (isRead) await messageStore.upgradeStatusByWire(message.wireId ?? "", "read", now, from);
   await messageStore.setReadBy(conversation.contact.id, message.id, readBy);
   message.readBy.add(from);

@@ -139,7 +139,7 @@ export class Outgoing extends Family {
     if (to === undefined) return conversations.add(conversation, message);
     if (this.app.contacts.isOfficial(to)) {
       const { assistant } = this.app.help;
-      setStatus(message, assistant.asks(message) ? "delivered" : "read", this.app.clock.now());
+      setStatus(message, assistant.asks(message) ? "delivered" : "read", this.app.connection.sharedNow);
       await conversations.add(conversation, message);
       if (complete) this.app.aside("send_fail", complete(message));
       return assistant.assistantReply(conversation, message);
@@ -214,7 +214,7 @@ export class Outgoing extends Family {
 
   /** When a message that has just come with such a timer is over; 0 for never. */
   expiryFrom(seconds: number): number {
-    return seconds > 0 ? this.app.clock.now() + seconds * 1000 : 0;
+    return seconds > 0 ? this.app.connection.sharedNow + seconds * 1000 : 0;
   }
 
   permsOf(given: Perms | undefined): number {

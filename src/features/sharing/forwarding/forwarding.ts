@@ -52,7 +52,7 @@ export class Forwarding extends Family {
 
   #mayGo(message: Message): boolean {
     const { deleted, viewOnce, wireId } = message;
-    if (deleted || isOver(message, this.app.clock.now()) || viewOnce) return false;
+    if (deleted || isOver(message, this.app.connection.sharedNow) || viewOnce) return false;
     if (!canForward(message)) this.app.log("trust", "forward_blocked", { wire: wireId });
     return canForward(message);
   }

@@ -27,7 +27,7 @@ export class OutboxChanges {
 
   async #write(): Promise<void> {
     if (this.isEmpty) return;
-    const now = this.app.clock.now();
+    const now = this.app.connection.sharedNow;
     const [added, removed, sent] = [[...this.added], [...this.removed], [...this.sent]];
     const wires = sent.flatMap(({ wire }) => wire ?? []);
     await this.app.messageStore.changeOutbox({ added, removed, sent: wires }, now);

@@ -146,7 +146,7 @@ export function joinRead(items: readonly OutboxItem[]): OutboxItem[] {
 }
 
 async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
-  const { clock, conversations, media, messageStore, outbox, outgoing } = app;
+  const { connection, conversations, media, messageStore, outbox, outgoing } = app;
   const { to, wire = "" } = item;
   const inGroup = groupIdOf(item.chat) !== undefined;
   const chat = inGroup ? conversations.byId(item.chat) : conversations.byAccount(to);
@@ -171,7 +171,7 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
   const body = resendBody(
     message,
     inGroup ? outgoing.idWire() : outgoing.senderWire(to),
-    clock.now(),
+    connection.sharedNow,
     extras,
   );
   if (!body) {
@@ -179,7 +179,7 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
     return "void";
   }
   const isCopied = !inGroup || to === wholeGroup;
-  const copy = isCopied ? copyBody(message, clock.now(), extras) : undefined;
+  const copy = isCopied ? copyBody(message, connection.sharedNow, extras) : undefined;
   const about = { chat: chat.contact.id, wire };
   if (inGroup)
     return {
@@ -254,9 +254,9 @@ function groupCopy(
 
 /** What the user's other devices were told when the message left, once more. */
 export function copyAnew(app: AppState, conversation: Conversation, message: Message): OutboxItem[] {
-  const { clock, outbox } = app;
+  const { connection, outbox } = app;
   const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
-  const copy = copyBody(message, clock.now());
+  const copy = copyBody(message, connection.sharedNow);
   const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
   return to !== undefined && told ? outbox.copyOf({ chat, to, wire: message.wireId }, told) : [];
 }
@@ -276,11 +276,11 @@ async function packCopy(app: AppState, item: OutboxItem): Promise<Packed> {
 
 /** A copy that goes again may name a file that the relay has deleted since. */
 async function withFile(app: AppState, { chat, wire }: OutboxItem, copy: Json): Promise<Json> {
-  const { clock, conversations, media, messageStore } = app;
+  const { connection, conversations, media, messageStore } = app;
   const conversation = conversations.byId(chat);
   if (!conversation || !wire || !copy.media) return copy;
   const message = await messageStore.messageByWire(chat, wire, "");
   const extras = message && (await media.uploads.extrasAnew(conversation, message));
-  const body = extras && copyBody(message, clock.now(), extras);
+  const body = extras && copyBody(message, connection.sharedNow, extras);
   return body?.media ? { ...copy, media: body.media } : copy;
 }

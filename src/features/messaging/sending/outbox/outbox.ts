@@ -64,15 +64,16 @@ export class Outbox extends Family {
 
   /** Earlier builds queued what was written in the official chat, where it has been "sending" ever since, without an answer. */
   async #settleQuestions(items: readonly OutboxItem[]): Promise<void> {
-    const { clock, conversations, messageStore } = this.app;
+    const { connection, conversations, messageStore } = this.app;
+    const now = connection.sharedNow;
     const [first] = items;
     if (!first) return;
     const wires = items.flatMap(({ wire }) => wire ?? []);
-    await messageStore.upgradeStatusByWire(wires, "delivered", clock.now(), first.to);
-    await messageStore.changeOutbox({ added: [], removed: items.map(({ id }) => id), sent: [] }, clock.now());
+    await messageStore.upgradeStatusByWire(wires, "delivered", now, first.to);
+    await messageStore.changeOutbox({ added: [], removed: items.map(({ id }) => id), sent: [] }, now);
     for (const message of conversations.byAccount(first.to)?.messages ?? []) {
       if (message.status !== "sending") continue;
-      setStatus(message, "delivered", clock.now());
+      setStatus(message, "delivered", now);
       this.app.changed(message);
     }
   }

@@ -171,11 +171,11 @@ export class Redrive extends Family {
     message: SentMessage,
     options: SendOptions,
   ): Promise<Posted | undefined> {
-    const { clock, fanOut, media, messageStore, outgoing } = this.app;
+    const { connection, fanOut, media, messageStore, outgoing } = this.app;
     const extras = await media.uploads.extrasAnew(chat, message);
     // An edit may have come since the pass began.
     const fresh = extras && (await messageStore.messageByWire(chat.contact.id, message.wireId, ""));
-    const body = fresh && resendBody(fresh, outgoing.senderWire(peer), clock.now(), extras);
+    const body = fresh && resendBody(fresh, outgoing.senderWire(peer), connection.sharedNow, extras);
     const how = {
       ...options,
       about: { chat: chat.contact.id, wire: message.wireId },

@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { hours, minutes } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import type { Phone } from "#test/phone.ts";
+
+const textsAt = async (phone: Phone, other: Phone) => (await storedAt(phone, other)).map(({ text }) => text);
+
+test.each([
+  ["behind", -hours(5)],
+  ["ahead", hours(5)],
+])("what comes while the clock is hours %s disappears in time once that is right", async (_, lead) => {
+  const { a, atA, b } = await friends();
+  await a.app.disappearing.setDisappearing(atA, 3600);
+  await b.stop();
+  await a.app.outgoing.sendMessage(atA, "Overnight");
+  await a.clock.jump(hours(8));
+  b.clockLead = lead;
+  await b.start();
+  await a.clock.skip(minutes(1));
+  b.clockLead = 0;
+  await a.clock.skip(minutes(50));
+  expect(await textsAt(b, a)).toContain("Overnight");
+  await a.clock.skip(minutes(10));
+  expect(await textsAt(b, a)).not.toContain("Overnight");
+});
+
+test.each([
+  ["is there at once", true],
+  ["can't be reached yet", false],
+])(
+  "a clock that starts hours ahead takes no unread message away, where the relay %s",
+  async (_, isOnline) => {
+    const { a, b } = await friends();
+    await a.app.disappearing.setDisappearing(chatOf(a, b), 3600);
+    await say(a, b, "Unread");
+    await b.stop();
+    b.clockLead = hours(5);
+    if (!isOnline) b.wire.cut();
+    await b.start();
+    await a.clock.skip(minutes(1));
+    b.wire.mend();
+    b.clockLead = 0;
+    await a.clock.skip(minutes(5));
+    expect(chatOf(b, a).messages.map(({ text }) => text)).toContain("Unread");
+  },
+);
