@@ -40,12 +40,8 @@ async function main(): Promise<void> {
     return console.log("Velmura ends, since its settings don't allow background delivery.");
   if (!takeFolder(folder)) {
     if (opening === "asked") return;
+    if (named !== undefined) await expectRelay(folder, named);
     const { address, handedOver } = await askForAddress(folder, { link, files, window: opening === "now" });
-    const { relay = build.relay } = (await readRunning(folder)) ?? {};
-    if (named !== undefined && named !== relay)
-      throw new Error(
-        `it runs already, with the relay ${relay}. For another one, first turn Background delivery off and close the window`,
-      );
     if (handedOver) return;
     const tell = () => console.log(`Velmura is at ${address}`);
     if (opening === "now") show(() => address, folder)?.once("error", tell);
@@ -154,6 +150,17 @@ async function main(): Promise<void> {
 
   if (opening === "now") entries?.renew().catch((error) => logError(log, "system_entries", error));
   await window.begin(host);
+}
+
+/** Fails when the program that has the folder runs with another relay, before that opens anything. */
+async function expectRelay(folder: string, named: string): Promise<void> {
+  // It may be just starting, and says which one it has once it answers.
+  await askForAddress(folder);
+  const { relay = build.relay } = (await readRunning(folder)) ?? {};
+  if (named === relay) return;
+  throw new Error(
+    `it runs already, with the relay ${relay}. For another one, first turn Background delivery off and close the window`,
+  );
 }
 
 async function startHost(before: Running | undefined, options: Omit<HostOptions, "port">): Promise<Host> {

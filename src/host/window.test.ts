@@ -40,10 +40,10 @@ test("a start at login waits for the key ring, and opens a window once it is ask
   const atLogin = start("--background");
   await once(atLogin.stdout, "data");
   expect([await ended("--background"), await windows()]).toEqual([0, ""]);
+  const elsewhere = await ended("--relay", "https://relay.example.org");
+  expect([elsewhere, await windows()], "it would go on with the relay that it has").toEqual([1, ""]);
   expect([await ended(), atLogin.exitCode]).toEqual([0, null]);
   await expect.poll(windows).toBe("opened\n");
-  const elsewhere = await ended("--no-open", "--relay", "https://relay.example.org");
-  expect(elsewhere, "it would go on with the relay that it has").toBe(1);
 
   await writeFile(`${key}.new`, randomBytes(32));
   await rename(`${key}.new`, key);

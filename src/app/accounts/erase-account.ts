@@ -30,7 +30,7 @@ async function eraseOnce(
   slot: string,
 ): Promise<string[]> {
   const secureStore = new SecureStore(platform, build.flavour, slot);
-  // The relay's address stays, so that the next account in this slot uses the same relay.
+  // An address in place of the program's own relay stays, as of a cell: the next account in this slot uses it too.
   const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
   const failed: string[] = [];
   const steps: Record<string, () => Promise<void>> = {

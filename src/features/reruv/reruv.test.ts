@@ -1,8 +1,8 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { build } from "#build";
-import { filedNote } from "#features/chat/menu/filed-note.tsx";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
+import { filedNote } from "#features/messaging/messages/filed-note.tsx";
 import { type Message, newMessage, noCopy, noForward } from "#records/message.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
@@ -71,7 +71,9 @@ test("whoever is about to delete messages is told when a notebook loses somethin
   const { file } = await notebookOf(b, a);
   const [first, second] = atB.messages as [Message, Message];
   const told = async () => {
-    const notes = [undefined, [first], [second]].map((some) => filedNote(new Place(b.app), atB, some));
+    const notes = [undefined, [first], [second]].map((some) =>
+      filedNote(new Place(b.app), atB.contact.id, some),
+    );
     return (await Promise.all(notes)).map(Boolean);
   };
   expect(await told()).toEqual([false, false, false]);

@@ -1,8 +1,8 @@
+import { filedNote } from "#features/messaging/messages/filed-note.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { shownName } from "#records/shown-name.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { filedNote } from "./filed-note.tsx";
 
 /** Deletes a chat from the list, once the user has said that they mean it. */
 export async function confirmDeleteChat(here: Place, conversation: Conversation): Promise<void> {
@@ -14,7 +14,7 @@ export async function confirmDeleteChat(here: Place, conversation: Conversation)
       "This removes your local history with {0} on this device. It can’t be undone. Your keys and the :Handle stay intact.",
       shownName(contacts.contactDisplay(conversation.contact)),
     ],
-    extra: await filedNote(here, conversation),
+    extra: await filedNote(here, conversation.contact.id),
     confirmLabel: "Delete",
     danger: true,
   });

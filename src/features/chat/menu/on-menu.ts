@@ -1,6 +1,7 @@
 import { callPerson } from "#features/calls/screen/call-buttons.tsx";
 import { showChatPictureSheet } from "#features/media/chat-picture/chat-picture-sheet.tsx";
 import { showSoundPicker } from "#features/media/sounds/sound-picker.ts";
+import { filedNote } from "#features/messaging/messages/filed-note.tsx";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
 import { showPresenceSheet } from "#features/people/presence/presence-sheet.tsx";
@@ -15,7 +16,6 @@ import { showScrollToDatePicker } from "../search/date-sheet.tsx";
 import { showSearchSheet } from "../search/search-sheet.tsx";
 import type { Visit } from "../visit.ts";
 import { type Actions, type Asked, chatActions, withAccount } from "./chat-actions.ts";
-import { filedNote } from "./filed-note.tsx";
 
 interface InChat extends Asked {
   visit: Visit;
@@ -123,7 +123,7 @@ async function confirm({ here, conversation }: Asked, what: "clear_chat" | "dele
     icon: what === "clear_chat" ? "cleaningServices" : "deleteOutline",
     title: tr(what),
     body: tr(`${what}_confirm`),
-    extra: await filedNote(here, conversation),
+    extra: await filedNote(here, conversation.contact.id),
     confirmLabel: tr(what),
     cancelLabel: tr("cancel"),
     danger: true,

@@ -1,4 +1,5 @@
 import { shareMediaMessages, shareText } from "#features/media/saving/media-actions.ts";
+import { filedNote } from "#features/messaging/messages/filed-note.tsx";
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { isFocus } from "#records/conversation.ts";
 import { messagesOf } from "#records/media/media-album.ts";
@@ -8,7 +9,6 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { forwardKindOf } from "../bubble/actions/what-applies.ts";
-import { filedNote } from "../menu/filed-note.tsx";
 import type { Visit } from "../visit.ts";
 import { pickedTexts, pickedToShare, skipNote } from "./picked-texts.ts";
 import { canReportIn, reportPicked } from "./report-picked.ts";
@@ -87,7 +87,7 @@ async function deletePicked(here: Place, { app, conversation, selection }: Visit
     icon: "deleteOutline",
     title: one ? "Delete for me?" : `Delete ${count} messages for me?`,
     body: `${fate} This cannot be undone.`,
-    extra: await filedNote(here, conversation, selection.pickedRows.flatMap(messagesOf)),
+    extra: await filedNote(here, conversation.contact.id, selection.pickedRows.flatMap(messagesOf)),
     confirmLabel: "Delete",
     danger: true,
   });

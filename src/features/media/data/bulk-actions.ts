@@ -1,3 +1,5 @@
+import type { ReactNode } from "react";
+import { filedNote } from "#features/messaging/messages/filed-note.tsx";
 import { showForwardPickerMulti, sourcesOf } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { Links } from "#net/links/links.ts";
 import type { DataItem } from "#records/cards/data-item.ts";
@@ -68,6 +70,7 @@ export const deleteItems: BulkAction = async (here, section, items) => {
     icon: "deleteOutline",
     title: isOne ? `Delete this ${noun}?` : [`Delete {0} ${noun} items?`, items.length],
     body: section === "links" ? ofLinks : removedHereOnly,
+    extra: await filedNoteOf(here, items),
     confirmLabel: "Delete",
     danger: true,
   });
@@ -80,11 +83,21 @@ export const nukeItems: BulkAction = async (here, section, items) => {
     icon: "deleteSweepOutlined",
     title: nuke.title,
     body: items.length === 1 ? nuke.one : [nuke.several, items.length],
+    extra: await filedNoteOf(here, items),
     confirmLabel: "Delete all",
     danger: true,
   });
   return isSure && deleteEach(here, items);
 };
+
+async function filedNoteOf(here: Place, items: readonly DataItem[]): Promise<ReactNode> {
+  const chats = [...new Set(items.map(({ chat }) => chat))];
+  const ofChat = (chat: string) => {
+    const those = items.filter((item) => item.chat === chat);
+    return filedNote(here, chat, those);
+  };
+  return (await Promise.all(chats.map(ofChat))).find(Boolean);
+}
 
 async function deleteEach(here: Place, items: readonly DataItem[]): Promise<boolean> {
   const { conversations, media } = here.app;

@@ -4,7 +4,7 @@ import { friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { sendAlbum, sendFile, sendPicture } from "#test/send-media.ts";
 import { Place } from "#ui/over/place.ts";
-import { nukeItems } from "./bulk-actions.ts";
+import { deleteItems, nukeItems } from "./bulk-actions.ts";
 
 const listed = ({ app }: Phone) => app.media.data.items.map(({ kind, text }) => `${kind} ${text}`).sort();
 
@@ -101,4 +101,26 @@ test('"Delete Everything" takes what it counted: not the rest of an album, nor w
   await a.clock.skip(10_000);
   expect((await storedAt(a, b)).filter(({ mediaPath }) => mediaPath).length).toBe(2);
   expect(listed(a)).toContain("image late");
+});
+
+test("whoever deletes from the Data tab is told what a notebook loses with it", async () => {
+  vi.stubGlobal("document", {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { a, atA, b } = await friends();
+  for (const caption of ["filed", "other"]) await sendPicture(b, a, { caption });
+  await watch(a);
+  const notebook = await a.app.reruv.createFocus("Notes");
+  const [filed] = atA.messages;
+  if (!notebook || !filed) throw new Error("nothing can be filed");
+  await a.app.reruv.addToFocus(notebook.contact.id, atA, filed);
+  const isTold = async (text: string) => {
+    const items = a.app.media.data.items.filter((item) => item.text === text && !item.isReference);
+    const deleting = deleteItems(new Place(a.app), "media", items);
+    await a.app.until(() => a.app.pages.stack.length > 0);
+    const asked = JSON.stringify(a.app.pages.stack[0]?.props);
+    a.app.pages.stack[0]?.close(false);
+    await deleting;
+    return asked.includes("in a Reruv");
+  };
+  expect([await isTold("filed"), await isTold("other")]).toEqual([true, false]);
 });

@@ -1,3 +1,4 @@
+import { filedNote } from "#features/messaging/messages/filed-note.tsx";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -24,15 +25,17 @@ export async function openPager(here: Place, groups: readonly DataGroup[], tappe
   const chats = new Map(shown.map(({ convo, message }) => [message, convo]));
 
   const onDelete: DeleteMedia = async (pager, message) => {
+    const chat = chats.get(message);
+    if (!chat) return false;
     const isSure = await velmuraConfirm(pager, {
       icon: "deleteOutline",
       title: message.mediaKind === "video" ? "Delete this video?" : "Delete this photo?",
       body: removedHereOnly,
+      extra: await filedNote(pager, chat.contact.id, [message]),
       confirmLabel: "Delete",
       danger: true,
     });
-    const chat = chats.get(message);
-    if (!isSure || !chat || !conversations.has(chat)) return false;
+    if (!isSure || !conversations.has(chat)) return false;
     await messages.deleteForMe(chat, message, { single: true });
     return true;
   };

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { filedNote } from "#features/messaging/messages/filed-note.tsx";
 import type { VoiceCardAction } from "#features/settings/card-prefs.ts";
 import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { canForward, isSavable, type Message } from "#records/message.ts";
@@ -124,6 +125,7 @@ async function remove(here: Place, { convo, message }: DataPick): Promise<void> 
     icon: "deleteOutline",
     title: "Delete voice note?",
     body: "Removes it from this device only.",
+    extra: await filedNote(here, convo.contact.id, [message]),
     confirmLabel: "Delete",
     danger: true,
   });

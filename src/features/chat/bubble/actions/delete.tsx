@@ -1,4 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
+import { filedNote } from "#features/messaging/messages/filed-note.tsx";
 import { type Extent, itemsOf, undoLasts } from "#features/messaging/messages/messages.ts";
 import { isFocus } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
@@ -9,7 +10,6 @@ import type { Place } from "#ui/over/place.ts";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
-import { filedNote } from "../../menu/filed-note.tsx";
 import type { Target } from "../bubble-props.ts";
 import styles from "./delete.module.css";
 import { menuItem } from "./menu/menu-items.ts";
@@ -108,7 +108,8 @@ async function confirmDelete(
   const { conversation, message } = doomed;
   const { note, ...question } = questionFor(here, doomed, key);
   const filed =
-    key !== "peer" && (await filedNote(here, conversation, itemsOf(conversation, message, extent)));
+    key !== "peer" &&
+    (await filedNote(here, conversation.contact.id, itemsOf(conversation, message, extent)));
   let lastTime = false;
   const extra = (
     <>
