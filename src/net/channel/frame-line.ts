@@ -47,7 +47,8 @@ export abstract class FrameLine<Event> {
   readonly #asked = new Map<string, { at: number; hear: (reply?: FrameReply) => void }>();
   /** The lengths of the frames behind the last one that was answered, by reference. */
   readonly #leaving = new Map<string, number>();
-  #repliedAt = 0;
+  /** When something came last, if only a part of a frame. */
+  #heardAt = 0;
   #awaitingJoin: ((joined: boolean) => void)[] = [];
 
   constructor(
@@ -184,10 +185,13 @@ export abstract class FrameLine<Event> {
     return new Promise((hear) => this.#asked.set(this.push(event, payload), { at, hear }));
   }
 
-  /** Replies come in order. While they do, what was sent after the last one that has come is still on its way over a slow line. */
+  /**
+   * Replies come in order. As long as anything comes, what was sent after the last frame that was answered is still on its way over a
+   * slow line, or its answer is.
+   */
   #giveUpAsked(sentBy: number): void {
     for (const [ref, { at, hear }] of this.#asked) {
-      if (at > sentBy || (this.#repliedAt > sentBy && this.#leaving.has(ref))) return;
+      if (at > sentBy || (this.#heardAt > sentBy && this.#leaving.has(ref))) return;
       this.#asked.delete(ref);
       hear();
     }
@@ -232,7 +236,7 @@ export abstract class FrameLine<Event> {
       url: socketUrl(this.line),
       signal: over,
       onMessage: (data) => over.aborted || this.#take(data),
-      onPart: () => over.aborted || this.stopTimers("answer"),
+      onPart: () => over.aborted || this.#hear(),
     });
     // Not awaited, since a dead connection never answers the closing handshake.
     const hangUp = () => socket.close().catch(() => {});
@@ -245,14 +249,18 @@ export abstract class FrameLine<Event> {
     await socket.closed();
   }
 
-  #take(data: string | Uint8Array): void {
+  #hear(): void {
     this.stopTimers("answer");
+    this.#heardAt = this.parts.clock.steady();
+  }
+
+  #take(data: string | Uint8Array): void {
+    this.#hear();
     try {
       const { ref, topic, event, payload } = readFrame(data);
       this.parts.netMeter.into(event, data.length);
       if (event !== "phx_reply") this.heard(event, payload);
       else {
-        this.#repliedAt = this.parts.clock.steady();
         for (const sent of this.#leaving.keys()) if (Number(sent) <= Number(ref)) this.#leaving.delete(sent);
         if (topic === this.line.topic) this.#answered(String(ref), readReply(payload));
       }
