@@ -11,6 +11,8 @@ const heartbeatEvery = 30_000;
 const heartbeatLimit = 8000;
 /** A reply that hasn't come after so long is given up with the next heartbeat. */
 const replyLimit = 30_000;
+/** In characters for each millisecond. On a slower line, the relay would give up before a long text is there. */
+const slowestLine = 10;
 
 export interface LineParts {
   clock: Clock;
@@ -43,8 +45,10 @@ export abstract class FrameLine<Event> {
   #lastRef = Number(joinRef);
   /** Frames whose senders wait for the reply, by reference. */
   readonly #asked = new Map<string, { at: number; hear: (reply?: FrameReply) => void }>();
-  /** The last reply: to which frame, and when it came. */
-  #replied = { to: 0, at: 0 };
+  /** The lengths of the frames behind the last one that was answered, by reference. */
+  readonly #leaving = new Map<string, number>();
+  /** When something came last, if only a part of a frame. */
+  #heardAt = 0;
   #awaitingJoin: ((joined: boolean) => void)[] = [];
 
   constructor(
@@ -110,7 +114,7 @@ export abstract class FrameLine<Event> {
     this.#over = new AbortController();
     this.#awaitJoin();
     const heartbeat = this.parts.clock.every(heartbeatEvery, () => {
-      this.#giveUpAsked(this.parts.clock.steady() - replyLimit);
+      this.#giveUpAsked(this.parts.clock.steady() - this.#timeFor(replyLimit));
       this.beat();
     });
     this.#timers.set("heartbeat", heartbeat);
@@ -125,6 +129,7 @@ export abstract class FrameLine<Event> {
 
   #hangUp(): void {
     this.#giveUpAsked(Number.POSITIVE_INFINITY);
+    this.#leaving.clear();
     this.#over.abort();
     this.#socket = undefined;
     this.#active = false;
@@ -162,7 +167,7 @@ export abstract class FrameLine<Event> {
   protected beat(): void {
     if (!this.#socket) return;
     if (!this.#timers.has("answer"))
-      this.#after("answer", heartbeatLimit, () => this.fail("heartbeat timeout"));
+      this.#after("answer", this.#timeFor(heartbeatLimit), () => this.fail("heartbeat timeout"));
     this.#send([null, this.#nextRef(), "phoenix", "heartbeat", {}]);
   }
 
@@ -180,14 +185,22 @@ export abstract class FrameLine<Event> {
     return new Promise((hear) => this.#asked.set(this.push(event, payload), { at, hear }));
   }
 
-  /** Replies come in order. While they do, what was sent after the last one that has come is still on its way over a slow line. */
+  /**
+   * Replies come in order. As long as anything comes, what was sent after the last frame that was answered is still on its way over a
+   * slow line, or its answer is.
+   */
   #giveUpAsked(sentBy: number): void {
-    const { at: repliedAt, to } = this.#replied;
     for (const [ref, { at, hear }] of this.#asked) {
-      if (at > sentBy || (repliedAt > sentBy && Number(ref) > to)) return;
+      if (at > sentBy || (this.#heardAt > sentBy && this.#leaving.has(ref))) return;
       this.#asked.delete(ref);
       hear();
     }
+  }
+
+  /** The first of what is leaving may be long, and until it is there, nothing is answered. */
+  #timeFor(limit: number): number {
+    const [first = 0] = this.#leaving.values();
+    return Math.max(limit, first / slowestLine);
   }
 
   #tellJoined(): void {
@@ -223,7 +236,7 @@ export abstract class FrameLine<Event> {
       url: socketUrl(this.line),
       signal: over,
       onMessage: (data) => over.aborted || this.#take(data),
-      onPart: () => over.aborted || this.stopTimers("answer"),
+      onPart: () => over.aborted || this.#hear(),
     });
     // Not awaited, since a dead connection never answers the closing handshake.
     const hangUp = () => socket.close().catch(() => {});
@@ -236,14 +249,19 @@ export abstract class FrameLine<Event> {
     await socket.closed();
   }
 
-  #take(data: string | Uint8Array): void {
+  #hear(): void {
     this.stopTimers("answer");
+    this.#heardAt = this.parts.clock.steady();
+  }
+
+  #take(data: string | Uint8Array): void {
+    this.#hear();
     try {
       const { ref, topic, event, payload } = readFrame(data);
       this.parts.netMeter.into(event, data.length);
       if (event !== "phx_reply") this.heard(event, payload);
       else {
-        this.#replied = { to: Number(ref), at: this.parts.clock.steady() };
+        for (const sent of this.#leaving.keys()) if (Number(sent) <= Number(ref)) this.#leaving.delete(sent);
         if (topic === this.line.topic) this.#answered(String(ref), readReply(payload));
       }
     } catch (error) {
@@ -278,6 +296,7 @@ export abstract class FrameLine<Event> {
     const kind = frame[3];
     const text = JSON.stringify(frame);
     this.#socket?.send(text).catch((error) => log("relay", "sink_fail", { kind, err: String(error) }));
+    this.#leaving.set(frame[1], text.length);
     netMeter.out(kind, text.length);
   }
 

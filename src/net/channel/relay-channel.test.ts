@@ -165,17 +165,21 @@ test("a link that went dead is given up, and what it still says changes nothing"
 });
 
 test("a long text may take minutes to come, and keeps nothing behind it back", async () => {
-  const { clock, join, queue, told } = scripted();
+  const { channel, clock, join, queue, told } = scripted();
   await join();
-  // The relay's answers to heartbeats are behind it.
+  // The relay's answers are behind it.
   queue.socket.dead = true;
+  const answer = channel.deliver({ to: "them", ciphertext: "one", type: "seal", wake: null });
+  await clock.settle();
+  const [[ref = ""] = []] = queue.socket.take();
   for (let part = 0; part < 40; part++) {
     await clock.skip(seconds(4));
     queue.socket.sayPart();
   }
   queue.socket.say("message:new", { id: "1", ciphertext: "long" });
+  queue.socket.answer(ref, "ok");
   expect(await told()).toEqual([{ type: "message", data: { id: "1", ciphertext: "long" } }]);
-  expect(queue.sockets).toHaveLength(1);
+  expect([await answer, queue.sockets.length]).toEqual(["taken", 1]);
 });
 
 test("whoever looks after the link every few seconds keeps it neither from dying nor from coming back", async () => {

@@ -97,6 +97,19 @@ test("a slow line has all the time that it needs for what was sent at once", asy
   expect(relay.sockets).toHaveLength(1);
 });
 
+test("a long text may take a minute to leave, and a line that has died under it is given up all the same", async () => {
+  const { clock, join, lane, relay } = scripted();
+  await join();
+  relay.socket.dead = true;
+  const [long, lost] = [0, 1].map(() => lane.deliver(letter("x".repeat(900_000))));
+  await clock.skip(seconds(80));
+  const [[ref = ""] = []] = relay.socket.take();
+  relay.socket.answer(ref, "ok");
+  expect([await long, relay.sockets.length]).toEqual(["taken", 1]);
+  await clock.skip(minutes(2));
+  expect([await lost, relay.sockets.length > 1]).toEqual(["later", true]);
+});
+
 test("whoever sends in a hurry doesn't keep the lane from joining", async () => {
   let solve = (_: PowSolution) => {};
   const work = new Promise<PowSolution>((resolve) => {

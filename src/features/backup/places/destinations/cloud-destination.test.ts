@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
-import { backupCloudOf } from "#build";
-import { seconds } from "#test/clock.ts";
+import { backupCloudOf, type DiallerTable } from "#build";
+import { minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { archive, inItsTime, keepsItsPromises } from "#test/servers/destination-promises.ts";
-import { serve } from "#test/servers/server.ts";
+import { serve, servePublic } from "#test/servers/server.ts";
+import { Wire } from "#test/wire.ts";
 import { CloudDestination } from "./cloud-destination.ts";
 
 const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";
@@ -65,16 +66,26 @@ test("a part that fails is sent again, and an upload that can't go on is given u
 });
 
 test("an upload goes on once a computer that had no network for a while has one again", async () => {
-  const dialler: Record<string, { address: string; port: number }> = {};
+  const dialler: Record<string, DiallerTable[string]> = {};
   const [phone] = await phones(1, { build: { dialler } });
   const { path } = await archive(phone, 6);
-  const parts = [1, 2].map((n) => ({ n, url: `http://cloud.invalid/link${n}` }));
-  const { asked, cloud, port } = await scripted(phone, { ...oneUpload, parts: () => [200, { parts }] });
+  const host = "cloud.velmura.invalid";
+  const parts = [1, 2].map((n) => ({ n, url: `https://${host}/link${n}` }));
+  const { asked, cloud } = await scripted(phone, { ...oneUpload, parts: () => [200, { parts }] });
+  const there = await servePublic((request, response) => {
+    asked.push(request.url ?? "");
+    request.resume().once("end", () => response.writeHead(200, { etag: '"t"' }).end());
+  }, host);
   const sending = cloud.upload(path, backup);
   await phone.clock.skip(seconds(20));
-  dialler["cloud.invalid"] = { address: "127.0.0.1", port };
+  // On a train, there is a network that leads nowhere.
+  const nowhere = new Wire(there.url);
+  nowhere.swallow();
+  dialler[host] = { address: "127.0.0.1", port: Number(new URL(await nowhere.url()).port) };
+  await phone.clock.skip(minutes(3));
+  Object.assign(dialler, there.dialler);
   await inItsTime(phone, sending);
-  expect(asked).toEqual(["start", "parts", "link1", "link2", "done"]);
+  expect(asked).toEqual(["start", "parts", "/link1", "/link2", "done"]);
 });
 
 test("a file that has gone is not sent as an empty backup", async () => {

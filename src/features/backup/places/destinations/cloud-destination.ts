@@ -27,8 +27,9 @@ const callLimits = { connect: 15_000, sending: 30_000, answer: 30_000, silence: 
 const partLimits = { connect: 20_000, sending: 120_000, answer: 300_000, silence: 120_000 };
 const downloadLimits = { connect: 20_000, answer: 120_000, silence: 120_000 };
 const pauses = [2000, 4000];
-/** How often each try looks whether there is a network again. */
-const looks = { most: 60, pause: 5000 };
+/** So long, each try waits for a network. */
+const longestOffline = 300_000;
+const lookEvery = 5000;
 
 const calling: Sentences = {
   lookup: ["network", `Could not reach ${cloud}. Check the connection; the backup is tried again later.`],
@@ -197,12 +198,20 @@ export class CloudDestination implements BackupDestination {
 
   /** A laptop that wakes up has no network yet, and a train has none for minutes. What took hours to send isn't lost to that. */
   async #onceOnline(request: HttpRequest): Promise<HttpAnswer> {
-    for (let look = 1; ; look++) {
+    const { clock } = this.platform;
+    const end = clock.steady() + longestOffline;
+    for (;;) {
+      let hasLeft = false;
+      const onSent = (bytes: number) => {
+        hasLeft = true;
+        request.onSent?.(bytes);
+      };
       try {
-        return await this.#apart(request, async (answer) => answer);
+        return await this.#apart({ ...request, onSent }, async (answer) => answer);
       } catch (error) {
-        if ((error as PlatformError).code !== "lookup" || look === looks.most) throw error;
-        await this.platform.clock.sleep(looks.pause, this.until);
+        const isOffline = !hasLeft && ["lookup", "timeout"].includes((error as PlatformError).code);
+        if (!isOffline || clock.steady() >= end) throw error;
+        await clock.sleep(lookEvery, this.until);
       }
     }
   }
