@@ -62,7 +62,11 @@ export function startChromium(chromium: string, profile: string, address: string
     ...staysAwake,
     ...asRoot,
   ];
-  return spawn(chromium, args, { stdio: "ignore" });
+  // macOS lets it use camera and microphone by the rights of whoever has started it, and Node.js, as started at the login, has none.
+  const [application] = (platform === "darwin" && /^.*\.app(?=\/)/.exec(chromium)) || [];
+  return application
+    ? spawn("open", ["-n", "-W", "-a", application, "--args", ...args], { stdio: "ignore" })
+    : spawn(chromium, args, { stdio: "ignore" });
 }
 
 /** Shows a page in whatever browser the user has. Fails where there is none. */

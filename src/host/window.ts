@@ -74,7 +74,10 @@ export class OwnWindow {
   async close(): Promise<void> {
     const browser = this.#open?.browser;
     this.#open = undefined;
-    if (!browser?.kill()) return;
+    if (!browser) return;
+    // On a Mac, the system has started it, and only its lock says which one it is.
+    const owner = process.platform === "darwin" ? ownerOf(join(this.folder, "window")) : 0;
+    if (!(owner ? orNone(() => process.kill(owner)) : browser.kill())) return;
     await Promise.race([new Promise((resolve) => browser.once("exit", resolve)), sleep(3000)]);
   }
 }
@@ -143,11 +146,16 @@ function leaveNoTraces(profile: string, memory: string | undefined): void {
   symlinkSync(inMemory, place(notices));
 }
 
-/** A browser that has ended may leave its lock, a link to the name of the computer and its own number. */
+/** A browser that has ended may leave its lock. */
 function isInUse(profile: string): boolean {
+  const owner = ownerOf(profile);
+  return owner ? orNone(() => process.kill(owner, 0)) === true : existsSync(join(profile, "lockfile"));
+}
+
+/** The lock is a link to the name of the computer and the number of the browser. Windows has another. */
+function ownerOf(profile: string): number {
   const owner = orNone(() => readlinkSync(join(profile, "SingletonLock")));
-  const number = Number(owner?.split("-").at(-1));
-  return number ? orNone(() => process.kill(number, 0)) === true : existsSync(join(profile, "lockfile"));
+  return Number(owner?.split("-").at(-1));
 }
 
 /** Until the window of this browser is gone. */
