@@ -172,10 +172,14 @@ async function start(): Promise<Relay> {
     try {
       return await Relay.start({ ...options, limits });
     } catch (error) {
-      const { code } = error as NodeJS.ErrnoException;
+      const { code, syscall } = error as NodeJS.ErrnoException;
       if (code === "EADDRINUSE" && values["stand-by"]) await sleep(500);
       else if (code === "EADDRINUSE")
         giveUp(`Port ${values.port} is taken. Another relay may be running there.`);
+      else if (code === "EACCES" && syscall === "listen")
+        giveUp(
+          `The system keeps port ${values.port} for itself. On Windows, that mostly ends with a restart.`,
+        );
       else if (code === "SQLITE_BUSY") giveUp(`Another relay uses ${folder}.`);
       else throw error;
     }

@@ -20,17 +20,19 @@ export const root = fileURLToPath(new URL("..", import.meta.url));
 /** In milliseconds, on a slow computer. */
 const longestBuild = 10 * 60_000;
 
-/** Installs what the lock file names, unless that was done already. */
+/** Installs what the lock file names, unless that was done already, and for this version of Node.js. */
 export function install() {
   const lock = readFileSync(join(root, "package-lock.json"), "utf8");
+  // Earlier checkouts noted the lock file alone.
+  const marks = [lock + process.versions.modules, lock];
   const installed = join(root, "node_modules/.installed");
-  if (existsSync(installed) && readFileSync(installed, "utf8") === lock) return;
+  if (existsSync(installed) && marks.includes(readFileSync(installed, "utf8"))) return;
   console.log("Installing what Velmura needs. This takes a minute or two, and only the first time…");
   setPackagesAside();
   const npm = process.env.npm_execpath;
   if (npm) run(process.execPath, [npm, "ci", "--loglevel=error"]);
   else run("npm", ["ci", "--loglevel=error"]);
-  writeFileSync(installed, lock);
+  writeFileSync(installed, lock + process.versions.modules);
 }
 
 /** A Velmura that runs has yet to load some of the old packages, and npm begins by removing them. */
@@ -39,7 +41,15 @@ function setPackagesAside() {
   const running = existsSync(kept) ? readdirSync(kept).filter((name) => Number(name)) : [];
   if (running.length === 0 || !existsSync(packages)) return;
   const old = join(kept, `packages-${Date.now()}`);
-  renameSync(packages, old);
+  try {
+    renameSync(packages, old);
+  } catch {
+    // Windows moves no folder of which a program has a file open.
+    console.error(
+      "Velmura needs other packages now, and is still running. First turn Background delivery off and close the window.",
+    );
+    process.exit(1);
+  }
   for (const name of running) {
     const link = join(kept, name, "node_modules");
     // One that started before an earlier update has its own.

@@ -26,8 +26,8 @@ export function release(to: PublishedFolder, origin: string, number: number, arc
   return publishPackage(to, archive, notes, { build: { ...build, number }, origin });
 }
 
-/** The lock file of the modules that are installed. With any other, the installer would ask a registry. */
-const installedLock = join(programFolder, "node_modules/.installed");
+/** With any other, the installer would ask a registry. */
+const installedLock = join(programFolder, "package-lock.json");
 
 export type Entry = HeaderData & { text?: string };
 

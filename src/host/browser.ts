@@ -9,7 +9,7 @@ import { type UpiPayment, upiLink } from "#platform/upi-link.ts";
 
 const { env, platform } = process;
 
-/** Chrome or Chromium: the one that VELMURA_BROWSER names, else the first that is installed. */
+/** Chrome, Chromium, or Edge as every Windows has it: the one that VELMURA_BROWSER names, else the first that is installed. */
 export function findChromium(): string | undefined {
   if (env.VELMURA_BROWSER) return env.VELMURA_BROWSER;
   return chromiumPlaces().find((path) => {
@@ -30,14 +30,10 @@ function chromiumPlaces(): string[] {
     ]);
   }
   if (platform === "win32") {
-    return [env.PROGRAMFILES, env["PROGRAMFILES(X86)"], env.LOCALAPPDATA].flatMap((folder) =>
-      folder
-        ? [
-            `${folder}\\Google\\Chrome\\Application\\chrome.exe`,
-            `${folder}\\Chromium\\Application\\chrome.exe`,
-          ]
-        : [],
-    );
+    const folders = [env.PROGRAMFILES, env["PROGRAMFILES(X86)"], env.LOCALAPPDATA].filter(Boolean);
+    const names = ["Google\\Chrome\\Application\\chrome.exe", "Chromium\\Application\\chrome.exe"];
+    const edge = "Microsoft\\Edge\\Application\\msedge.exe";
+    return [...names, edge].flatMap((name) => folders.map((folder) => `${folder}\\${name}`));
   }
   const names = ["google-chrome", "google-chrome-stable", "chromium", "chromium-browser"];
   const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);
@@ -59,12 +55,18 @@ export function startChromium(chromium: string, profile: string, address: string
     `--user-data-dir=${profile}`,
     "--no-first-run",
     "--no-default-browser-check",
+    // Edge signs itself in as the user of Windows.
+    "--disable-sync",
     // A call may ring before the user has touched the window.
     "--autoplay-policy=no-user-gesture-required",
     ...staysAwake,
     ...asRoot,
   ];
-  return spawn(chromium, args, { stdio: "ignore" });
+  // macOS lets it use camera and microphone by the rights of whoever has started it, and Node.js, as started at the login, has none.
+  const [application] = (platform === "darwin" && /^.*\.app(?=\/)/.exec(chromium)) || [];
+  return application
+    ? spawn("open", ["-n", "-W", "-a", application, "--args", ...args], { stdio: "ignore" })
+    : spawn(chromium, args, { stdio: "ignore" });
 }
 
 /** Shows a page in whatever browser the user has. Fails where there is none. */

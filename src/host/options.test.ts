@@ -1,3 +1,4 @@
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, test } from "vitest";
@@ -10,6 +11,10 @@ test("a relay is named as people copy it, and never one that would be reached in
   expect(named("http://127.0.0.1:8471/")).toBe("http://127.0.0.1:8471");
   for (const text of ["http://relay.example.org", "relay.example.org", "relay.example.org:443", ""])
     expect(() => named(text), text).toThrow("--relay takes an address such as https://relay.example.org");
+});
+
+test("a data folder in the user's home is found there, whatever the shell makes of its name", () => {
+  expect(readOptions(["--data=~/second"]).folder).toBe(join(homedir(), "second"));
 });
 
 const nothing = { link: undefined, files: [] };

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
@@ -31,7 +32,8 @@ export function readOptions(args: string[]) {
     /** This start goes on where the last one ended, as after an update. */
     restarted: values.restarted,
     relay: values.relay === undefined ? undefined : readRelay(values.relay),
-    folder: values.data === undefined ? usualFolder : resolve(values.data),
+    // Not every shell knows the user's home by that sign, and none does in "--data=~/second".
+    folder: values.data === undefined ? usualFolder : resolve(values.data.replace(/^~(?=[\\/])/, homedir)),
     dev: values.dev,
     /** How the build of a test differs. */
     testing: values.testing === undefined ? {} : readTestBuild(values.testing),

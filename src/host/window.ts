@@ -61,9 +61,11 @@ export class OwnWindow {
     if (!shown) return;
     await closed(shown.browser, lease);
     if (this.#open !== shown) return;
+    const hasOpened = lease.connections !== connections;
+    // On a Mac it goes on without a window, and whoever opens their own browser then would get this one.
+    if (hasOpened && process.platform === "darwin") await this.close();
     this.#open = undefined;
-    if (lease.connections === connections)
-      console.log(`The window didn't open. Velmura is at ${door.newAddress()}`);
+    if (!hasOpened) console.log(`The window didn't open. Velmura is at ${door.newAddress()}`);
     else if (mayKeepRunning(this.folder)) console.log(keepsRunning);
     else this.end();
   }
@@ -72,7 +74,10 @@ export class OwnWindow {
   async close(): Promise<void> {
     const browser = this.#open?.browser;
     this.#open = undefined;
-    if (!browser?.kill()) return;
+    if (!browser) return;
+    // On a Mac, the system has started it, and only its lock says which one it is.
+    const owner = process.platform === "darwin" ? ownerOf(join(this.folder, "window")) : 0;
+    if (!(owner ? orNone(() => process.kill(owner)) : browser.kill())) return;
     await Promise.race([new Promise((resolve) => browser.once("exit", resolve)), sleep(3000)]);
   }
 }
@@ -141,11 +146,16 @@ function leaveNoTraces(profile: string, memory: string | undefined): void {
   symlinkSync(inMemory, place(notices));
 }
 
-/** A browser that has ended may leave its lock, a link to the name of the computer and its own number. */
+/** A browser that has ended may leave its lock. */
 function isInUse(profile: string): boolean {
+  const owner = ownerOf(profile);
+  return owner ? orNone(() => process.kill(owner, 0)) === true : existsSync(join(profile, "lockfile"));
+}
+
+/** The lock is a link to the name of the computer and the number of the browser. Windows has another. */
+function ownerOf(profile: string): number {
   const owner = orNone(() => readlinkSync(join(profile, "SingletonLock")));
-  const number = Number(owner?.split("-").at(-1));
-  return number ? orNone(() => process.kill(number, 0)) === true : existsSync(join(profile, "lockfile"));
+  return Number(owner?.split("-").at(-1));
 }
 
 /** Until the window of this browser is gone. */
@@ -153,15 +163,15 @@ async function closed(browser: ChildProcess, lease: Lease): Promise<void> {
   const opened = Date.now();
   const exit = new Promise<void>((resolve) => browser.once("exit", resolve).once("error", () => resolve()));
   // The browser may keep running after our window is closed, so watch the page too. A crashed page gets time to reload.
-  await Promise.race([exit, left(lease, process.platform === "darwin" ? 5 : 60)]);
+  await Promise.race([exit, left(lease, process.platform === "darwin" ? 5 : 60, 60)]);
   // A browser that was running already takes the window over, and the process that we started exits at once.
   if (Date.now() - opened < 5000) await left(lease, 5);
 }
 
-/** Until no window has been there for so many seconds. */
-async function left(lease: Lease, seconds: number): Promise<void> {
-  for (let away = 0; away < seconds; away++) {
+/** Until no window has been there for so many seconds. The first may take longer to come in. */
+async function left(lease: Lease, seconds: number, first = seconds): Promise<void> {
+  for (let away = 0, longest = first; away < longest; away++) {
     await sleep(1000);
-    if (lease.hasWindow) away = -1;
+    if (lease.hasWindow) [away, longest] = [-1, seconds];
   }
 }

@@ -3,10 +3,13 @@ import { once } from "node:events";
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { mac } from "#platform/node/systems/mac.ts";
 import { inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
+import { homeWith } from "#test/home-with.ts";
 import { startRelay } from "#test/relay.ts";
 import { openWindowAt } from "#test/window.ts";
+import { SystemEntries } from "./system-entries.ts";
 
 test("the start at login comes and goes with background delivery, stays off where the user wants that, and works", {
   timeout: 120_000,
@@ -41,4 +44,18 @@ test("the start at login comes and goes with background delivery, stays off wher
   });
   const [said] = await once(started.stdout, "data");
   expect(String(said)).toContain("Velmura keeps running without its window.");
+});
+
+test("the start at login outlives an upgrade of Node.js by Homebrew", async () => {
+  const { execPath } = process;
+  onTestFinished(() => {
+    process.execPath = execPath;
+  });
+  process.execPath = "/opt/homebrew/Cellar/node@24/24.1.0_1/bin/node";
+  const { desktop, home, read } = await homeWith(mac, ["launchctl"]);
+  await new SystemEntries(home, "/velmura/launcher.js", desktop, () => {}).set(true);
+  const [agent] = await readdir(join(home, "Library/LaunchAgents"));
+  expect(await read(`Library/LaunchAgents/${agent}`)).toContain(
+    "<string>/opt/homebrew/opt/node@24/bin/node</string>",
+  );
 });

@@ -23,7 +23,9 @@ export class SystemEntries implements LoginItem {
     const { name, data } = this.hasLinks
       ? { name: "velmura", data: [] }
       : { name: `velmura-${shortHash(folder)}`, data: ["--data", folder] };
-    this.#own = { name, launcher, icon: logo, command: [process.execPath, launcher, ...data] };
+    // Homebrew removes the folder of a version after an upgrade, and keeps a link to that of the newest.
+    const node = process.execPath.replace(/\/Cellar\/([^/]+)\/[^/]+\//, "/opt/$1/");
+    this.#own = { name, launcher, icon: logo, command: [node, launcher, ...data] };
   }
 
   state() {

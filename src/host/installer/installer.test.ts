@@ -125,19 +125,29 @@ test("a disk that fills while npm installs is called full", async () => {
   expect(onInstalled).not.toHaveBeenCalled();
 });
 
-test("borrowed modules that no longer fit are replaced, and the lender keeps its own", async () => {
-  const [program, lender] = [await emptyFolder(), await emptyFolder()];
-  await mkdir(join(lender, "node_modules"));
-  await writeFile(join(lender, "node_modules/.installed"), "another lock file");
-  await symlink(join(lender, "node_modules"), join(program, "node_modules"), "junction");
-  // It names no package, so npm asks no registry.
-  const lock = JSON.stringify({ lockfileVersion: 3, packages: { "": {} } });
-  await writeFile(join(program, "package.json"), "{}");
-  await writeFile(join(program, "package-lock.json"), lock);
-  // As after a start from the menu or at the login, where the PATH is a short one.
-  vi.stubEnv("npm_execpath", undefined);
-  vi.stubEnv("PATH", lender);
-  await provideModules(program, lender);
-  expect(await readFile(join(program, "node_modules/.installed"), "utf8")).toBe(lock);
-  expect(await readFile(join(lender, "node_modules/.installed"), "utf8")).toBe("another lock file");
-}, 90_000);
+// It names no package, so npm asks no registry.
+const lock = JSON.stringify({ lockfileVersion: 3, packages: { "": {} } });
+
+test.each([
+  ["another lock file", "another lock file"],
+  ["another Node.js", `${lock}1`],
+])(
+  "borrowed modules that were installed for %s are replaced, and the lender keeps its own",
+  async (_, mark) => {
+    const [program, lender] = [await emptyFolder(), await emptyFolder()];
+    await mkdir(join(lender, "node_modules"));
+    await writeFile(join(lender, "node_modules/.installed"), mark);
+    await symlink(join(lender, "node_modules"), join(program, "node_modules"), "junction");
+    await writeFile(join(program, "package.json"), "{}");
+    await writeFile(join(program, "package-lock.json"), lock);
+    // As after a start from the menu or at the login, where the PATH is a short one.
+    vi.stubEnv("npm_execpath", undefined);
+    vi.stubEnv("PATH", lender);
+    await provideModules(program, lender);
+    expect(await readFile(join(program, "node_modules/.installed"), "utf8")).toBe(
+      lock + process.versions.modules,
+    );
+    expect(await readFile(join(lender, "node_modules/.installed"), "utf8")).toBe(mark);
+  },
+  90_000,
+);

@@ -97,7 +97,7 @@ export class HostInstaller implements Installer {
       await provideModules(program, programFolder);
       await rename(program, builds.folderOf(build));
     } finally {
-      await rm(work, { recursive: true, force: true });
+      await rm(work, { recursive: true, force: true, maxRetries: 3 });
     }
     builds.switchTo(build, sha256);
   }

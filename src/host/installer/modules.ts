@@ -13,21 +13,22 @@ const longestInstall = 20 * 60_000;
  */
 export async function provideModules(program: string, lender: string): Promise<void> {
   const lock = await readFile(join(program, "package-lock.json"), "utf8");
-  if ((await installedIn(program)) === lock) return;
+  if (await hasModules(program, lock)) return;
   const modules = join(program, "node_modules");
   // Of a link this removes only the link. npm would empty the folder behind it.
   await rm(modules, { recursive: true, force: true });
-  if ((await installedIn(lender)) === lock)
+  if (await hasModules(lender, lock))
     return symlink(await realpath(join(lender, "node_modules")), modules, "junction");
   console.log("Installing what the new build needs. This takes a minute or two…");
   await npm(["ci", "--omit=dev", "--no-audit", "--loglevel=error"], program);
   await mkdir(modules, { recursive: true });
-  await writeFile(join(modules, ".installed"), lock);
+  await writeFile(join(modules, ".installed"), lock + process.versions.modules);
 }
 
-/** The lock file by which they were installed. `scripts/set-up.js` leaves the same mark in a checkout. */
-function installedIn(program: string): Promise<string | undefined> {
-  return readFile(join(program, "node_modules/.installed"), "utf8").catch(() => undefined);
+/** Whether they were installed by this lock file, and for this version of Node.js. `scripts/set-up.js` leaves the same marks in a checkout. */
+async function hasModules(program: string, lock: string): Promise<boolean> {
+  const mark = await readFile(join(program, "node_modules/.installed"), "utf8").catch(() => "");
+  return [lock + process.versions.modules, lock].includes(mark);
 }
 
 async function npm(args: string[], cwd: string): Promise<void> {

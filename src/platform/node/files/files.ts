@@ -196,7 +196,8 @@ async function appendWhole(place: string, data: Uint8Array): Promise<void> {
     await file.writeFile(data);
     await file.datasync();
   } catch (error) {
-    await file.truncate(size);
+    // Windows cuts nothing off a file that is open for appending.
+    await fs.truncate(place, size);
     throw error;
   } finally {
     await file.close();

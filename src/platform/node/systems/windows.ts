@@ -8,8 +8,9 @@ const links = "HKCU\\Software\\Classes\\velmura";
 /** Windows ignores a longer command under its "Run" key. */
 const longestCommand = 260;
 
-// Whatever varies reaches these scripts on their input, so that nothing that people write is ever read as a command.
-const readGiven = "$given = [Console]::In.ReadToEnd() | ConvertFrom-Json";
+// Whatever varies reaches these scripts on their input, so that nothing that people write is ever read as a command. PowerShell reads
+// that itself: the console has nothing left of it by then.
+const readGiven = "$given = $input | ConvertFrom-Json";
 
 const playSound = `
   ${readGiven}
