@@ -1,4 +1,4 @@
-import { readdir, readFile, truncate } from "node:fs/promises";
+import { readdir, readFile, stat, truncate } from "node:fs/promises";
 import { expect, test } from "vitest";
 import type { Message } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
@@ -83,6 +83,14 @@ test("without a dialog for folders things go to Downloads, and an export counts 
   await b.platform.files.write(items[2]?.mediaPath ?? "", noise(100));
   await exportSealedMediaToDevice(here, items);
   expect([told(), (await desktop.saved()).length, await copies()]).toEqual(["Saved 1 of 2 files", 2, []]);
+});
+
+test("a program that a document is opened with can't save into the copy, which goes with the lock", async () => {
+  const { desktop, here, receive } = await receiver();
+  await desktop.installOpener();
+  await openDocument(here, await receive({ name: "Letter.docx" }));
+  const [copy = ""] = await desktop.opened();
+  expect((await stat(copy)).mode & 0o222).toBe(0);
 });
 
 test("a document goes to the sharing sheet where no program takes it, and its name is never a command", async () => {
