@@ -43,8 +43,12 @@ export function attachFromDevice(gates: Gates): Promise<void> {
       }
     }
     // Before the photos, which use up view-once: so the user is warned that it doesn't hold for these.
-    await sendAsTheyAre(gates, others);
-    await sendPhotos(gates, photos);
+    try {
+      await sendAsTheyAre(gates, others);
+    } finally {
+      // Also when one of those can't be read, as after its drive has gone.
+      await sendPhotos(gates, photos);
+    }
   });
 }
 
