@@ -39,6 +39,9 @@ test.each<[string, MediaKind, string | undefined, string]>([
   ["run.exe", "sticker", "image/webp", "run.exe.webp"],
   ["Song.mp3", "file", "audio/mpeg", "Song.mp3"],
   ["film.webm", "video", undefined, "film.webm"],
+  ["film.AVI", "video", "video/x-msvideo", "film.AVI"],
+  ["video.mp4", "video", "video/x-matroska", "video.mkv"],
+  ["video.mp4", "video", "video/mp4", "video.mp4"],
 ])("%s leaves as nothing but what it is shown as", (mediaName, mediaKind, contentType, saved) => {
   expect(outsideName({ mediaName, mediaKind, contentType }, "")).toBe(saved);
 });
