@@ -38,6 +38,7 @@ test.each<[string, MediaKind, string | undefined, string]>([
   ["film.exe", "video", "text/html", "film.exe.mp4"],
   ["run.exe", "sticker", "image/webp", "run.exe.webp"],
   ["Song.mp3", "file", "audio/mpeg", "Song.mp3"],
+  ["Directions to the venue", "voice", "audio/ogg", "Directions to the venue.ogg"],
   ["film.webm", "video", undefined, "film.webm"],
   ["film.AVI", "video", "video/x-msvideo", "film.AVI"],
   ["video.mp4", "video", "video/x-matroska", "video.mkv"],

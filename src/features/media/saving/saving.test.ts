@@ -237,8 +237,21 @@ test("a photo, a video or a note shows no name, and so never leaves under that o
     await shareMediaMessage(here, message);
     await downloadSealedMedia(here, message);
   }
-  const names = ["run.bat.jpg", "run.bat.mp4", "voice.m4a", "voice.ogg"];
-  expect([shared, await desktop.saved()]).toEqual([names, names.map((name) => `Downloads/${name}`)]);
+  const names = ["run.bat.jpg", "run.bat.mp4", "run.bat.m4a", "run.bat.ogg"];
+  expect([shared, await desktop.saved()]).toEqual([
+    names,
+    names.toSorted().map((name) => `Downloads/${name}`),
+  ]);
+});
+
+test("a sound keeps the name that the user has given it, and stays a sound", async () => {
+  const { app, atB, desktop, here, receive } = await receiver();
+  for (const came of [{ kind: "voice" }, { name: "REC_0042.wav" }]) {
+    const sound = await receive(came);
+    await app.media.files.renameMedia(atB, sound, "Talk with Ann");
+    await downloadSealedMedia(here, sound);
+  }
+  expect(await desktop.saved()).toEqual(["Downloads/Talk with Ann.m4a", "Downloads/Talk with Ann.wav"]);
 });
 
 test("a stranger can't fill the downloads by putting the user into a group", async () => {
