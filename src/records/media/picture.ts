@@ -11,6 +11,9 @@ export type Picture = Uint8Array & { readonly [admitted]: true };
 /** Up to the photo of a camera with 64 megapixels. */
 export const mostPixels = 65_000_000;
 
+/** Bytes. No photo is larger, and so nothing larger is read into memory to find out whether it is one. */
+export const largestPhoto = 200_000_000;
+
 const avatarTypes = ["image/png", "image/jpeg", "image/webp"];
 
 /** What a picture may be, by what it is for. */

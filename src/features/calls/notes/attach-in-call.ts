@@ -53,16 +53,22 @@ async function attachFrom(here: Place, chat: Conversation, source: PickSource): 
     onNotice: (notice) => outcome.refusals.add(notice),
     onNudge: () => thinkTwiceMedia(here.gone ? new Place(app) : here),
   };
-  try {
-    const send = source === "device" ? fromDevice : fromData;
-    await send(here, chat, outcome, attendant);
-  } catch (error) {
-    if (app.ended.aborted) return;
-    showFailure(here, "call_attach", error);
-    outcome.refusals.add("Could not attach that");
-  }
+  const send = source === "device" ? fromDevice : fromData;
+  await orNote(here, outcome, () => send(here, chat, outcome, attendant));
+  if (app.ended.aborted) return;
   const notice = noticeOf(outcome, app, live !== undefined && app.calls.live === live);
   if (notice) app.calls.screen.tell(notice);
+}
+
+/** One item that fails doesn't keep the next one back. */
+async function orNote(here: Place, { refusals }: Outcome, work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    if (here.app.ended.aborted) return;
+    showFailure(here, "call_attach", error);
+    refusals.add("Could not attach that");
+  }
 }
 
 const sentTexts = {
@@ -93,11 +99,12 @@ function noticeOf(
 }
 
 async function fromDevice(
-  { app }: Place,
+  here: Place,
   chat: Conversation,
   outcome: Outcome,
   attendant: Attendant,
 ): Promise<void> {
+  const { app } = here;
   const { calls, media, program } = app;
   const { live } = calls;
   const files = await program.platform.desk.chooseFiles({ several: true });
@@ -105,7 +112,10 @@ async function fromDevice(
   if (!live || calls.live !== live) return;
   for (const file of files) {
     if (file.size > media.limits.mediaMaxBytes) outcome.tooLarge++;
-    else if (await sendFileOf(app, chat, file, attendant)) outcome.sent++;
+    else
+      await orNote(here, outcome, async () => {
+        if (await sendFileOf(app, chat, file, attendant)) outcome.sent++;
+      });
   }
 }
 
@@ -150,7 +160,9 @@ async function fromData(
 ): Promise<void> {
   const { app } = here;
   for (const pick of await besideCall(here, (place) => pickFromData(place, tabs, { initial: "media" })))
-    if (await sendPick(app, chat, pick, attendant)) outcome.sent++;
+    await orNote(here, outcome, async () => {
+      if (await sendPick(app, chat, pick, attendant)) outcome.sent++;
+    });
 }
 
 /** Puts a call that has the whole window into its bar for as long as the user looks through their chats. */

@@ -65,7 +65,12 @@ test("what was chosen for a call that has ended meanwhile isn't sent", async () 
     await a.clock.settle();
     await end();
     await a.clock.settle();
-    choose([chosenFile(new File(["x"], "plan.pdf"))]);
+    // One that can't be read any more doesn't keep the next one back.
+    const moved = {
+      ...chosenFile(new File(["x"], "moved.pdf")),
+      read: () => Promise.reject(new Error("gone")),
+    };
+    choose([moved, chosenFile(new File(["x"], "plan.pdf"))]);
     await attaching;
     await a.clock.settle();
     return (await storedAt(b, a)).filter(({ mediaKind }) => mediaKind === "file").length;

@@ -36,7 +36,7 @@ export function isGifFile(name: string, contentType?: string, bytes?: Uint8Array
   return contentType === "image/gif" || /\.gif$/i.test(name) || beginsSo === true;
 }
 
-function isStillImageFile(name: string): boolean {
+export function isStillImageFile(name: string): boolean {
   return /\.(jpe?g|png|webp|hei[cf]|bmp)$/i.test(name);
 }
 

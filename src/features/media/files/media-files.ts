@@ -2,9 +2,10 @@ import { Family } from "#core/family.ts";
 import { Rounds } from "#core/serial.ts";
 import { isOver } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { isAudioNote } from "#records/media/audio-note.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { type Message, mayLeave } from "#records/message.ts";
-import { downloadNamesOf, folderOf } from "./file-names.ts";
+import { downloadNamesOf, extOf, folderOf } from "./file-names.ts";
 
 /** The sealed file of a message: where it lies, whether it is there, and what is in it. */
 export class MediaFiles extends Family {
@@ -106,8 +107,11 @@ export class MediaFiles extends Family {
   }
 
   async renameMedia({ contact }: Conversation, message: Message, newName: string): Promise<void> {
-    const name = newName.trim();
-    if (!name || name === message.mediaName) return;
+    const { mediaKind, mediaName } = message;
+    let name = newName.trim();
+    // Only by its ending is a sound that came as a file known as one, here and by other programs.
+    if (name && mediaKind === "file" && !isAudioNote("", name)) name += extOf(mediaName);
+    if (!name || name === mediaName) return;
     await this.app.messageStore.updateMediaName(contact.id, message.id, name);
     message.mediaName = name;
     this.app.changed(message);

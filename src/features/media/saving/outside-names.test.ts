@@ -38,7 +38,11 @@ test.each<[string, MediaKind, string | undefined, string]>([
   ["film.exe", "video", "text/html", "film.exe.mp4"],
   ["run.exe", "sticker", "image/webp", "run.exe.webp"],
   ["Song.mp3", "file", "audio/mpeg", "Song.mp3"],
+  ["Directions to the venue", "voice", "audio/ogg", "Directions to the venue.ogg"],
   ["film.webm", "video", undefined, "film.webm"],
+  ["film.AVI", "video", "video/x-msvideo", "film.AVI"],
+  ["video.mp4", "video", "video/x-matroska", "video.mkv"],
+  ["video.mp4", "video", "video/mp4", "video.mp4"],
 ])("%s leaves as nothing but what it is shown as", (mediaName, mediaKind, contentType, saved) => {
   expect(outsideName({ mediaName, mediaKind, contentType }, "")).toBe(saved);
 });

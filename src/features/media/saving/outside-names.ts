@@ -32,7 +32,14 @@ const typesByExtension = new Map([
 ]);
 
 /** What a photo or a video may be called outside Velmura. */
-const shownTypes = [...typesByExtension, ["webm", "video/webm"], ["mkv", "video/x-matroska"]] as const;
+const shownTypes = [
+  ...typesByExtension,
+  ["webm", "video/webm"],
+  ["mkv", "video/x-matroska"],
+  ["avi", "video/x-msvideo"],
+  ["m4v", "video/x-m4v"],
+  ["3gp", "video/3gpp"],
+] as const;
 
 const typesByKind: Partial<Record<MediaKind, string>> = {
   image: "image/jpeg",
@@ -65,13 +72,20 @@ export function outsideName(message: Named & Pick<Message, "contentType">, fallb
   const { contentType, mediaKind, mediaName = "" } = message;
   const wanted = savedName(mediaName) || savedName(fallback);
   if (mediaKind === "file" && !isAudioNote(contentType, mediaName)) return wanted;
-  if (mediaKind === "file" || mediaKind === "voice") return audioNoteName(wanted, contentType);
+  const name = wanted.replace(/^\./, "_");
+  if (mediaKind === "file" || mediaKind === "voice") {
+    const known = audioNoteName(name, contentType);
+    // The user may have named it "Directions to the venue".
+    return known === name ? name : savedName(name + known.slice(known.lastIndexOf(".")));
+  }
   const fitting = shownTypes.filter(([, type]) =>
     type.startsWith(mediaKind === "video" ? "video/" : "image/"),
   );
-  const name = wanted.replace(/^\./, "_");
+  const [own] = fitting.find(([, type]) => type === contentType) ?? [];
+  // A small video of any format travels as "video.mp4", and some players refuse one that isn't what its name says.
+  if (name === "video.mp4" && own) return `video.${own}`;
   if (fitting.some(([extension]) => extension === extensionOf(name))) return name;
-  const [extension] = fitting.find(([, type]) => type === contentType) ?? fitting[0] ?? [];
+  const extension = own ?? fitting[0]?.[0];
   return savedName(`${name}.${extension}`);
 }
 

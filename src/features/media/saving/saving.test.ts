@@ -1,4 +1,4 @@
-import { readdir, readFile, truncate } from "node:fs/promises";
+import { readdir, readFile, stat, truncate } from "node:fs/promises";
 import { expect, test } from "vitest";
 import type { Message } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
@@ -83,6 +83,14 @@ test("without a dialog for folders things go to Downloads, and an export counts 
   await b.platform.files.write(items[2]?.mediaPath ?? "", noise(100));
   await exportSealedMediaToDevice(here, items);
   expect([told(), (await desktop.saved()).length, await copies()]).toEqual(["Saved 1 of 2 files", 2, []]);
+});
+
+test("a program that a document is opened with can't save into the copy, which goes with the lock", async () => {
+  const { desktop, here, receive } = await receiver();
+  await desktop.installOpener();
+  await openDocument(here, await receive({ name: "Letter.docx" }));
+  const [copy = ""] = await desktop.opened();
+  expect((await stat(copy)).mode & 0o222).toBe(0);
 });
 
 test("a document goes to the sharing sheet where no program takes it, and its name is never a command", async () => {
@@ -229,8 +237,21 @@ test("a photo, a video or a note shows no name, and so never leaves under that o
     await shareMediaMessage(here, message);
     await downloadSealedMedia(here, message);
   }
-  const names = ["run.bat.jpg", "run.bat.mp4", "voice.m4a", "voice.ogg"];
-  expect([shared, await desktop.saved()]).toEqual([names, names.map((name) => `Downloads/${name}`)]);
+  const names = ["run.bat.jpg", "run.bat.mp4", "run.bat.m4a", "run.bat.ogg"];
+  expect([shared, await desktop.saved()]).toEqual([
+    names,
+    names.toSorted().map((name) => `Downloads/${name}`),
+  ]);
+});
+
+test("a sound keeps the name that the user has given it, and stays a sound", async () => {
+  const { app, atB, desktop, here, receive } = await receiver();
+  for (const came of [{ kind: "voice" }, { name: "REC_0042.wav" }]) {
+    const sound = await receive(came);
+    await app.media.files.renameMedia(atB, sound, "Talk with Ann");
+    await downloadSealedMedia(here, sound);
+  }
+  expect(await desktop.saved()).toEqual(["Downloads/Talk with Ann.m4a", "Downloads/Talk with Ann.wav"]);
 });
 
 test("a stranger can't fill the downloads by putting the user into a group", async () => {

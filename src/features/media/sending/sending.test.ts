@@ -77,6 +77,16 @@ test.each([
   expect([bytes.length, bytes.includes("Filmed at home")]).toEqual([clip.length, false]);
 });
 
+test("a photo that is too large to go as one, and leaves as a file, doesn't tell where it was taken", async () => {
+  const { a, b, atB } = await friends();
+  const photo = sample("from-camera.jpg");
+  const { mediaSize } = await sendLarge(a, b, { bytes: photo, type: "image/jpeg", name: "Panorama.JPG" });
+  await a.clock.skip(seconds(10));
+  const [got] = atB.messages.slice(-1);
+  const bytes = Buffer.from((got && (await b.app.media.files.mediaBytes(got))) ?? []);
+  expect([bytes.includes("Taken at home"), bytes.length]).toEqual([false, mediaSize]);
+});
+
 test.for([trio, chainedTrio])(
   "in a group an item is uploaded once, and stays for a week after the last member has it: %$",
   async (make) => {

@@ -5,9 +5,10 @@ import type { Conversation } from "#records/conversation.ts";
 import { audioContentType, audioNoteName, isAudioNote } from "#records/media/audio-note.ts";
 import type { Message } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
+import { isStillImageFile } from "../composing/file-types.ts";
 import { extOf } from "../files/file-names.ts";
 import { type Draft, labelOf, OwnItems, type PlainFile } from "./own-items.ts";
-import { unmarked, unmarkFilm } from "./unmarked.ts";
+import { unmarked, unmarkFilm, unmarkPhoto } from "./unmarked.ts";
 
 /** The message that an item answers. */
 export interface ReplyRef {
@@ -149,15 +150,15 @@ export class MediaSending extends Family {
       if (!this.#mayGo(conversation, size, "This video", options)) return undefined;
       const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options);
       if (!(await this.#passesCheck(conversation, { path, contentType }, draft, options))) return undefined;
-      await this.#unmarkFilm(path, options);
+      await this.#unmark(path, unmarkFilm, options);
       return this.items.keep(conversation, { ...draft, extension: ".mp4" }, { path, size });
     });
   }
 
   /** Like a forwarded picture, a forwarded film keeps its bytes. */
-  async #unmarkFilm(path: string, { fwdHops, perms }: ItemOptions): Promise<void> {
+  async #unmark(path: string, unmark: typeof unmarkFilm, { fwdHops, perms }: ItemOptions): Promise<void> {
     if (fwdHops) return;
-    await unmarkFilm(this.app.program.platform, path).catch((error) => {
+    await unmark(this.app.program.platform, path).catch((error) => {
       this.#giveBack({ perms });
       throw error;
     });
@@ -233,8 +234,10 @@ export class MediaSending extends Family {
         : this.#fileDraft(contentType, name, options);
       if (isVideo && !(await this.#passesCheck(conversation, { path, contentType }, draft, options)))
         return undefined;
-      if (isVideo) await this.#unmarkFilm(path, options);
-      return this.items.keepLarge(conversation, draft, { path, size }, options);
+      if (isVideo) await this.#unmark(path, unmarkFilm, options);
+      else if (isStillImageFile(name)) await this.#unmark(path, unmarkPhoto, options);
+      const left = await this.app.program.platform.files.stat(path);
+      return this.items.keepLarge(conversation, draft, { path, size: left?.size ?? size }, options);
     });
   }
 

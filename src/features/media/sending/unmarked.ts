@@ -1,5 +1,5 @@
 import type { Platform } from "#platform/platform.ts";
-import { admitPicture } from "#records/media/picture.ts";
+import { admitPicture, largestPhoto } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import { withoutMetadata } from "#records/media/picture-metadata.ts";
 import { untagged } from "#records/media/untagged-media.ts";
@@ -23,6 +23,13 @@ export async function unmarked(
     withoutMetadata(picture) ??
     (await pictures.scaled(picture, { longest: Number.POSITIVE_INFINITY, quality: 95, type })).bytes
   );
+}
+
+/** The same for a photo that is too large to go as one, and leaves as a file. */
+export async function unmarkPhoto({ files }: Pick<Platform, "files">, path: string): Promise<void> {
+  const { size = 0 } = (await files.stat(path)) ?? {};
+  const plain = size <= largestPhoto ? withoutMetadata(await files.read(path)) : undefined;
+  if (plain) await files.write(path, plain);
 }
 
 /** Takes the same out of a film, or of any other MP4, where it lies. Pictures and sound never come into memory. */

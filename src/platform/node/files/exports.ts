@@ -47,7 +47,7 @@ export class NodeExports implements Exports {
   }
 
   async open(path: string): Promise<boolean> {
-    return this.desktop.open(this.#lend(path));
+    return this.desktop.open(await this.#lend(path));
   }
 
   openersOf(type: string): ReturnType<Exports["openersOf"]> {
@@ -55,7 +55,7 @@ export class NodeExports implements Exports {
   }
 
   async openWith(path: string, opener?: string): Promise<boolean> {
-    return this.desktop.openWith(this.#lend(path), opener);
+    return this.desktop.openWith(await this.#lend(path), opener);
   }
 
   async reveal(saved: string): Promise<boolean> {
@@ -102,9 +102,12 @@ export class NodeExports implements Exports {
     return path;
   }
 
-  #lend(path: string): string {
+  /** What somebody wrote into it would go with it. So other programs may only read it, and ask where to save. */
+  async #lend(path: string): Promise<string> {
     const place = this.#place(path);
     this.#lent.add(place);
+    // Where the disk has no such marks, it opens all the same.
+    await fs.chmod(place, 0o400).catch(() => {});
     return place;
   }
 

@@ -112,6 +112,17 @@ test("picked photos take all that is armed, once; what can't be shown goes befor
   expect(oneShot.isArmed).toBe(false);
 });
 
+test("a picked photo that can't be read any more doesn't keep the others back", async () => {
+  const { answer, choose, gates, sent, told } = await user();
+  const moved = { ...photo("moved.png"), read: () => Promise.reject(new Error("gone")) };
+  choose(photo("a.png"), moved, photo("b.png"));
+  await answer(attachFromDevice(gates), plain());
+  expect([sent().map(({ mediaName }) => mediaName), told()]).toEqual([
+    ["a.jpg", "b.jpg"],
+    "Could not attach media",
+  ]);
+});
+
 test("a choice of large photos doesn't fill the memory while its caption is written", async () => {
   const { a, app, asked, choose, gates, pictures } = await user();
   const large = { bytes: new Uint8Array(20_000_000), width: 2048, height: 1536 };

@@ -3,7 +3,7 @@ import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import { orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { isHeic } from "#records/media/heic.ts";
-import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { admitPicture, largestPhoto, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import { pictureFrom } from "#ui/choose-picture.ts";
 import type { Visit } from "../../visit.ts";
@@ -11,8 +11,6 @@ import { attachPickedVideo } from "./captured.ts";
 import { sendAsTheyAre } from "./device-files.ts";
 import type { Gates } from "./gates.ts";
 
-/** No photo is larger, and so nothing larger is read into memory to find out whether it is one. */
-const largestPhoto = 200_000_000;
 /** Bytes: ten photos at full quality. Those that find no room are scaled for their check, and again to be sent. */
 const mostKept = 50_000_000;
 
@@ -45,8 +43,12 @@ export function attachFromDevice(gates: Gates): Promise<void> {
       }
     }
     // Before the photos, which use up view-once: so the user is warned that it doesn't hold for these.
-    await sendAsTheyAre(gates, others);
-    await sendPhotos(gates, photos);
+    try {
+      await sendAsTheyAre(gates, others);
+    } finally {
+      // Also when one of those can't be read, as after its drive has gone.
+      await sendPhotos(gates, photos);
+    }
   });
 }
 
