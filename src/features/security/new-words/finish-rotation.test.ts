@@ -329,6 +329,20 @@ test("contacts hear of a move also when the lock comes while the other devices g
   expect(f.app.rows.peerRotations.get(a.app.relayAccountId ?? "")?.seq).toBe(1);
 });
 
+test("a move ends signing in on the website also when it was complete before Velmura was opened again", async () => {
+  const [a] = await phones(1, { registered: true });
+  await settledIn(a);
+  expect(await a.app.website.turnOnWebSignIn(pin)).toBeUndefined();
+  const words = a.app.newWords.newWordsForRotation();
+  expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await a.stop();
+  await a.clock.jump(hours(24.1));
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect(a.relay.store.all("SELECT * FROM web_keys")).toEqual([]);
+  expect(a.app.newWords.news).toMatchObject({ webSignIn: true });
+});
+
 test("a backup that was on its way to the cloud at the move is followed by one that the new words open", async () => {
   const [a] = await phones(1, { registered: true });
   await settledIn(a);
