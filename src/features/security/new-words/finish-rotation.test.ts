@@ -313,6 +313,20 @@ test("a device that names something which is no key keeps the new ones from no o
   expect(a.log.join("\n")).toContain("rotation_told");
 });
 
+test("the other devices get the new keys soon, also when the anonymous line comes later than the account's own", async () => {
+  const [a] = await phones(1, { registered: true });
+  const other = await a.another();
+  await settledIn(a);
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.stop();
+  await a.clock.jump(hours(24.1));
+  a.relay.test.answer("/sealed/websocket", 503, {}, { times: 4 });
+  await a.start();
+  await a.clock.skip(minutes(2));
+  expect(other.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
+});
+
 test("contacts hear of a move also when the lock comes while the other devices get their keys", async () => {
   const { a, b: f } = await friends();
   for (let count = 0; count < 3; count++) await a.another();
