@@ -142,6 +142,7 @@ export class NewWords extends Family {
     // The account may have moved on from these keys, too.
     this.#checkedOn = undefined;
     this.rotationPending = undefined;
+    this.rotationStoppedText = undefined;
     this.news = readRotationOutcome(await this.app.secureStore.rotationNews.read());
     this.app.changed();
   }
