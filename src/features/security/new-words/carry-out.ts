@@ -9,12 +9,16 @@ import { fromBase64, readBase64, toBase64 } from "#crypto/primitives/encoding.ts
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
 import type { VouchedDevice } from "#features/devices/certificates/vouching.ts";
+import type { Answer } from "#net/channel/relay-answer.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { keysPrefix, rotationKeysMessage } from "./rotation-keys.ts";
 import { type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
 
-/** Pays what a complete move owes: the own devices get the new keys, and contacts are told. It never fails. */
-export async function carryOutRotation(app: AppState): Promise<void> {
+/**
+ * Pays what a complete move owes: the own devices get the new keys, and contacts are told. It never fails; "again": some of it was
+ * in vain, and may work soon.
+ */
+export async function carryOutRotation(app: AppState): Promise<"again" | undefined> {
   const { devices, identity, log, quiet, relayAccountId, relayChannel, secureStore, storeBoot } = app;
   try {
     let owed = readKeysOwed(await secureStore.rotationKeysOwed.read());
@@ -23,7 +27,7 @@ export async function carryOutRotation(app: AppState): Promise<void> {
     // The new words aren't in force yet: the sign-in that brings them is cut off, and comes again.
     if (await app.newWords.rotationRecord()) return;
     if (owed.seq !== (await secureStore.identityEpoch.read()))
-      return await secureStore.rotationKeysOwed.remove();
+      return void (await secureStore.rotationKeysOwed.remove());
     const keep = (change: Partial<KeysOwed>): Promise<void> => {
       owed = { ...(owed as KeysOwed), ...change };
       return secureStore.rotationKeysOwed.save(JSON.stringify(owed));
@@ -31,14 +35,15 @@ export async function carryOutRotation(app: AppState): Promise<void> {
     if (!(await pqKat.run()).ok) return;
     const { from, seq } = owed;
     const { missing, vouched } = receivers(app, identity, from);
-    let failed = 0;
+    const failures: (Answer | undefined)[] = [];
     for (const device of vouched) {
       // Both the old and the new keys may have signed for it.
       if (owed.sent.includes(device.id)) continue;
-      if (await sendKeys(app, identity, relayAccountId, seq, device)) {
+      const answer = await sendKeys(app, identity, relayAccountId, seq, device);
+      if (answer === "taken") {
         await keep({ sent: [...owed.sent, device.id] });
         log("security", "rotation_keys_sent", { dev: shortId(device.id) });
-      } else failed++;
+      } else failures.push(answer);
     }
     if (!owed.told) {
       await tellContacts(app, seq);
@@ -49,9 +54,12 @@ export async function carryOutRotation(app: AppState): Promise<void> {
       await keep({ told: true });
     }
     if (owed.web && !(await app.website.turnOffWebSignIn())) await keep({ web: false });
-    if (missing + failed === 0 && !owed.web) await secureStore.rotationKeysOwed.remove();
+    if (missing + failures.length === 0 && !owed.web) await secureStore.rotationKeysOwed.remove();
+    // The line on which they leave may only just be made.
+    return failures.includes("later") ? "again" : undefined;
   } catch (error) {
     if (!app.ended.aborted) log("security", "rotation_keys_fail", { e: errorText(error) });
+    return undefined;
   }
 }
 
@@ -72,14 +80,14 @@ function receivers({ devices }: AppState, identity: VelmuraIdentity, from: strin
   return { vouched, missing: others.length - new Set(vouched.map(({ id }) => id)).size };
 }
 
-/** Gives whether the relay has taken the envelope. */
+/** Gives the relay's answer, if there is one. */
 async function sendKeys(
   { relayChannel }: AppState,
   identity: VelmuraIdentity,
   account: string,
   seq: number,
   { id, parts, row }: VouchedDevice,
-): Promise<boolean> {
+): Promise<Answer | undefined> {
   const label = signedLabel(
     identity,
     { did: id, dsk: parts.signingKey, dspk: parts.signedPrekey },
@@ -98,10 +106,8 @@ async function sendKeys(
       id,
     ),
   );
-  const answer =
-    ciphertext &&
-    (await relayChannel?.deliver({ to: account, ciphertext, type: "seal", dev: id, wake: "none" }));
-  return answer === "taken";
+  if (!ciphertext) return undefined;
+  return relayChannel?.deliver({ to: account, ciphertext, type: "seal", dev: id, wake: "none" });
 }
 
 async function tellContacts(app: AppState, seq: number): Promise<void> {

@@ -313,6 +313,20 @@ test("a device that names something which is no key keeps the new ones from no o
   expect(a.log.join("\n")).toContain("rotation_told");
 });
 
+test("the other devices get the new keys soon, also when the anonymous line comes later than the account's own", async () => {
+  const [a] = await phones(1, { registered: true });
+  const other = await a.another();
+  await settledIn(a);
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.stop();
+  await a.clock.jump(hours(24.1));
+  a.relay.test.answer("/sealed/websocket", 503, {}, { times: 4 });
+  await a.start();
+  await a.clock.skip(minutes(2));
+  expect(other.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
+});
+
 test("contacts hear of a move also when the lock comes while the other devices get their keys", async () => {
   const { a, b: f } = await friends();
   for (let count = 0; count < 3; count++) await a.another();
@@ -327,6 +341,20 @@ test("contacts hear of a move also when the lock comes while the other devices g
   expect(await a.app.appLock.tryUnlockWithPhrase(words.join(" "))).toBe(true);
   await a.clock.skip(minutes(1));
   expect(f.app.rows.peerRotations.get(a.app.relayAccountId ?? "")?.seq).toBe(1);
+});
+
+test("a move ends signing in on the website also when it was complete before Velmura was opened again", async () => {
+  const [a] = await phones(1, { registered: true });
+  await settledIn(a);
+  expect(await a.app.website.turnOnWebSignIn(pin)).toBeUndefined();
+  const words = a.app.newWords.newWordsForRotation();
+  expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await a.stop();
+  await a.clock.jump(hours(24.1));
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect(a.relay.store.all("SELECT * FROM web_keys")).toEqual([]);
+  expect(a.app.newWords.news).toMatchObject({ webSignIn: true });
 });
 
 test("a backup that was on its way to the cloud at the move is followed by one that the new words open", async () => {

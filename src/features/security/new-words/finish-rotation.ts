@@ -93,15 +93,12 @@ async function signIn(app: AppState, next: VelmuraIdentity, { verifier }: Rotati
 
 /** Once for each move: later the old words are gone. */
 async function noteWhatIsOwed(app: AppState, old: VelmuraIdentity, seq: number): Promise<void> {
-  const { backups, secureStore, website } = app;
-  const before = readKeysOwed(await secureStore.rotationKeysOwed.read());
-  if (before?.seq === seq) return;
+  const { backups, secureStore } = app;
+  if (readKeysOwed(await secureStore.rotationKeysOwed.read())?.seq === seq) return;
   if (old.isHolder) await backups.cloud.noteOldSlot(deriveCloudSeed(old.phrase));
   await secureStore.rotationNews.save(JSON.stringify(await endedWaysBack(app)));
-  const owed: KeysOwed = {
-    ...{ seq, sent: [], told: false, from: toBase64(old.signingPub) },
-    web: website.webSignInOn || before?.web === true,
-  };
+  // Whether the website lets anybody in isn't known here before this device is signed in.
+  const owed: KeysOwed = { seq, sent: [], told: false, from: toBase64(old.signingPub), web: true };
   await secureStore.rotationKeysOwed.save(JSON.stringify(owed));
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Fields } from "#relay/server/requests/calls.ts";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { linkedTo, scan } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -113,6 +113,25 @@ test("typed on two devices at once, and cut off at any write, the new words stil
       states: [right, right, right],
     });
   }
+});
+
+test("words that are typed while the sent keys are still being checked stay on the device", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  await settledIn(a);
+  const words = await moveAndVanish(a, [b]);
+  answerPin(b);
+  const chain = `/api/keys/${b.app.relayAccountId}/rotations`;
+  const release = a.relay.test.holdRequests(chain);
+  await a.start();
+  await a.clock.skip(seconds(3));
+  // Whoever asks from now on gets an answer.
+  a.relay.test.holdRequests(chain)();
+  expect(await b.app.newWords.enterNewWords(words)).toBeUndefined();
+  release();
+  await b.clock.skip(minutes(1));
+  await b.restart();
+  expect([b.app.onboarding.recoveryPhrase.join(" "), b.app.connection.channelJoined]).toEqual([words, true]);
 });
 
 test("the device that asked comes back after two moves, with or without its new words, and isn't turned away", {

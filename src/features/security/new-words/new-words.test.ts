@@ -81,6 +81,26 @@ test("no move is asked for while its words would only be kept in memory", async 
   expect(a.app.newWords.rotationPending).toBeUndefined();
 });
 
+test("of two devices that ask at once the older one has its way, and the other takes its keys", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.clock.skip(minutes(1));
+  const b = await a.another();
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  expect(await b.app.accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  for (const { app } of [b, a]) {
+    await app.devices.refreshDevices();
+    expect(await app.newWords.requestRotation(app.newWords.newWordsForRotation(), pin)).toBeUndefined();
+  }
+  await b.app.newWords.refreshRotation();
+  expect(b.app.newWords.rotationStoppedText).toMatch(/Your 12 words stay as they are/);
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
+  expect(b.app.identity?.fingerprint).toBe(a.app.identity?.fingerprint);
+  // It has no words any more.
+  expect(b.app.newWords.rotationStoppedText).toBeUndefined();
+});
+
 test("friends reach all devices also when the relay goes back to a copy from while the move was waiting", async () => {
   const { a, b: friend } = await friends();
   const tablet = await a.another();

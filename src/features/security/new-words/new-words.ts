@@ -5,6 +5,7 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { isRefusal, RelayUnauthorized } from "#net/api/relay-errors.ts";
+import type { Timer } from "#platform/clock.ts";
 import { errorText } from "#platform/log-text.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import { cancelRotation, requestRotation, vetoRotation } from "./ask-rotation.ts";
@@ -27,6 +28,8 @@ const trustedAfter = 259_200_000;
 const leftBehindAfter = 600_000;
 /** A request that nobody has answered for so long never reached the relay. */
 const lostAfter = 600_000;
+/** The other devices wait, and the next refresh may be hours away. */
+const carryPause = 30_000;
 
 /** Moves the account to new recovery words. Until the relay completes that, any other device of the account can stop it. */
 export class NewWords extends Family {
@@ -48,7 +51,8 @@ export class NewWords extends Family {
   /** The sign-in that takes typed words into use was tried since the start. */
   #finishTried = false;
   #wordsPutOff = false;
-  readonly #carrying = new Rounds(() => carryOutRotation(this.app));
+  readonly #carrying = new Rounds(() => this.#carryOut());
+  #nextCarrying: Timer | undefined;
 
   override async load(): Promise<void> {
     const news = readRotationOutcome(await this.app.secureStore.rotationNews.read());
@@ -138,6 +142,7 @@ export class NewWords extends Family {
     // The account may have moved on from these keys, too.
     this.#checkedOn = undefined;
     this.rotationPending = undefined;
+    this.rotationStoppedText = undefined;
     this.news = readRotationOutcome(await this.app.secureStore.rotationNews.read());
     this.app.changed();
   }
@@ -200,6 +205,12 @@ export class NewWords extends Family {
   /** After each refresh of the devices, for as long as something is owed. */
   async carryOut(): Promise<void> {
     if (await this.app.secureStore.rotationKeysOwed.read()) await this.#carrying.run();
+  }
+
+  async #carryOut(): Promise<void> {
+    this.#nextCarrying?.stop();
+    if ((await carryOutRotation(this.app)) === "again")
+      this.#nextCarrying = this.app.clock.after(carryPause, () => this.carryOut());
   }
 
   dismissRotationStopped(): void {

@@ -56,6 +56,8 @@ export async function takeRotationKeys(app: AppState, text: string): Promise<"do
   const chain = await ownRelay.rotationChain(account).catch(() => undefined);
   if (!chain) return "later";
   const typed = (await newWords.rotationRecord())?.mnemonic;
+  // The user's new words have come into use meanwhile, and would be taken for old ones.
+  if (app.identity !== identity) return "later";
   const isTyped = typed && toBase64(VelmuraIdentity.fromMnemonic(typed).signingPub) === signing;
   // The sign-in that takes the user's new words into use must not meet another change of keys. There is none with words that
   // the account has left as well.
