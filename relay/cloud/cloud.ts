@@ -138,9 +138,11 @@ export class Cloud extends CloudBase {
   }
 
   /** A computer that was switched off in the middle of an upload doesn't give it up, and begins another. */
-  #dropCutOff({ key, region }: Owner): void {
+  #dropCutOff(owner: Owner): void {
     const sql = "SELECT * FROM backups WHERE NOT whole AND begun <= ? AND region = ? AND owner = ?";
-    this.#drop(this.store.all<BackupRow>(sql, this.relay.clock.now() - longestPause, region, key));
+    const since = this.relay.clock.now() - longestPause;
+    for (const upload of this.store.all<BackupRow>(sql, since, owner.region, owner.key))
+      this.#abort(owner, upload);
   }
 
   #parts(owner: Owner, given: Given): Fields {

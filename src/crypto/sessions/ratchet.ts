@@ -119,9 +119,11 @@ export class DoubleRatchet {
     return message;
   }
 
-  /** If the message is of this session, it is further along its chain than `decrypt` follows without `leaps`. */
+  /** If the message is of this session, more are missing before it than `decrypt` passes without `leaps`. */
   isFarAhead({ h }: RatchetMessage): boolean {
-    return h.n - (h.dh === this.state.dhr ? this.state.nr : 0) > maxGap;
+    const { dhr, nr } = this.state;
+    const gaps = h.dh === dhr ? [h.n - nr] : [h.pn - nr, h.n];
+    return Math.max(...gaps) > maxGap;
   }
 
   decrypt(message: RatchetMessage, { leaps = false } = {}): Uint8Array {
@@ -134,8 +136,9 @@ export class DoubleRatchet {
       return plain;
     }
 
-    const chain = h.dh === this.state.dhr ? this.state : turn(skip(this.state, h.pn), h);
-    const reached = skip(chain, h.n, leaps ? longestLeap : maxGap);
+    const longest = leaps ? longestLeap : maxGap;
+    const chain = h.dh === this.state.dhr ? this.state : turn(skip(this.state, h.pn, longest), h);
+    const reached = skip(chain, h.n, longest);
     if (reached.ckr === null) throw new Error("no receiving chain yet");
     const [key, next] = nextKey(fromBase64(reached.ckr));
     const plain = this.#receiving.open(key, message);
@@ -161,7 +164,7 @@ function fresh(pq: boolean, own: KeyPair, rootKey: Uint8Array): RatchetState {
 }
 
 /** Stores the keys of the messages before `until` that haven't arrived yet. */
-function skip(state: RatchetState, until: number, longest = maxGap): RatchetState {
+function skip(state: RatchetState, until: number, longest: number): RatchetState {
   if (state.ckr === null || state.nr >= until) return state;
   if (state.nr + longest < until) throw new Error("too many skipped messages");
   const passed: SkippedKey[] = [];

@@ -284,15 +284,46 @@ test("a history that no backup can hold is sealed again at the next planned time
   expect(archives.exportError).toContain("Clear chats");
 });
 
-test.each([{ cloudBytesEach: 1 }, { cloudBackupBytes: 1 }])(
-  "a backup that the cloud can't take (%o) isn't sealed for it again before the planned time",
-  async (limits) => {
+/** Whatever day it is, its time doesn't come today or tomorrow. */
+const inThreeDays = { ...weekly, weekday: (new Date().getDay() + 3) % 7 || 7 };
+
+test.each([
+  ["is full", { cloudBytesEach: 1 }, 24],
+  ["takes none so large", { cloudBackupBytes: 1 }, 7 * 24],
+])(
+  "a backup for a cloud that %s isn't sealed again each hour, and comes soon after there is room",
+  async (_, limits, wait) => {
     const [phone] = await phones(1, { registered: true });
-    Object.assign(phone.relay.limits, limits);
+    const { clock, relay } = phone;
+    const before = { ...relay.limits };
+    Object.assign(relay.limits, limits);
     const { places, schedule } = phone.app.backups;
-    await places.addBackupPlace("cloud", { region: "eu" });
-    await schedule.setBackupPlan(weekly);
-    await phone.clock.skip(hours(5));
+    const { id } = await places.addBackupPlace("cloud", { region: "eu" });
+    await schedule.setBackupPlan(inThreeDays);
+    await clock.skip(hours(5));
     expect(phone.log.filter((line) => line.includes("place_fail"))).toHaveLength(1);
+    Object.assign(relay.limits, before);
+    await clock.jump(hours(wait));
+    await clock.skip(hours(1));
+    expect(places.isFailing(id)).toBe(false);
   },
 );
+
+test("a computer that was switched off in the middle of a backup to the cloud makes it up the next day", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { clock, relay } = phone;
+  const { id } = await phone.app.backups.places.addBackupPlace("cloud", { region: "eu" });
+  const goOn = relay.test.holdRequests("/cloud/eu/v1/parts");
+  await phone.app.backups.schedule.setBackupPlan(inThreeDays);
+  await clock.skip(seconds(5));
+  const begun = relay.cloud.store.get<{ size: number }>("SELECT size FROM backups");
+  relay.limits.cloudBytesEach = 1.5 * (begun?.size ?? expect.fail());
+  await phone.kill();
+  goOn();
+  await phone.start();
+  await clock.skip(minutes(1));
+  await clock.jump(hours(24));
+  await clock.skip(minutes(1));
+  expect(phone.app.backups.places.isFailing(id)).toBe(false);
+  expect(phone.app.backups.places.placeStatus.get(id)?.lastOk).toBeDefined();
+});

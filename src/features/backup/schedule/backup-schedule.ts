@@ -5,6 +5,7 @@ import { type BackupPlan, nextRun, readPlan, usualPlan, writePlan } from "./back
 export const backupTask = "app.velmura.backup";
 
 const hour = 3_600_000;
+const day = 24 * hour;
 const lowBattery = 15;
 /** The codes of places that fail again each hour until the user does something about it. */
 const inVain: ReadonlySet<string | undefined> = new Set([keepsCutting, "space", "too_large"]);
@@ -50,9 +51,18 @@ export class BackupSchedule extends Family {
     const plan: BackupPlan = this.#isOwed ? { ...this.backupPlan, freq: "weekly" } : this.backupPlan;
     const times = [this.#sentInVainAt, this.#isOwed && !this.#isInVain ? 0 : (this.lastBackupAt ?? 0)];
     // Times that lie too far ahead are from before the clock was set back, and would hold all backups up until then.
-    const next = nextRun(plan, now, Math.max(0, ...times.filter((time) => time <= now)));
+    const planned = nextRun(plan, now, Math.max(0, ...times.filter((time) => time <= now)));
+    if (planned === undefined) return undefined;
+    const next = Math.min(planned, this.#roomAt);
     const retry = this.backupRetryAt ?? 0;
-    return next === undefined || retry > now + hour ? next : Math.max(next, retry);
+    return retry > now + hour ? next : Math.max(next, retry);
+  }
+
+  /** When a place that was full is tried again, if nobody else got that backup: somebody may have made room. */
+  get #roomAt(): number {
+    const { placeStatus, placesOn } = this.app.backups.places;
+    const isFull = placesOn.some(({ id }) => placeStatus.get(id)?.code === "space");
+    return isFull && this.#sentInVainAt > 0 ? this.#sentInVainAt + day : Infinity;
   }
 
   /** When a backup last went to places that all keep cutting it, or have no room for it, or 0. A whole one would be made each hour. */

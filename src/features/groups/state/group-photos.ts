@@ -1,11 +1,11 @@
 import { Family } from "#core/family.ts";
-import { OncePer } from "#core/once-per.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { fetchAvatar, isPassing } from "#features/media/receiving/fetch-blob.ts";
+import type { FileFacts } from "#platform/platform.ts";
 import type { Group, GroupPhoto } from "#records/group.ts";
 
 const prefix = "group_";
-const day = 86_400_000;
+const halfYear = 180 * 86_400_000;
 
 /**
  * The photos of groups. The copy on this device is the sealed blob as the relay has it. Each photo has a file of its own,
@@ -14,7 +14,6 @@ const day = 86_400_000;
 export class GroupPhotos extends Family {
   /** Blobs that are being fetched, and those that will never be a photo. */
   readonly #settled = new Set<string>();
-  readonly #questions = new OncePer(this.app.clock, day);
 
   override storeOpened(): void {
     void this.fetchLacking();
@@ -67,14 +66,23 @@ export class GroupPhotos extends Family {
     const lacking = groups.all.filter((group) => !this.#noteKey(group));
     for (const group of lacking)
       if (connection.channelJoined && groups.groupConvo(group.id)) await this.#fetch(group);
-    if (connection.channelJoined) await this.app.aside("grp_avatar_ask_fail", this.#askForOne());
+    if (connection.channelJoined) await this.app.aside("grp_avatar_old_fail", this.#fetchOldOne());
   }
 
-  /** After a year in which nobody has asked for a photo the relay deletes it, and whoever comes later would never see it. */
-  async #askForOne(): Promise<void> {
-    const photos = this.app.groups.all.flatMap(({ avatarPath, photo }) => (avatarPath && photo) || []);
-    const one = photos[Math.floor(Math.random() * photos.length)];
-    if (one && this.#questions.take("")) await this.app.relay.fetchRange(one.blobId, 0, 0);
+  /**
+   * After a year in which nobody has asked for a photo the relay deletes it, and whoever comes later would never see it. So it is fetched
+   * again twice a year. Each connection brings one at most: all at once would show the relay which groups have a member in common.
+   */
+  async #fetchOldOne(): Promise<void> {
+    const { clock, groups, program, storage } = this.app;
+    const copies = await program.platform.files.list(storage.dirFor("profile"));
+    const isOld = ({ modifiedAt }: FileFacts) => modifiedAt < clock.now() - halfYear;
+    const old = new Set(copies.filter(isOld).map(({ name }) => name));
+    const isDue = ({ id, photo }: Group) => photo && groups.groupConvo(id) && old.has(fileName(id, photo));
+    const due = groups.all.filter(isDue);
+    // The relay may have lost some, and those mustn't stand before the others each time.
+    const one = due[Math.floor(Math.random() * due.length)];
+    if (one) await this.#fetch(one);
   }
 
   /** Never fails. */

@@ -169,11 +169,16 @@ test("a group's photo that couldn't be fetched comes with a later connection", a
 test("the relay keeps a group's photo for whoever comes after years, as long as a member is there", async () => {
   const { a, gid } = await trio();
   await a.app.groups.admin.groupSetAvatar(groupChat(a, gid), png(8, 8));
-  await a.clock.jump(hours(200 * 24));
-  await a.restart();
-  await a.clock.settle();
-  const kept = a.relay.store.get<{ until: number }>("SELECT until FROM blobs");
-  expect(kept?.until).toBeGreaterThan(a.clock.now() + hours(300 * 24));
+  const untilAfter = async (days: number) => {
+    await a.clock.jump(hours(days * 24));
+    await a.restart();
+    await a.clock.settle();
+    return a.relay.store.get<{ until: number }>("SELECT until FROM blobs")?.until;
+  };
+  // To ask each day would tell the relay whose groups they are.
+  const first = await untilAfter(0);
+  expect(await untilAfter(100)).toBe(first);
+  expect(await untilAfter(100)).toBeGreaterThan(a.clock.now() + hours(300 * 24));
 });
 
 test("a member who deletes the chat keeps the group with its photo, until they are removed", async () => {

@@ -40,8 +40,9 @@ export interface EnvelopeToOpen extends FirstEnvelope {
   readonly hash: string | undefined;
 }
 
-/** A leap takes up to a second, and a peer could ask for one with each envelope. */
+/** A leap takes up to a second, and a peer could ask for one with each envelope, from a hundred devices. */
 const betweenLeaps = 60_000;
+const leapsAtOnce = [1, 2, 3, 4];
 
 /** Opens what peers send. Its callers stand in the queue of the address. */
 export class SessionReader {
@@ -132,11 +133,19 @@ export class SessionReader {
       return this.#keepOpened(arrival, beside, trial, change);
     }
     // While this device was off for longer than the relay keeps anything, thousands of messages to it may have gone.
-    const mayLeap = () => live?.isFarAhead(envelope) === true && this.#leaps.take(address);
-    const found = orNone(() => (mayLeap() ? live?.decrypt(envelope, { leaps: true }) : undefined));
-    if (live && found) return keepInUse(live, found);
+    if (live?.isFarAhead(envelope) && this.#mayLeap(peer)) {
+      const found = orNone(() => live.decrypt(envelope, { leaps: true }));
+      if (found) return keepInUse(live, found);
+    }
     if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "desync" });
     return { why: "failed" };
+  }
+
+  /** Strangers are as many as somebody wants. */
+  #mayLeap(peer: string): boolean {
+    return (
+      this.app.gate.admits(peer, "member") && leapsAtOnce.some((turn) => this.#leaps.take(`${peer}|${turn}`))
+    );
   }
 
   /**

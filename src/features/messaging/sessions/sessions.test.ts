@@ -39,12 +39,26 @@ test("two accounts talk, also after a restart, and nothing is opened twice", asy
 });
 
 test("a device reads on after an absence in which the relay has dropped a thousand messages to it", async () => {
-  const [a, b] = await phones(2, { registered: true });
+  const { a, b } = await friends();
   expect(await read(b, a, await write(a, b, "hello"))).toBe("hello");
   expect(await read(a, b, await write(b, a, "bye"))).toBe("bye");
-  for (let count = 0; count < 1_100; count++) await write(a, b, "dropped");
+  const drop = async () => {
+    for (let count = 0; count < 1_100; count++) await write(a, b, "dropped");
+  };
+  await drop();
   for (const text of ["back again", "and again"])
     expect(await read(b, a, await write(a, b, text))).toBe(text);
+  // Of this absence nothing waits any more.
+  await drop();
+  expect(await read(a, b, await write(b, a, "back once more"))).toBe("back once more");
+  expect(await read(b, a, await write(a, b, "at last"))).toBe("at last");
+});
+
+test("a stranger can't have a device compute for a long gap", async () => {
+  const [a, stranger] = await phones(2, { registered: true });
+  expect(await read(a, stranger, await write(stranger, a, "hello"))).toBe("hello");
+  for (let count = 0; count < 1_100; count++) await write(stranger, a, "held back");
+  expect(await read(a, stranger, await write(stranger, a, "far ahead"))).toBe("failed");
 });
 
 test("a first envelope isn't opened again with what it doesn't seal written otherwise", async () => {

@@ -21,15 +21,17 @@ export async function confirmDelete(here: Place): Promise<void> {
   if (allGone) program.app.snacks.showVelmuraSnack(tr("identity_deleted"), { kind: "success" });
 }
 
-/** Adds to a question before the account is erased here that its Velm go too. Their wallet has a random id, which doesn't come of the words. */
-export function withWallet({ app: { zidure } }: Place, question: string): Words {
+/**
+ * Adds to a question before the account is erased what becomes of its Velm. Their wallet has a random id, which doesn't come of the
+ * words. Backups have it, and so has a device that was sent the chats.
+ */
+export function withWallet({ app: { zidure } }: Place, question: string, { everywhere = false } = {}): Words {
   const { balance } = zidure.wallet;
   if (balance === 0) return question;
-  return [
-    "{0}\n\nThe {1} Velm in your wallet would be lost, and the 12 words don’t bring them back.",
-    [question],
-    balance,
-  ];
+  const more = everywhere
+    ? "{0}\n\nThe {1} Velm in your wallet would be lost, and the 12 words don’t bring them back."
+    : "{0}\n\nThe 12 words alone don’t bring back the {1} Velm in your wallet. That takes a backup, or sending your chats to your new device.";
+  return [more, [question], balance];
 }
 
 /** Warns whoever is about to take away the last device that can do something for others. Gives whether they go on. */

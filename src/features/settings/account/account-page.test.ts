@@ -71,17 +71,16 @@ test("nobody signs out without a way back, and whoever has one finds their own a
   expect(look).toEqual(["ocean", "waves"]);
 });
 
-test("whoever erases their account here reads that their Velm are lost with it", { timeout }, async () => {
+test("whoever erases their account reads what becomes of their Velm", { timeout }, async () => {
   const { page, relay } = await atHome({ width: 390, height: 844 });
   await openWallet(relay);
   const redeem = ({ zidure }: AppState, code: string) => zidure.wallet.redeemTopup(code);
   expect(await inWindow(page, redeem, await topUpCode(relay, 250))).toBeUndefined();
-  const velm = "The 250 Velm in your wallet would be lost";
   await goToSettings(page, "Account", "Delete my identity on this device");
-  await answer(page, velm, "Cancel");
+  await answer(page, "don’t bring back the 250 Velm in your wallet", "Cancel");
   await settingsRow(page, "Delete my account everywhere").click();
   await answer(page, "Your account leaves the relay", "Delete everywhere");
-  await answer(page, velm, "Cancel");
+  await answer(page, "The 250 Velm in your wallet would be lost", "Cancel");
 });
 
 test("deleting everywhere changes nothing until the relay has taken the right PIN", { timeout }, async () => {

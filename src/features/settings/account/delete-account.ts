@@ -32,6 +32,7 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
   const body = withWallet(
     here,
     "Last check: this removes the account itself, not just this device. Your recovery phrase will no longer open anything.",
+    { everywhere: true },
   );
   if (!(await velmuraConfirm(here, { ...question, icon: "warning", body })) || here.gone) return;
   await deleteEverywhere(here);
