@@ -83,7 +83,7 @@ test("nobody gets the first half of a batch that found no room for the rest, or 
   expect(await line.hears("message:new")).toMatchObject([{ ciphertext: "next" }]);
 });
 
-test("long posts take of the share of their line", async () => {
+test("long posts and reports take of the share of their line", async () => {
   const { clock, device, relay } = await relayAlone();
   const ana = new PublicUser(await device("192.0.2.1").signUp(), () => clock.now());
   await ana.create("ana");
@@ -95,4 +95,12 @@ test("long posts take of the share of their line", async () => {
   for (let post = 0; post < 2; post++)
     statuses.push((await ana.post(ana.id, { body, form: "chapter" })).status);
   expect(statuses).toEqual([201, 507]);
+
+  const eve = new PublicUser(await device("192.0.2.2").signUp(), () => clock.now());
+  const { id } = (await ana.thread(ana.id))[0] ?? {};
+  const report = { reason: "spam", note: "x".repeat(300_000) };
+  const reports = [];
+  for (const path of ["/report", `/posts/${id}/report`])
+    reports.push((await eve.in(ana.id, `POST ${path}`, report)).status);
+  expect(reports).toEqual([200, 507]);
 });
