@@ -104,3 +104,17 @@ test("long posts and reports take of the share of their line", async () => {
     reports.push((await eve.in(ana.id, `POST ${path}`, report)).status);
   expect(reports).toEqual([200, 507]);
 });
+
+test("whoever says of a file that they have it takes of the share of their line, and the last one always may", async () => {
+  const { device, relay } = await relayAlone();
+  const a = await device().signUp();
+  const upload = (holders: number) => a.call(`POST /api/blobs?holders=${holders}`, new Uint8Array(1));
+  const [{ body: shared }, { body: endless }] = [await upload(2), await upload(1_000_000)];
+  const got = async ({ id }: { id: string }, mark: string) =>
+    (await device("192.0.2.1").call(`POST /api/b/${id}/got`, { a: mark, d: "d", n: 1 })).status;
+  expect(await got(shared, "one")).toBe(200);
+  relay.limits.messagesSpareBytes = Number.MAX_SAFE_INTEGER;
+  expect([await got(endless, "one"), await got(shared, "two"), await got(shared, "two")]).toEqual([
+    ...[507, 200, 404],
+  ]);
+});
