@@ -9,9 +9,12 @@ import { relayAlone } from "#test/relay.ts";
 
 const [busy, quiet] = ["192.0.2.1", "2001:db8:1:2::3"];
 
-test("a line that keeps the relay busy waits itself, and loses nothing", async () => {
-  const { device, relay } = await relayAlone({ lineThreadMs: 20 });
-  const lanes = await Promise.all(Array.from({ length: 10 }, () => device(busy).lane()));
+test.each([
+  ["a line", () => busy],
+  ["somebody with a whole network of lines", (count: number) => `2001:db8:9:${count}::1`],
+])("%s that keeps the relay busy waits, and loses nothing", async (_, addressOf) => {
+  const { device, relay } = await relayAlone({ lineThreadMs: 10 });
+  const lanes = await Promise.all(Array.from({ length: 10 }, (_, count) => device(addressOf(count)).lane()));
   const other = device(quiet);
   await other.call("GET /api/health");
   let answered = 0;

@@ -4,8 +4,8 @@ import { unlessOver } from "#platform/over.ts";
 import type { Limits } from "../limits.ts";
 import { Refusal } from "../requests/refusal.ts";
 import { minute } from "../times.ts";
-import { lineOf, ownMachine } from "./lines.ts";
-import { type Steps, Turns } from "./turns.ts";
+import { lineOf, networkOf, ownMachine } from "./lines.ts";
+import { Debt, type Steps, Turns } from "./turns.ts";
 
 const lookEvery = 200;
 /** What an open connection takes that holds nothing, and a request or frame that waits for its turn. */
@@ -18,9 +18,18 @@ const partBytes = 350;
 /** What it takes to read one byte of a frame. */
 const unmaskingMs = 5 / 1_000_000;
 
+/** Somebody may have thousands of lines. All of their network together take little more of the thread than one of them. */
+const networkShare = 1.5;
+
+interface Network {
+  readonly asked: Debt;
+  readonly brought: Debt;
+}
+
 /** One way into the internet, while somebody uses it. */
 interface Line {
   readonly name: string;
+  readonly network: Network;
   readonly connections: Set<Connection>;
   /** For what it asks. */
   readonly asked: Turns;
@@ -110,6 +119,7 @@ export class Connection {
  */
 export class Shares {
   #lines = new Map<string, Line>();
+  #networks = new Map<string, Network>();
   #connections = new Map<Socket, Connection>();
   #counts = new Map<string, { times: number; until: number }>();
   /** How many lines have a connection. */
@@ -169,10 +179,18 @@ export class Shares {
     if (known) return known;
     const connections = new Set<Connection>();
     const isShared = () => name !== ownMachine && this.#connected > (connections.size > 0 ? 1 : 0);
-    const turns = () => new Turns(this.limits, isShared);
-    const line = { name, connections, asked: turns(), brought: turns() };
+    const network = this.#network(networkOf(name));
+    const turns = (theirs: Debt) => new Turns(this.limits, isShared, theirs);
+    const line = { name, network, connections, asked: turns(network.asked), brought: turns(network.brought) };
     this.#lines.set(name, line);
     return line;
+  }
+
+  #network(name: string): Network {
+    const debt = () => new Debt(() => networkShare * this.limits.lineThreadMs);
+    const network = this.#networks.get(name) ?? { asked: debt(), brought: debt() };
+    this.#networks.set(name, network);
+    return network;
   }
 
   #end(connection: Connection | undefined): void {
@@ -208,5 +226,8 @@ export class Shares {
     // A line that comes back at once still owes what it took.
     for (const { name, connections, asked, brought } of this.#lines.values())
       if (connections.size === 0 && asked.idle && brought.idle) this.#lines.delete(name);
+    const inUse = new Set([...this.#lines.values()].map(({ network }) => network));
+    for (const [name, network] of this.#networks)
+      if (!inUse.has(network) && network.asked.isPaid && network.brought.isPaid) this.#networks.delete(name);
   }
 }
