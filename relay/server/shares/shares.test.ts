@@ -80,6 +80,21 @@ test("when the memory is full, the line that holds most of it loses connections,
   expect(answer?.statusCode).toBe(201);
 });
 
+test("when somebody's thousands of lines fill the memory, they lose connections, and not whoever has two", async () => {
+  const { device, relay } = await relayAlone({ heldBytes: 5_000_000 });
+  const lanes = [await device(quiet).lane(), await device(quiet).lane()];
+  const lost = lanes.map(({ closed }) => closed.then(() => "lost"));
+  const closed = Array.from({ length: 300 }, async (_, count) => {
+    const headers = { "x-forwarded-for": `2001:db8:9:${count}::1` };
+    const socket = new WebSocket(`${relay.url}/sealed/websocket`, { headers }).on("error", () => {});
+    onTestFinished(() => socket.terminate());
+    await once(socket, "close");
+  });
+  await Promise.any(closed);
+  const heard = lanes.map((lane) => lane.push("heartbeat", {}, "phoenix"));
+  expect(await Promise.race([...lost, Promise.all(heard)])).toHaveLength(2);
+});
+
 test("what is asked for behind an unread answer waits for it, and counts as memory", async () => {
   const { device, relay } = await relayAlone({ heldBytes: 3_000_000 });
   const { hostname, port } = new URL(relay.url);

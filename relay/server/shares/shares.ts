@@ -20,6 +20,8 @@ const unmaskingMs = 5 / 1_000_000;
 
 /** Somebody may have thousands of lines. All of their network together take little more of the thread than one of them. */
 const networkShare = 1.5;
+/** Of the memory, thousands of people with one provider may need very much more than one line. */
+const fullNetwork = 100;
 
 interface Network {
   readonly asked: Debt;
@@ -200,22 +202,33 @@ export class Shares {
     this.#connections.delete(connection.socket);
   }
 
-  /** Ends the largest connection of the line that holds most, until all together hold no more than they may. */
+  /**
+   * Ends the largest connection of the line that holds most, until all together hold no more than they may. Each line of a network
+   * counts as a hundredth of that at least.
+   */
   #makeRoom(): void {
     let all = 0;
     for (const connection of this.#connections.values()) all += connection.bytes;
     if (all <= this.limits.heldBytes) return;
-    const lines = [...this.#lines.values()].map(({ connections }) => {
+    const networks = new Map<Network, { bytes: number }>();
+    const lines = [...this.#lines.values()].map(({ connections, network }) => {
       const held = [...connections].map(({ bytes, socket }) => ({ bytes, socket }));
       held.sort((one, other) => one.bytes - other.bytes);
-      return { held, bytes: held.reduce((sum, { bytes }) => sum + bytes, 0) };
+      const bytes = held.reduce((sum, { bytes }) => sum + bytes, 0);
+      const together = networks.get(network) ?? { bytes: 0 };
+      networks.set(network, together);
+      together.bytes += bytes;
+      return { held, bytes, together };
     });
+    const weightOf = ({ bytes, held, together }: (typeof lines)[number]) =>
+      held.length > 0 ? Math.max(bytes, together.bytes / fullNetwork) : 0;
     while (all > this.limits.heldBytes) {
-      const most = lines.reduce((one, other) => (other.bytes > one.bytes ? other : one));
+      const most = lines.reduce((one, other) => (weightOf(other) > weightOf(one) ? other : one));
       const largest = most.held.pop();
       if (!largest) return;
       largest.socket.destroy();
       most.bytes -= largest.bytes;
+      most.together.bytes -= largest.bytes;
       all -= largest.bytes;
     }
   }
