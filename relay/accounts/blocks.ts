@@ -28,10 +28,10 @@ export class Blocks {
 
   /** Blocks a device, and gives the time at which it may ask again. Given a `proof`, the device erases itself. */
   add(account: string, device: string, proof: string | null = null): number {
-    const { clock, keys, online, push, store } = this.relay;
+    const { clock, envelopes, keys, online, push, store } = this.relay;
     const until = clock.now() + blockTime;
     store.run("INSERT OR REPLACE INTO blocks VALUES (?, ?, ?, ?)", account, device, until, proof);
-    store.run("DELETE FROM envelopes WHERE account = ? AND device = ?", account, device);
+    envelopes.end(account, device);
     keys.changed(account);
     online.end(account, (socket) => socket.device === device);
     if (proof) push.tellLost({ account, device });

@@ -159,12 +159,19 @@ export class Blobs {
       const { body } = call;
       const devices = body.whole("n");
       if (!blob.holders || devices < 1) return {};
-      const { clock, store } = this.relay;
-      store.run(
-        "INSERT OR REPLACE INTO blob_marks VALUES (?, ?, ?, ?)",
-        ...[blob.id, body.text("a"), body.text("d"), devices],
-      );
-      if (this.#holders(blob.id) < blob.holders) return {};
+      const { clock, disk, store } = this.relay;
+      const needed = blob.holders;
+      // What is refused leaves no mark.
+      const isHeldByAll = store.whole(() => {
+        store.run(
+          "INSERT OR REPLACE INTO blob_marks VALUES (?, ?, ?, ?)",
+          ...[blob.id, body.text("a"), body.text("d"), devices],
+        );
+        if (this.#holders(blob.id) >= needed) return true;
+        disk.takeBody(call, "messages");
+        return false;
+      });
+      if (!isHeldByAll) return {};
       const until = clock.now() + timeAfterAll;
       if (blob.holders > 2) store.run("UPDATE blobs SET until = min(until, ?) WHERE id = ?", until, blob.id);
       else store.drop("DELETE FROM blobs WHERE id = ?", blob.id);

@@ -82,11 +82,13 @@ export class Push {
     const { devices, envelopes, lost, notices } = this.relay;
     const { account, device } = sleeper;
     const line = this.#lineOf(sleeper);
-    if (line && lost.proofFor(account, device)) line.tellLost();
-    const notice = line && devices.addressed(account, device)[0] && notices.missedBy(account, device);
-    if (notice) line?.warn(notice);
-    const last = line && envelopes.lastToWake(account, device);
-    if (last !== undefined) line?.remind(last);
+    if (!line) return;
+    if (lost.proofFor(account, device)) line.tellLost();
+    if (!devices.addressed(account, device)[0]) return;
+    const notice = notices.missedBy(account, device);
+    if (notice) line.warn(notice);
+    const last = envelopes.lastToWake(account, device);
+    if (last !== undefined) line.remind(last);
     this.ring(sleeper);
   }
 

@@ -22,6 +22,8 @@ interface Envelope {
 
 /** So many characters are read for a device at a time. */
 const mostAtOnce = 1_000_000;
+/** So many envelopes are deleted at a time. */
+const piece = 5;
 /** How long the relay keeps what nobody fetches. */
 const retention = 30 * day;
 /** After so long a caller gives up. */
@@ -171,12 +173,36 @@ export class Envelopes {
     );
   }
 
+  /** Nobody reads any more what waits for this device. */
+  end(account: string, device: string): void {
+    this.relay.store.run(
+      `INSERT INTO ended_queues (account, device, last)
+       SELECT account, device, id FROM envelopes WHERE account = ? AND device = ? ORDER BY id DESC LIMIT 1`,
+      ...[account, device],
+    );
+  }
+
   /** A letter may have thousands of envelopes, and goes with its last one. */
-  sweep(): Pieces {
+  *sweep(): Pieces {
     const { clock, store } = this.relay;
     const sql = `DELETE FROM envelopes WHERE id IN
       (SELECT envelopes.id FROM letters JOIN envelopes ON letter = letters.id WHERE at <= ? LIMIT ?)`;
-    return store.inPieces((most) => store.run(sql, clock.now() - retention, most).changes, 5);
+    yield* store.inPieces((most) => store.run(sql, clock.now() - retention, most).changes, piece);
+    yield* store.inPieces((most) => this.#dropEnded(most), piece);
+  }
+
+  #dropEnded(most: number): number {
+    const { store } = this.relay;
+    const ended = store.get<{ id: number; account: string; device: string | null; last: number }>(
+      "SELECT * FROM ended_queues LIMIT 1",
+    );
+    if (!ended) return 0;
+    const { changes } = store.run(
+      "DELETE FROM envelopes WHERE account = ? AND device IS ? AND id <= ? LIMIT ?",
+      ...[ended.account, ended.device, ended.last, most],
+    );
+    if (changes < most) store.run("DELETE FROM ended_queues WHERE id = ?", ended.id);
+    return most;
   }
 
   /** Tells devices of calls, each a single time for all that came together. */

@@ -145,6 +145,7 @@ export class Marks {
     const [reason, note] = [body.text("reason"), body.textOrEmpty("note").slice(0, longestNote)];
     this.zidure.limitWrites(token);
     if (!this.once(token, `report ${call.part(0)} ${post}`, "")) return false;
+    this.zidure.relay.disk.takeBody(call);
     store.run(
       "INSERT INTO reports (echo, post, reason, note, at) VALUES (?, ?, ?, ?, ?)",
       ...[call.part(0), post, reason, note, now],

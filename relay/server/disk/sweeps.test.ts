@@ -31,3 +31,17 @@ test("others go on while long queues are deleted, and after a stop the next swee
   expect(await askUntil(0, next)).toBeGreaterThan(5);
   await rest;
 });
+
+test("a long queue that ends with its account or device holds nobody up either", async () => {
+  const { clock, device, relay } = await relayAlone();
+  const [a, b] = [await device().signUp(), await device().signUp()];
+  const lane = await a.lane();
+  for (const { id } of [a.account, b.account])
+    await lane.push("sealed:send_batch", { items: Array(600).fill({ to: id, ciphertext: "x" }) });
+  await relay.carryOut(() => relay.accounts.remove(a.account.id));
+  await relay.carryOut(() => relay.blocks.add(b.account.id, b.id));
+  expect(waiting(relay)).toBe(1200);
+  await lane.push("sealed:send", { to: b.account.id, ciphertext: "x" });
+  await clock.jump(hours(1));
+  expect(waiting(relay)).toBe(1);
+});

@@ -2,7 +2,7 @@ import { endedFilesOf } from "./files.ts";
 
 /**
  * Everything that the relay knows. Tokens, PINs and whatever else lets somebody in are there as digests only, and
- * all of an account goes with its row.
+ * all of an account goes with its row, but for its queues, which follow.
  */
 const tables = `
 CREATE TABLE accounts (
@@ -432,6 +432,54 @@ const registrars = `
 ALTER TABLE pins ADD COLUMN recovery_by TEXT;
 `;
 
+const endedQueues = `
+-- Queues whose device or account is gone, or that nobody may read any more, up to their last envelope. A queue can have
+-- gigabytes, so it goes a little at a time, and no longer with its device or account.
+CREATE TABLE ended_queues (
+  id INTEGER PRIMARY KEY,
+  account TEXT NOT NULL,
+  device TEXT,
+  last INTEGER NOT NULL
+) STRICT;
+
+CREATE TABLE lasting_envelopes (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  letter INTEGER NOT NULL REFERENCES letters ON DELETE CASCADE,
+  account TEXT NOT NULL,
+  device TEXT,
+  to_device INTEGER NOT NULL,
+  wakes INTEGER NOT NULL DEFAULT 0,
+  ring TEXT,
+  rings_until INTEGER,
+  ring_end TEXT,
+  settled TEXT
+) STRICT;
+INSERT INTO sqlite_sequence (name, seq) SELECT 'lasting_envelopes', seq FROM sqlite_sequence WHERE name = 'envelopes';
+INSERT INTO lasting_envelopes
+  SELECT id, letter, account, device, to_device, wakes, ring, rings_until, ring_end, settled FROM envelopes ORDER BY id;
+DROP TABLE envelopes;
+ALTER TABLE lasting_envelopes RENAME TO envelopes;
+CREATE INDEX envelopes_of_device ON envelopes (account, device, id);
+CREATE INDEX envelopes_of_letter ON envelopes (letter);
+CREATE INDEX envelopes_that_wake ON envelopes (account, device) WHERE wakes;
+CREATE INDEX envelopes_that_ring ON envelopes (account, device, rings_until) WHERE rings_until IS NOT NULL;
+CREATE INDEX envelopes_that_end_rings ON envelopes (account, device, ring_end) WHERE ring_end IS NOT NULL;
+CREATE TRIGGER last_envelope AFTER DELETE ON envelopes
+WHEN NOT EXISTS (SELECT 1 FROM envelopes WHERE letter = old.letter)
+BEGIN
+  DELETE FROM letters WHERE id = old.letter;
+END;
+
+CREATE TRIGGER queue_of_device_ended AFTER DELETE ON devices BEGIN
+  INSERT INTO ended_queues (account, device, last)
+    SELECT account, device, id FROM envelopes WHERE account = old.account AND device = old.id ORDER BY id DESC LIMIT 1;
+END;
+CREATE TRIGGER queue_of_account_ended AFTER DELETE ON accounts BEGIN
+  INSERT INTO ended_queues (account, device, last)
+    SELECT account, device, id FROM envelopes WHERE account = old.id AND device IS NULL ORDER BY id DESC LIMIT 1;
+END;
+`;
+
 /** Tables whose ids devices remember. */
 export const remembered = ["envelopes", "notices"];
 
@@ -457,4 +505,5 @@ export const steps: readonly string[] = [
   settledCalls,
   awaitedKeys,
   registrars,
+  endedQueues,
 ];

@@ -83,7 +83,7 @@ test("nobody gets the first half of a batch that found no room for the rest, or 
   expect(await line.hears("message:new")).toMatchObject([{ ciphertext: "next" }]);
 });
 
-test("long posts take of the share of their line", async () => {
+test("long posts and reports take of the share of their line", async () => {
   const { clock, device, relay } = await relayAlone();
   const ana = new PublicUser(await device("192.0.2.1").signUp(), () => clock.now());
   await ana.create("ana");
@@ -95,4 +95,26 @@ test("long posts take of the share of their line", async () => {
   for (let post = 0; post < 2; post++)
     statuses.push((await ana.post(ana.id, { body, form: "chapter" })).status);
   expect(statuses).toEqual([201, 507]);
+
+  const eve = new PublicUser(await device("192.0.2.2").signUp(), () => clock.now());
+  const { id } = (await ana.thread(ana.id))[0] ?? {};
+  const report = { reason: "spam", note: "x".repeat(300_000) };
+  const reports = [];
+  for (const path of ["/report", `/posts/${id}/report`])
+    reports.push((await eve.in(ana.id, `POST ${path}`, report)).status);
+  expect(reports).toEqual([200, 507]);
+});
+
+test("whoever says of a file that they have it takes of the share of their line, and the last one always may", async () => {
+  const { device, relay } = await relayAlone();
+  const a = await device().signUp();
+  const upload = (holders: number) => a.call(`POST /api/blobs?holders=${holders}`, new Uint8Array(1));
+  const [{ body: shared }, { body: endless }] = [await upload(2), await upload(1_000_000)];
+  const got = async ({ id }: { id: string }, mark: string) =>
+    (await device("192.0.2.1").call(`POST /api/b/${id}/got`, { a: mark, d: "d", n: 1 })).status;
+  expect(await got(shared, "one")).toBe(200);
+  relay.limits.messagesSpareBytes = Number.MAX_SAFE_INTEGER;
+  expect([await got(endless, "one"), await got(shared, "two"), await got(shared, "two")]).toEqual([
+    ...[507, 200, 404],
+  ]);
 });

@@ -9,9 +9,12 @@ import { relayAlone } from "#test/relay.ts";
 
 const [busy, quiet] = ["192.0.2.1", "2001:db8:1:2::3"];
 
-test("a line that keeps the relay busy waits itself, and loses nothing", async () => {
-  const { device, relay } = await relayAlone({ lineThreadMs: 20 });
-  const lanes = await Promise.all(Array.from({ length: 10 }, () => device(busy).lane()));
+test.each([
+  ["a line", () => busy],
+  ["somebody with a whole network of lines", (count: number) => `2001:db8:9:${count}::1`],
+])("%s that keeps the relay busy waits, and loses nothing", async (_, addressOf) => {
+  const { device, relay } = await relayAlone({ lineThreadMs: 10 });
+  const lanes = await Promise.all(Array.from({ length: 10 }, (_, count) => device(addressOf(count)).lane()));
   const other = device(quiet);
   await other.call("GET /api/health");
   let answered = 0;
@@ -75,6 +78,21 @@ test("when the memory is full, the line that holds most of it loses connections,
   largest.end(JSON.stringify(account.bundle()));
   const [answer]: IncomingMessage[] = await once(largest, "response");
   expect(answer?.statusCode).toBe(201);
+});
+
+test("when somebody's thousands of lines fill the memory, they lose connections, and not whoever has two", async () => {
+  const { device, relay } = await relayAlone({ heldBytes: 5_000_000 });
+  const lanes = [await device(quiet).lane(), await device(quiet).lane()];
+  const lost = lanes.map(({ closed }) => closed.then(() => "lost"));
+  const closed = Array.from({ length: 300 }, async (_, count) => {
+    const headers = { "x-forwarded-for": `2001:db8:9:${count}::1` };
+    const socket = new WebSocket(`${relay.url}/sealed/websocket`, { headers }).on("error", () => {});
+    onTestFinished(() => socket.terminate());
+    await once(socket, "close");
+  });
+  await Promise.any(closed);
+  const heard = lanes.map((lane) => lane.push("heartbeat", {}, "phoenix"));
+  expect(await Promise.race([...lost, Promise.all(heard)])).toHaveLength(2);
 });
 
 test("what is asked for behind an unread answer waits for it, and counts as memory", async () => {

@@ -4,8 +4,8 @@ import { unlessOver } from "#platform/over.ts";
 import type { Limits } from "../limits.ts";
 import { Refusal } from "../requests/refusal.ts";
 import { minute } from "../times.ts";
-import { lineOf, ownMachine } from "./lines.ts";
-import { type Steps, Turns } from "./turns.ts";
+import { lineOf, networkOf, ownMachine } from "./lines.ts";
+import { Debt, type Steps, Turns } from "./turns.ts";
 
 const lookEvery = 200;
 /** What an open connection takes that holds nothing, and a request or frame that waits for its turn. */
@@ -18,9 +18,20 @@ const partBytes = 350;
 /** What it takes to read one byte of a frame. */
 const unmaskingMs = 5 / 1_000_000;
 
+/** Somebody may have thousands of lines. All of their network together take little more of the thread than one of them. */
+const networkShare = 1.5;
+/** Of the memory, thousands of people with one provider may need very much more than one line. */
+const fullNetwork = 100;
+
+interface Network {
+  readonly asked: Debt;
+  readonly brought: Debt;
+}
+
 /** One way into the internet, while somebody uses it. */
 interface Line {
   readonly name: string;
+  readonly network: Network;
   readonly connections: Set<Connection>;
   /** For what it asks. */
   readonly asked: Turns;
@@ -110,6 +121,7 @@ export class Connection {
  */
 export class Shares {
   #lines = new Map<string, Line>();
+  #networks = new Map<string, Network>();
   #connections = new Map<Socket, Connection>();
   #counts = new Map<string, { times: number; until: number }>();
   /** How many lines have a connection. */
@@ -169,10 +181,18 @@ export class Shares {
     if (known) return known;
     const connections = new Set<Connection>();
     const isShared = () => name !== ownMachine && this.#connected > (connections.size > 0 ? 1 : 0);
-    const turns = () => new Turns(this.limits, isShared);
-    const line = { name, connections, asked: turns(), brought: turns() };
+    const network = this.#network(networkOf(name));
+    const turns = (theirs: Debt) => new Turns(this.limits, isShared, theirs);
+    const line = { name, network, connections, asked: turns(network.asked), brought: turns(network.brought) };
     this.#lines.set(name, line);
     return line;
+  }
+
+  #network(name: string): Network {
+    const debt = () => new Debt(() => networkShare * this.limits.lineThreadMs);
+    const network = this.#networks.get(name) ?? { asked: debt(), brought: debt() };
+    this.#networks.set(name, network);
+    return network;
   }
 
   #end(connection: Connection | undefined): void {
@@ -182,22 +202,33 @@ export class Shares {
     this.#connections.delete(connection.socket);
   }
 
-  /** Ends the largest connection of the line that holds most, until all together hold no more than they may. */
+  /**
+   * Ends the largest connection of the line that holds most, until all together hold no more than they may. Each line of a network
+   * counts as a hundredth of that at least.
+   */
   #makeRoom(): void {
     let all = 0;
     for (const connection of this.#connections.values()) all += connection.bytes;
     if (all <= this.limits.heldBytes) return;
-    const lines = [...this.#lines.values()].map(({ connections }) => {
+    const networks = new Map<Network, { bytes: number }>();
+    const lines = [...this.#lines.values()].map(({ connections, network }) => {
       const held = [...connections].map(({ bytes, socket }) => ({ bytes, socket }));
       held.sort((one, other) => one.bytes - other.bytes);
-      return { held, bytes: held.reduce((sum, { bytes }) => sum + bytes, 0) };
+      const bytes = held.reduce((sum, { bytes }) => sum + bytes, 0);
+      const together = networks.get(network) ?? { bytes: 0 };
+      networks.set(network, together);
+      together.bytes += bytes;
+      return { held, bytes, together };
     });
+    const weightOf = ({ bytes, held, together }: (typeof lines)[number]) =>
+      held.length > 0 ? Math.max(bytes, together.bytes / fullNetwork) : 0;
     while (all > this.limits.heldBytes) {
-      const most = lines.reduce((one, other) => (other.bytes > one.bytes ? other : one));
+      const most = lines.reduce((one, other) => (weightOf(other) > weightOf(one) ? other : one));
       const largest = most.held.pop();
       if (!largest) return;
       largest.socket.destroy();
       most.bytes -= largest.bytes;
+      most.together.bytes -= largest.bytes;
       all -= largest.bytes;
     }
   }
@@ -208,5 +239,8 @@ export class Shares {
     // A line that comes back at once still owes what it took.
     for (const { name, connections, asked, brought } of this.#lines.values())
       if (connections.size === 0 && asked.idle && brought.idle) this.#lines.delete(name);
+    const inUse = new Set([...this.#lines.values()].map(({ network }) => network));
+    for (const [name, network] of this.#networks)
+      if (!inUse.has(network) && network.asked.isPaid && network.brought.isPaid) this.#networks.delete(name);
   }
 }

@@ -15,22 +15,53 @@ interface Step {
 /** What one connection still has to do, in order. */
 export type Steps = Set<Step>;
 
+/** The time that somebody has taken of the relay's thread, and that their share of the time since then hasn't paid for. */
+export class Debt {
+  #ms = 0;
+  #settledAt = performance.now();
+
+  constructor(private readonly msPerSecond: () => number) {}
+
+  add(ms: number): void {
+    this.#ms += ms;
+  }
+
+  get isPaid(): boolean {
+    return this.#settled() === 0;
+  }
+
+  /** It is no more than a second's share. */
+  get isSmall(): boolean {
+    return this.#settled() < this.msPerSecond();
+  }
+
+  #settled(): number {
+    const now = performance.now();
+    this.#ms = Math.max(0, this.#ms - ((now - this.#settledAt) / 1000) * this.msPerSecond());
+    this.#settledAt = now;
+    return this.#ms;
+  }
+}
+
 /** Lets one line do its work on the relay's thread, as much as its share allows. The rest waits. */
 export class Turns {
   /** Of each connection one step at a time, so that a busy one doesn't keep others of its line waiting either. */
   #waiting = new Set<Steps>();
-  #owedMs = 0;
-  #settledAt = performance.now();
+  readonly #own: Debt;
   #next: NodeJS.Timeout | undefined;
 
   constructor(
-    private readonly limits: Pick<Limits, "lineThreadMs">,
+    limits: Pick<Limits, "lineThreadMs">,
     /** Whether somebody else would have to wait. */
     private readonly isShared: () => boolean,
-  ) {}
+    /** What all lines of its network owe. */
+    private readonly network: Debt,
+  ) {
+    this.#own = new Debt(() => limits.lineThreadMs);
+  }
 
   get idle(): boolean {
-    return this.#waiting.size === 0 && this.#settled() === 0;
+    return this.#waiting.size === 0 && this.#own.isPaid;
   }
 
   /**
@@ -51,7 +82,9 @@ export class Turns {
 
   /** Counts what was done before anybody could wait. */
   add(ms: number): void {
-    if (this.isShared()) this.#owedMs += ms;
+    if (!this.isShared()) return;
+    this.#own.add(ms);
+    this.network.add(ms);
   }
 
   /** Nobody waits for these any more. */
@@ -67,16 +100,7 @@ export class Turns {
   }
 
   get #mayGo(): boolean {
-    return !this.isShared() || this.#settled() < this.limits.lineThreadMs;
-  }
-
-  /** What is left of the time that it took, once its share of the time since then has paid for some of it. */
-  #settled(): number {
-    const now = performance.now();
-    const paidMs = ((now - this.#settledAt) / 1000) * this.limits.lineThreadMs;
-    this.#owedMs = Math.max(0, this.#owedMs - paidMs);
-    this.#settledAt = now;
-    return this.#owedMs;
+    return !this.isShared() || (this.#own.isSmall && this.network.isSmall);
   }
 
   #do<T>(work: () => Promise<T>): Promise<T> {

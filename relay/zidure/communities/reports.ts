@@ -38,6 +38,7 @@ export function report(communities: Communities, call: Call): Fields {
   const digest = isMember ? reporterDigest(relay.store, member, post) : null;
   const revealed = revealedOf(post, body.textOrEmpty("plain"), body.textOrEmpty("fk")) ?? null;
   if (!marks.once(token, `report ${id} ${post.id}`, "")) return {};
+  relay.disk.takeBody(call);
   const { changes } = store.run(
     "INSERT OR IGNORE INTO community_reports (community, post, reason, note, revealed, member) VALUES (?, ?, ?, ?, ?, ?)",
     ...[id, post.n, reason, note, revealed, digest],
