@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -44,3 +44,23 @@ test.each([
     expect(chatOf(b, a).messages.map(({ text }) => text)).toContain("Unread");
   },
 );
+
+test("after a start, what is over shows on no page, and a relay that doesn't answer holds nothing up", async () => {
+  const { a, atA, b } = await friends();
+  await a.app.disappearing.setDisappearing(atA, 3600);
+  for (let n = 0; n < 90; n++) await a.app.outgoing.sendMessage(atA, "Over");
+  await a.app.disappearing.setDisappearing(atA, 0);
+  for (let n = 0; n < 90; n++) await a.app.outgoing.sendMessage(atA, "Stays");
+  await a.clock.settle();
+  await b.stop();
+  await a.clock.jump(hours(8));
+  b.wire.swallow();
+  const started = b.start();
+  await a.clock.skip(seconds(2));
+  expect(b.app.storeBoot.isOpen).toBe(true);
+  await b.app.chatHistory.loadOlderMessages(chatOf(b, a));
+  const shown = chatOf(b, a).messages.map(({ text }) => text);
+  expect(shown.filter((text) => text === "Stays")).toHaveLength(90);
+  expect(shown).not.toContain("Over");
+  await started;
+});
