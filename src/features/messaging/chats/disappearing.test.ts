@@ -45,6 +45,22 @@ test.each([
   },
 );
 
+test("a clock that started hours ahead and is set right takes nothing away, however long the relay can't be reached", async () => {
+  const { a, b } = await friends();
+  await a.app.disappearing.setDisappearing(chatOf(a, b), 3600);
+  await say(a, b, "Unread");
+  await b.stop();
+  b.clockLead = hours(5);
+  b.wire.cut();
+  await b.start();
+  await a.clock.skip(minutes(1));
+  b.clockLead = 0;
+  await a.clock.skip(minutes(5));
+  expect(chatOf(b, a).messages.map(({ text }) => text)).toContain("Unread");
+  await a.clock.skip(minutes(55));
+  expect(await textsAt(b, a)).not.toContain("Unread");
+});
+
 test("after a start, what is over shows on no page, and a relay that doesn't answer holds nothing up", async () => {
   const { a, atA, b } = await friends();
   await a.app.disappearing.setDisappearing(atA, 3600);

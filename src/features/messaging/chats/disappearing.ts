@@ -182,19 +182,25 @@ export class Disappearing extends Family {
     const due = await messageStore.loadExpiredMessages(connection.sharedNow).catch(() => []);
     // At a start, the chats wait for this, and the relay may not answer.
     if (due.length > 0 && connection.channelJoined) await this.learnTime();
-    if (this.#mayBeEarly()) this.#hidden.push(...this.#pruneExpiredInMemory(this.app.connection.sharedNow));
+    if (this.#mayBeEarly()) this.#hidden.push(...this.#pruneExpiredInMemory(this.#now));
     else {
-      await this.#sweep(this.app.connection.sharedNow);
+      await this.#sweep(this.#now);
       await this.#bringBack();
     }
   }
 
   /** For what is read from the history between two sweeps. */
   hides({ contact, removed }: Conversation, message: Message): boolean {
-    if (!isOver(message, this.app.connection.sharedNow)) return false;
+    if (!isOver(message, this.#now)) return false;
     removed.add(message.id);
     this.#hidden.push([contact.id, message.id]);
     return true;
+  }
+
+  /** Until the relay has answered, the earlier of two: the clock here may have been set right since it last did. */
+  get #now(): number {
+    const { clock, connection } = this.app;
+    return connection.isClockDoubtful ? Math.min(clock.now(), connection.sharedNow) : connection.sharedNow;
   }
 
   /** What is still in the history had its time on a wrong clock only. */
