@@ -80,3 +80,30 @@ test("after a start, what is over shows on no page, and a relay that doesn't ans
   expect(shown).not.toContain("Over");
   await started;
 });
+
+test.each([
+  ["wakes", false],
+  ["starts behind its lock", true],
+])("a computer that %s hours ahead and without a connection has time to ask", async (_, isLocked) => {
+  const { a, b } = await friends();
+  await a.app.disappearing.setDisappearing(chatOf(a, b), 3600);
+  await say(a, b, "Unread");
+  if (isLocked) {
+    await b.app.appLock.setAppPin("739184");
+    await b.app.appLock.setAppLockEnabled(true);
+  }
+  await b.stop();
+  if (isLocked) b.clockLead = hours(5);
+  b.wire.cut();
+  await b.start();
+  expect(b.app.appLock.locked).toBe(isLocked);
+  await a.clock.skip(minutes(5));
+  b.clockLead = hours(5);
+  await a.clock.skip(seconds(30));
+  b.wire.mend();
+  await b.app.appLock.unlock();
+  await a.clock.skip(minutes(1));
+  b.clockLead = 0;
+  await a.clock.skip(minutes(5));
+  expect(chatOf(b, a).messages.map(({ text }) => text)).toContain("Unread");
+});

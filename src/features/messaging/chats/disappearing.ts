@@ -13,8 +13,8 @@ export class Disappearing extends Family {
   #timers = new Map<string, number>();
   /** The last question to the relay what time it is, and the connection on which it was asked. */
   #asked: { readonly on: number; readonly answer: Promise<void> } | undefined;
-  /** Since when its answer is missing, by the steady clock. */
-  #doubtSince: number | undefined;
+  /** By the steady clock. A start may have waited behind its lock, where the relay isn't asked. */
+  #openSince: number | undefined;
   /** What seems to have had its time, by the ids of chats and messages. It is still in the history. */
   readonly #hidden: [chat: string, message: string][] = [];
 
@@ -217,8 +217,9 @@ export class Disappearing extends Family {
 
   #mayBeEarly(): boolean {
     const { clock, connection } = this.app;
-    this.#doubtSince = connection.isClockDoubtful ? (this.#doubtSince ?? clock.steady()) : undefined;
-    return this.#doubtSince !== undefined && clock.steady() - this.#doubtSince < patience;
+    this.#openSince ??= clock.steady();
+    const since = connection.clockDoubtSince;
+    return since !== undefined && clock.steady() - Math.max(since, this.#openSince) < patience;
   }
 
   async #sweep(now: number): Promise<void> {
