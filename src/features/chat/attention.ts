@@ -61,14 +61,15 @@ export class Attention {
   /** Sets a timer for the next expiry. The regular sweep could leave a ten-second message on screen for thirty. */
   #awaitExpiry(): void {
     const { app, clock, conversation } = this.visit;
-    const at = conversation.messages.reduce(
+    const soonest = conversation.messages.reduce(
       (first, { expiresAt }) => (expiresAt > 0 ? Math.min(first, expiresAt) : first),
       Infinity,
     );
+    const at = app.connection.fromShared(soonest);
     if (at === Infinity || at === this.#expiry?.at) return;
     this.#expiry?.timer.stop();
     const sweep = () => app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());
-    this.#expiry = { at, timer: clock.at(app.connection.fromShared(at), sweep) };
+    this.#expiry = { at, timer: clock.at(at, sweep) };
   }
 
   #noteCapture(): void {

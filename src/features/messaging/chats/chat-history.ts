@@ -114,7 +114,9 @@ export class ChatHistory extends Family {
     const page = await this.app.messageStore.loadWindow(id, order === "received");
     if (order !== this.messageOrder) return this.loadWindow(conversation);
     const added = this.#takePage(conversation, page);
-    if (added > 0) this.app.changed(conversation);
+    // All of it may have had its time.
+    if (added === 0) return this.loadOlderMessages(conversation);
+    this.app.changed(conversation);
     return added;
   }
 
@@ -148,7 +150,12 @@ export class ChatHistory extends Family {
     if (conversation.historyComplete) return 0;
     const { messages, removed } = conversation;
     const loaded = new Set(messages.map(({ id }) => id));
-    const fresh = [...albumsBefore, ...page].filter(({ id }) => !loaded.has(id) && !removed.has(id));
+    const fresh = [...albumsBefore, ...page].filter(
+      (message) =>
+        !loaded.has(message.id) &&
+        !removed.has(message.id) &&
+        !this.app.disappearing.hides(conversation, message),
+    );
     conversation.messages = [...fresh, ...messages];
     this.#sort(conversation);
     const [oldest] = page;

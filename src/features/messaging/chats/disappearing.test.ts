@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -44,3 +44,66 @@ test.each([
     expect(chatOf(b, a).messages.map(({ text }) => text)).toContain("Unread");
   },
 );
+
+test("a clock that started hours ahead and is set right takes nothing away, however long the relay can't be reached", async () => {
+  const { a, b } = await friends();
+  await a.app.disappearing.setDisappearing(chatOf(a, b), 3600);
+  await say(a, b, "Unread");
+  await b.stop();
+  b.clockLead = hours(5);
+  b.wire.cut();
+  await b.start();
+  await a.clock.skip(minutes(1));
+  b.clockLead = 0;
+  await a.clock.skip(minutes(5));
+  expect(chatOf(b, a).messages.map(({ text }) => text)).toContain("Unread");
+  await a.clock.skip(minutes(55));
+  expect(await textsAt(b, a)).not.toContain("Unread");
+});
+
+test("after a start, what is over shows on no page, and a relay that doesn't answer holds nothing up", async () => {
+  const { a, atA, b } = await friends();
+  await a.app.disappearing.setDisappearing(atA, 3600);
+  for (let n = 0; n < 90; n++) await a.app.outgoing.sendMessage(atA, "Over");
+  await a.app.disappearing.setDisappearing(atA, 0);
+  for (let n = 0; n < 90; n++) await a.app.outgoing.sendMessage(atA, "Stays");
+  await a.clock.settle();
+  await b.stop();
+  await a.clock.jump(hours(8));
+  b.wire.swallow();
+  const started = b.start();
+  await a.clock.skip(seconds(2));
+  expect(b.app.storeBoot.isOpen).toBe(true);
+  await b.app.chatHistory.loadOlderMessages(chatOf(b, a));
+  const shown = chatOf(b, a).messages.map(({ text }) => text);
+  expect(shown.filter((text) => text === "Stays")).toHaveLength(90);
+  expect(shown).not.toContain("Over");
+  await started;
+});
+
+test.each([
+  ["wakes", false],
+  ["starts behind its lock", true],
+])("a computer that %s hours ahead and without a connection has time to ask", async (_, isLocked) => {
+  const { a, b } = await friends();
+  await a.app.disappearing.setDisappearing(chatOf(a, b), 3600);
+  await say(a, b, "Unread");
+  if (isLocked) {
+    await b.app.appLock.setAppPin("739184");
+    await b.app.appLock.setAppLockEnabled(true);
+  }
+  await b.stop();
+  if (isLocked) b.clockLead = hours(5);
+  b.wire.cut();
+  await b.start();
+  expect(b.app.appLock.locked).toBe(isLocked);
+  await a.clock.skip(minutes(5));
+  b.clockLead = hours(5);
+  await a.clock.skip(seconds(30));
+  b.wire.mend();
+  await b.app.appLock.unlock();
+  await a.clock.skip(minutes(1));
+  b.clockLead = 0;
+  await a.clock.skip(minutes(5));
+  expect(chatOf(b, a).messages.map(({ text }) => text)).toContain("Unread");
+});

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { type Conversation, isForNotes, isGroup, syncKeyFor } from "#records/conversation.ts";
 import { holdsAfter, type Moment } from "#records/last-change.ts";
-import { isOver, type Json } from "#records/message.ts";
+import { isOver, type Json, type Message } from "#records/message.ts";
 import { nextTime } from "../receiving/control.ts";
 
 /** Until the relay has said what time it is, nothing is deleted for so long: a computer may start hours ahead. */
@@ -13,14 +13,18 @@ export class Disappearing extends Family {
   #timers = new Map<string, number>();
   /** The last question to the relay what time it is, and the connection on which it was asked. */
   #asked: { readonly on: number; readonly answer: Promise<void> } | undefined;
-  /** Since when its answer is missing, by the steady clock. */
-  #doubtSince: number | undefined;
-  /** What seems to have had its time since then. */
-  readonly #hidden: [chat: Conversation, id: string][] = [];
+  /** By the steady clock. A start may have waited behind its lock, where the relay isn't asked. */
+  #openSince: number | undefined;
+  /** What seems to have had its time, by the ids of chats and messages. It is still in the history. */
+  readonly #hidden: [chat: string, message: string][] = [];
 
   /** Also after a backup was restored. */
   override async load(): Promise<void> {
     this.#timers = await this.app.secureStore.disappearing.read();
+  }
+
+  override joined(): void {
+    this.app.aside("sweep_fail", this.sweepExpiredMessages());
   }
 
   /** That of a group stays as long as the user is in it: the next message brings the chat back. */
@@ -176,20 +180,36 @@ export class Disappearing extends Family {
   async sweepExpiredMessages(): Promise<void> {
     const { connection, messageStore } = this.app;
     const due = await messageStore.loadExpiredMessages(connection.sharedNow).catch(() => []);
-    if (due.length > 0) await this.learnTime();
-    if (this.#mayBeEarly()) this.#hidden.push(...this.#pruneExpiredInMemory(connection.sharedNow));
+    // At a start, the chats wait for this, and the relay may not answer.
+    if (due.length > 0 && connection.channelJoined) await this.learnTime();
+    if (this.#mayBeEarly()) this.#hidden.push(...this.#pruneExpiredInMemory(this.#now));
     else {
-      await this.#sweep(connection.sharedNow);
+      await this.#sweep(this.#now);
       await this.#bringBack();
     }
+  }
+
+  /** For what is read from the history between two sweeps. */
+  hides({ contact, removed }: Conversation, message: Message): boolean {
+    if (!isOver(message, this.#now)) return false;
+    removed.add(message.id);
+    this.#hidden.push([contact.id, message.id]);
+    return true;
+  }
+
+  /** Until the relay has answered, the earlier of two: the clock here may have been set right since it last did. */
+  get #now(): number {
+    const { clock, connection } = this.app;
+    return connection.isClockDoubtful ? Math.min(clock.now(), connection.sharedNow) : connection.sharedNow;
   }
 
   /** What is still in the history had its time on a wrong clock only. */
   async #bringBack(): Promise<void> {
     const { conversations, messageStore } = this.app;
-    for (const [chat, id] of this.#hidden.splice(0)) {
-      const message = await messageStore.messageRef(chat.contact.id, `local:${id}`);
-      if (!message || !conversations.has(chat) || !chat.removed.has(id)) continue;
+    for (const [id, messageId] of this.#hidden.splice(0)) {
+      const message = await messageStore.messageRef(id, `local:${messageId}`);
+      const chat = conversations.byId(id);
+      if (!message || !chat?.removed.has(messageId)) continue;
       conversations.place(chat, message);
       this.app.changed(chat);
     }
@@ -197,8 +217,9 @@ export class Disappearing extends Family {
 
   #mayBeEarly(): boolean {
     const { clock, connection } = this.app;
-    this.#doubtSince = connection.isClockDoubtful ? (this.#doubtSince ?? clock.steady()) : undefined;
-    return this.#doubtSince !== undefined && clock.steady() - this.#doubtSince < patience;
+    this.#openSince ??= clock.steady();
+    const since = connection.clockDoubtSince;
+    return since !== undefined && clock.steady() - Math.max(since, this.#openSince) < patience;
   }
 
   async #sweep(now: number): Promise<void> {
@@ -232,13 +253,13 @@ export class Disappearing extends Family {
     }
   }
 
-  #pruneExpiredInMemory(now: number): [chat: Conversation, id: string][] {
+  #pruneExpiredInMemory(now: number): [chat: string, message: string][] {
     const { conversations, notices } = this.app;
     return conversations.all.flatMap((conversation) => {
       const gone = conversations.takeOut(conversation, (message) => isOver(message, now));
       for (const message of gone) notices.retractMsgNotif(conversation, message);
       if (gone.length > 0) this.app.changed(conversation);
-      return gone.map(({ id }): [Conversation, string] => [conversation, id]);
+      return gone.map(({ id }): [string, string] => [conversation.contact.id, id]);
     });
   }
 

@@ -8,7 +8,7 @@ export class ClockLead {
   #lead = 0;
   /** How far the wall clock is from the one that never jumps. */
   #gap: number;
-  #isDoubtful = false;
+  #doubtSince: number | undefined;
 
   /** `keep` is given each new lead. */
   constructor(
@@ -22,7 +22,7 @@ export class ClockLead {
   recall(lead: number): void {
     this.#lead = lead;
     // It may have been set while Velmura was closed.
-    this.#isDoubtful = true;
+    this.#doubtSince = this.clock.steady();
   }
 
   get ms(): number {
@@ -30,10 +30,10 @@ export class ClockLead {
     return this.#lead;
   }
 
-  /** The wall clock may have been set since the relay last said what time it is. */
-  get isDoubtful(): boolean {
+  /** When, by the steady clock, the wall clock may last have been set, unless the relay has said since what time it is. */
+  get doubtSince(): number | undefined {
     this.#followJumps();
-    return this.#isDoubtful;
+    return this.#doubtSince;
   }
 
   /**
@@ -48,7 +48,7 @@ export class ClockLead {
     const most = this.clock.now() - writtenAt;
     const lead = Math.min(most, Math.max(least, known));
     if (Math.abs(lead - known) >= precision) this.#change(lead);
-    this.#isDoubtful = false;
+    this.#doubtSince = undefined;
   }
 
   /** A clock that jumps ahead was set, or the computer has slept, which changes nothing. It was set if that puts it right. */
@@ -57,7 +57,7 @@ export class ClockLead {
     const jump = gap - this.#gap;
     if (Math.abs(jump) < precision) return;
     this.#gap = gap;
-    this.#isDoubtful = true;
+    this.#doubtSince = this.clock.steady();
     const moved = this.#lead + jump;
     if (jump < 0 || Math.abs(moved) < Math.abs(this.#lead)) this.#change(moved);
   }

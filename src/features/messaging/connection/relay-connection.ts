@@ -168,7 +168,11 @@ export class RelayConnection extends Family {
   }
 
   get isClockDoubtful(): boolean {
-    return this.#clockLead.isDoubtful;
+    return this.clockDoubtSince !== undefined;
+  }
+
+  get clockDoubtSince(): number | undefined {
+    return this.#clockLead.doubtSince;
   }
 
   override stop(): void {
