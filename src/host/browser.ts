@@ -62,11 +62,22 @@ export function startChromium(chromium: string, profile: string, address: string
     ...staysAwake,
     ...asRoot,
   ];
+  const direct = () => spawn(chromium, args, { stdio: "ignore" });
+  const application = applicationOf(chromium);
+  if (!application) return direct();
   // macOS lets it use camera and microphone by the rights of whoever has started it, and Node.js, as started at the login, has none.
-  const [application] = (platform === "darwin" && /^.*\.app(?=\/)/.exec(chromium)) || [];
-  return application
-    ? spawn("open", ["-n", "-W", "-a", application, "--args", ...args], { stdio: "ignore" })
-    : spawn(chromium, args, { stdio: "ignore" });
+  const command = ["-n", "-W", "-a", application, "--args", ...args];
+  // Detached, or Ctrl+C would end this command before the browser.
+  const opened = spawn("open", command, { stdio: "ignore", detached: true });
+  const refusedUntil = Date.now() + 3000;
+  return opened.once("exit", (code) => {
+    if (code && Date.now() < refusedUntil) direct().on("error", () => {});
+  });
+}
+
+/** What macOS starts, where this is part of it. */
+function applicationOf(chromium: string): string | undefined {
+  return platform === "darwin" ? /^.*\.app(?=\/)/.exec(chromium)?.[0] : undefined;
 }
 
 /** Shows a page in whatever browser the user has. Fails where there is none. */
