@@ -55,8 +55,9 @@ export function startChromium(chromium: string, profile: string, address: string
     `--user-data-dir=${profile}`,
     "--no-first-run",
     "--no-default-browser-check",
-    // Edge signs itself in as the user of Windows.
+    // Edge signs itself in as the user of Windows, and may start itself anew, so that nobody sees when its window is closed.
     "--disable-sync",
+    "--edge-skip-compat-layer-relaunch",
     // A call may ring before the user has touched the window.
     "--autoplay-policy=no-user-gesture-required",
     ...staysAwake,
