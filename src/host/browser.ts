@@ -77,7 +77,7 @@ export function startChromium(chromium: string, profile: string, address: string
 }
 
 /** What macOS starts, where this is part of it. */
-function applicationOf(chromium: string): string | undefined {
+function applicationOf(chromium = ""): string | undefined {
   return platform === "darwin" ? /^.*\.app(?=\/)/.exec(chromium)?.[0] : undefined;
 }
 
@@ -85,8 +85,26 @@ function applicationOf(chromium: string): string | undefined {
 export async function openTab(address: string): Promise<void> {
   const page = pageAddress(address) ?? smsAddress(address);
   if (!page) throw new PlatformError("outside", "only pages are opened");
-  if (!(await new Desktop(env).open(page)))
+  const desktop = new Desktop(env);
+  if (!(await openInOwnProfile(page, desktop)) && !(await desktop.open(page)))
     throw new PlatformError("not-available", "no browser has taken the page");
+}
+
+const usualBrowser = `
+  ObjC.import("AppKit");
+  const page = $.NSURL.URLWithString("https://example.org");
+  ObjC.unwrap($.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL(page).path)`;
+
+/**
+ * macOS hands a page to any browser of the usual kind that runs, so also to that of Velmura's window, in which the user is signed in to
+ * nothing. One that is started without a profile hands it on to the user's own.
+ */
+async function openInOwnProfile(page: string, { machine }: Desktop): Promise<boolean> {
+  const application = applicationOf(findChromium());
+  if (!application || !pageAddress(page)) return false;
+  const ask = ["osascript", "-l", "JavaScript", "-e", usualBrowser] as const;
+  const usual = await machine.run(ask, AbortSignal.timeout(5000)).catch(() => "");
+  return usual === application && machine.start(["open", "-n", "-a", application, "--args", page]);
 }
 
 /** The link is built here, so that a page can't have the system open an address of any other kind. */
