@@ -23,16 +23,18 @@ const longestBuild = 10 * 60_000;
 /** Installs what the lock file names, unless that was done already, and for this version of Node.js. */
 export function install() {
   const lock = readFileSync(join(root, "package-lock.json"), "utf8");
-  // Earlier checkouts noted the lock file alone.
-  const marks = [lock + process.versions.modules, lock];
-  const installed = join(root, "node_modules/.installed");
-  if (existsSync(installed) && marks.includes(readFileSync(installed, "utf8"))) return;
+  const { modules } = process.versions;
+  const [installed, node] = [join(root, "node_modules/.installed"), join(root, "node_modules/.node")];
+  const isSame = existsSync(installed) && readFileSync(installed, "utf8") === lock;
+  // Earlier versions noted the lock file alone.
+  if (isSame && (!existsSync(node) || readFileSync(node, "utf8") === modules)) return;
   console.log("Installing what Velmura needs. This takes a minute or two, and only the first time…");
   setPackagesAside();
   const npm = process.env.npm_execpath;
   if (npm) run(process.execPath, [npm, "ci", "--loglevel=error"]);
   else run("npm", ["ci", "--loglevel=error"]);
-  writeFileSync(installed, lock + process.versions.modules);
+  writeFileSync(node, modules);
+  writeFileSync(installed, lock);
 }
 
 /** A Velmura that runs has yet to load some of the old packages, and npm begins by removing them. */

@@ -10,6 +10,9 @@ loadSodium().catch(() => {});
 
 pqKat.elsewhere = testPostQuantum;
 
+// To correct what is typed, Edge may send it to Microsoft, unless the page wants no corrections.
+if (navigator.userAgent.includes(" Edg/")) document.documentElement.spellcheck = false;
+
 const root = document.getElementById("root");
 if (root) createRoot(root).render(<Entrance />);
 

@@ -4,6 +4,7 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   readlinkSync,
   rmSync,
   statSync,
@@ -63,7 +64,11 @@ export class OwnWindow {
     if (this.#open !== shown) return;
     const hasOpened = lease.connections !== connections;
     // On a Mac it goes on without a window, and whoever opens their own browser then would get this one.
-    if (hasOpened && process.platform === "darwin") await this.close();
+    if (hasOpened && process.platform === "darwin" && !hasOtherPages(join(this.folder, "window"))) {
+      await this.close();
+      // Somebody has asked for the next one meanwhile.
+      if (this.#open) return;
+    }
     this.#open = undefined;
     if (!hasOpened) console.log(`The window didn't open. Velmura is at ${door.newAddress()}`);
     else if (mayKeepRunning(this.folder)) console.log(keepsRunning);
@@ -158,14 +163,22 @@ function ownerOf(profile: string): number {
   return Number(owner?.split("-").at(-1));
 }
 
+/** Links of other programs may have led to this browser. It notes what it has shown within ten seconds. */
+function hasOtherPages(profile: string): boolean {
+  const shown = orNone(() => readFileSync(join(profile, "Default/History"), "latin1")) ?? "";
+  return /https?:\/\/(?!localhost:)/.test(shown);
+}
+
 /** Until the window of this browser is gone. */
 async function closed(browser: ChildProcess, lease: Lease): Promise<void> {
   const opened = Date.now();
   const exit = new Promise<void>((resolve) => browser.once("exit", resolve).once("error", () => resolve()));
-  // The browser may keep running after our window is closed, so watch the page too. A crashed page gets time to reload.
-  await Promise.race([exit, left(lease, process.platform === "darwin" ? 5 : 60, 60)]);
+  // The browser may keep running after our window is closed, as always on a Mac, so watch the page too. A crashed page gets time to
+  // reload, and the browser to note what else it has shown.
+  const isMac = process.platform === "darwin";
+  await Promise.race([exit, left(lease, isMac ? 12 : 60, 60)]);
   // A browser that was running already takes the window over, and the process that we started exits at once.
-  if (Date.now() - opened < 5000) await left(lease, 5);
+  if (Date.now() - opened < 5000) await left(lease, isMac ? 12 : 5, longestOpening / 1000);
 }
 
 /** Until no window has been there for so many seconds. The first may take longer to come in. */

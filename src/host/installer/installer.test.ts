@@ -129,14 +129,15 @@ test("a disk that fills while npm installs is called full", async () => {
 const lock = JSON.stringify({ lockfileVersion: 3, packages: { "": {} } });
 
 test.each([
-  ["another lock file", "another lock file"],
-  ["another Node.js", `${lock}1`],
+  ["another lock file", { ".installed": "another lock file" }],
+  ["another Node.js", { ".installed": lock, ".node": "1" }],
 ])(
   "borrowed modules that were installed for %s are replaced, and the lender keeps its own",
-  async (_, mark) => {
+  async (_, marks) => {
     const [program, lender] = [await emptyFolder(), await emptyFolder()];
     await mkdir(join(lender, "node_modules"));
-    await writeFile(join(lender, "node_modules/.installed"), mark);
+    const write = ([name, mark]: [string, string]) => writeFile(join(lender, "node_modules", name), mark);
+    await Promise.all(Object.entries(marks).map(write));
     await symlink(join(lender, "node_modules"), join(program, "node_modules"), "junction");
     await writeFile(join(program, "package.json"), "{}");
     await writeFile(join(program, "package-lock.json"), lock);
@@ -144,10 +145,11 @@ test.each([
     vi.stubEnv("npm_execpath", undefined);
     vi.stubEnv("PATH", lender);
     await provideModules(program, lender);
-    expect(await readFile(join(program, "node_modules/.installed"), "utf8")).toBe(
-      lock + process.versions.modules,
-    );
-    expect(await readFile(join(lender, "node_modules/.installed"), "utf8")).toBe(mark);
+    const read = (folder: string, name: string) => readFile(join(folder, "node_modules", name), "utf8");
+    // The launchers of earlier versions know the lock file alone.
+    expect(await read(program, ".installed")).toBe(lock);
+    expect(await read(program, ".node")).toBe(process.versions.modules);
+    for (const [name, mark] of Object.entries(marks)) expect(await read(lender, name)).toBe(mark);
   },
   90_000,
 );

@@ -97,7 +97,8 @@ export class HostInstaller implements Installer {
       await provideModules(program, programFolder);
       await rename(program, builds.folderOf(build));
     } finally {
-      await rm(work, { recursive: true, force: true, maxRetries: 3 });
+      // The next installation removes what a virus scanner still has open.
+      await rm(work, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
     }
     builds.switchTo(build, sha256);
   }

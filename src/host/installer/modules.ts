@@ -22,13 +22,16 @@ export async function provideModules(program: string, lender: string): Promise<v
   console.log("Installing what the new build needs. This takes a minute or two…");
   await npm(["ci", "--omit=dev", "--no-audit", "--loglevel=error"], program);
   await mkdir(modules, { recursive: true });
-  await writeFile(join(modules, ".installed"), lock + process.versions.modules);
+  await writeFile(join(modules, ".node"), process.versions.modules);
+  await writeFile(join(modules, ".installed"), lock);
 }
 
 /** Whether they were installed by this lock file, and for this version of Node.js. `scripts/set-up.js` leaves the same marks in a checkout. */
 async function hasModules(program: string, lock: string): Promise<boolean> {
-  const mark = await readFile(join(program, "node_modules/.installed"), "utf8").catch(() => "");
-  return [lock + process.versions.modules, lock].includes(mark);
+  const read = (mark: string) => readFile(join(program, "node_modules", mark), "utf8").catch(() => undefined);
+  // Earlier versions noted the lock file alone.
+  const { modules } = process.versions;
+  return (await read(".installed")) === lock && ((await read(".node")) ?? modules) === modules;
 }
 
 async function npm(args: string[], cwd: string): Promise<void> {

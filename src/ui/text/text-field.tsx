@@ -120,7 +120,7 @@ export function TextField({
     inputMode: keyboardType,
     autoCapitalize: capitalization,
     autoCorrect: plain ? "off" : "on",
-    spellCheck: !plain,
+    spellCheck: plain ? false : undefined,
     onChange: follow,
     onCompositionStart: () => {
       before.current = value;
