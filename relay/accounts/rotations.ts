@@ -219,7 +219,7 @@ export class Rotations {
   }
 
   #commit({ account, device, lost_verifier, pin, prekeys, statement }: Pending): void {
-    const { clock, keys, notices, online, pins, store, tokens } = this.relay;
+    const { clock, keys, notices, online, pins, store, tokens, website } = this.relay;
     const signed: SignedRotation = JSON.parse(statement);
     const fields = rotationStatement.parse(signed.msg) as RotationFields;
     const { newIdentityKey: identityKey, newSigningKey: signingKey } = fields;
@@ -239,6 +239,8 @@ export class Rotations {
     };
     keys.replace(account, all);
     pins.moved(account, pin);
+    // Whoever knew the old words may have enrolled a key of which the owner's devices know nothing.
+    website.turnOff(account);
     store.run("UPDATE accounts SET lost_verifier = ? WHERE id = ?", lost_verifier, account);
     // They have no words any more, and sign in with their own keys until they get the account's new ones. So does the one
     // that asked, if it has lost the new words.

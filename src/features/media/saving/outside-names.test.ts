@@ -43,6 +43,7 @@ test.each<[string, MediaKind, string | undefined, string]>([
   ["film.AVI", "video", "video/x-msvideo", "film.AVI"],
   ["video.mp4", "video", "video/x-matroska", "video.mkv"],
   ["video.mp4", "video", "video/mp4", "video.mp4"],
+  ["video.mp4", "video", "video/quicktime", "video.mp4"],
 ])("%s leaves as nothing but what it is shown as", (mediaName, mediaKind, contentType, saved) => {
   expect(outsideName({ mediaName, mediaKind, contentType }, "")).toBe(saved);
 });

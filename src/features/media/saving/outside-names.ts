@@ -82,8 +82,9 @@ export function outsideName(message: Named & Pick<Message, "contentType">, fallb
     type.startsWith(mediaKind === "video" ? "video/" : "image/"),
   );
   const [own] = fitting.find(([, type]) => type === contentType) ?? [];
-  // A small video of any format travels as "video.mp4", and some players refuse one that isn't what its name says.
-  if (name === "video.mp4" && own) return `video.${own}`;
+  // A small video of any format travels as "video.mp4", and some players refuse one that isn't what its name says. They take a
+  // QuickTime film for an MP4, and browsers share no ".mov".
+  if (name === "video.mp4" && own && own !== "mov") return `video.${own}`;
   if (fitting.some(([extension]) => extension === extensionOf(name))) return name;
   const extension = own ?? fitting[0]?.[0];
   return savedName(`${name}.${extension}`);

@@ -343,7 +343,7 @@ test("contacts hear of a move also when the lock comes while the other devices g
   expect(f.app.rows.peerRotations.get(a.app.relayAccountId ?? "")?.seq).toBe(1);
 });
 
-test("a move ends signing in on the website also when it was complete before Velmura was opened again", async () => {
+test("a move ends signing in on the website at once, also while Velmura is closed", async () => {
   const [a] = await phones(1, { registered: true });
   await settledIn(a);
   expect(await a.app.website.turnOnWebSignIn(pin)).toBeUndefined();
@@ -351,9 +351,22 @@ test("a move ends signing in on the website also when it was complete before Vel
   expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();
   await a.stop();
   await a.clock.jump(hours(24.1));
-  await a.start();
   await a.clock.skip(minutes(1));
   expect(a.relay.store.all("SELECT * FROM web_keys")).toEqual([]);
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect(a.app.newWords.news).toMatchObject({ webSignIn: true });
+});
+
+test("the user hears of that also when somebody else had turned it on, and kept its key", async () => {
+  const [a] = await phones(1, { registered: true });
+  await settledIn(a);
+  a.relay.store.run("INSERT INTO web_keys VALUES (?, ?, 0)", a.app.relayAccountId ?? "", "a key");
+  await a.restart();
+  const words = a.app.newWords.newWordsForRotation();
+  expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(1));
   expect(a.app.newWords.news).toMatchObject({ webSignIn: true });
 });
 

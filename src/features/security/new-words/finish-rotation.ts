@@ -96,9 +96,12 @@ async function noteWhatIsOwed(app: AppState, old: VelmuraIdentity, seq: number):
   const { backups, secureStore } = app;
   if (readKeysOwed(await secureStore.rotationKeysOwed.read())?.seq === seq) return;
   if (old.isHolder) await backups.cloud.noteOldSlot(deriveCloudSeed(old.phrase));
-  await secureStore.rotationNews.save(JSON.stringify(await endedWaysBack(app)));
-  // Whether the website lets anybody in isn't known here before this device is signed in.
-  const owed: KeysOwed = { seq, sent: [], told: false, from: toBase64(old.signingPub), web: true };
+  const ended = await endedWaysBack(app);
+  await secureStore.rotationNews.save(JSON.stringify(ended));
+  const owed: KeysOwed = {
+    ...{ seq, sent: [], told: false, from: toBase64(old.signingPub) },
+    web: ended.webSignIn,
+  };
   await secureStore.rotationKeysOwed.save(JSON.stringify(owed));
 }
 

@@ -134,6 +134,21 @@ test("words that are typed while the sent keys are still being checked stay on t
   expect([b.app.onboarding.recoveryPhrase.join(" "), b.app.connection.channelJoined]).toEqual([words, true]);
 });
 
+test("signing in on the website, turned on since the move, stays on when the device that asked comes back", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  await settledIn(a);
+  const words = await moveAndVanish(a, [b]);
+  answerPin(b);
+  expect(await b.app.newWords.enterNewWords(words)).toBeUndefined();
+  await b.clock.skip(minutes(1));
+  expect(await b.app.website.turnOnWebSignIn(pin)).toBeUndefined();
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect(a.app.identity?.fingerprint).toBe(b.app.identity?.fingerprint);
+  expect(a.relay.store.all("SELECT * FROM web_keys")).toHaveLength(1);
+});
+
 test("the device that asked comes back after two moves, with or without its new words, and isn't turned away", {
   timeout: 240_000,
 }, async () => {

@@ -26,12 +26,13 @@ export function readRotationOutcome(stored: string | undefined): RotationOutcome
 }
 
 /** What was set up on this device and ends with the old words. The user may not have read yet what an earlier move has ended. */
-export async function endedWaysBack({ recovery, secureStore }: AppState) {
+export async function endedWaysBack({ recovery, secureStore, website }: AppState) {
   const unread = readRotationOutcome(await secureStore.rotationNews.read());
+  const webKey = await secureStore.webKey.read();
   return {
     passkey: (await secureStore.passkeyCred.read()) !== undefined,
     trustees: recovery.pieces.shareHolders.length > 0 || unread?.trustees === true,
-    webSignIn: (await secureStore.webKey.read()) !== undefined || unread?.webSignIn === true,
+    webSignIn: website.webSignInOn || webKey !== undefined || unread?.webSignIn === true,
   };
 }
 
