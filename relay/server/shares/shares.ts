@@ -203,8 +203,8 @@ export class Shares {
   }
 
   /**
-   * Ends the largest connection of the line that holds most, until all together hold no more than they may. Each line of a network
-   * counts as a hundredth of that at least.
+   * Ends the largest connection of the line that holds most, until all together hold no more than they may. To what a line holds, a
+   * hundredth of what its network does is added.
    */
   #makeRoom(): void {
     let all = 0;
@@ -221,7 +221,7 @@ export class Shares {
       return { held, bytes, together };
     });
     const weightOf = ({ bytes, held, together }: (typeof lines)[number]) =>
-      held.length > 0 ? Math.max(bytes, together.bytes / fullNetwork) : 0;
+      held.length > 0 ? bytes + together.bytes / fullNetwork : 0;
     while (all > this.limits.heldBytes) {
       const most = lines.reduce((one, other) => (weightOf(other) > weightOf(one) ? other : one));
       const largest = most.held.pop();
