@@ -28,6 +28,17 @@ test.each([
   await Promise.all(asked);
 });
 
+test("people of one network have the whole relay while nobody else is there", async () => {
+  const { device } = await relayAlone({ lineThreadMs: 10 });
+  const lanes = await Promise.all(
+    Array.from({ length: 20 }, (_, count) => device(`2001:db8:9:${count}::1`).lane()),
+  );
+  const slow = { values: Array(40_000).fill({}) };
+  const asked = Promise.all(lanes.map((lane) => lane.push("heartbeat", slow, "phoenix")));
+  const longEnough = new Promise((resolve) => setTimeout(resolve, 3000));
+  expect(await Promise.race([asked, longEnough])).toHaveLength(20);
+});
+
 test("what a sleeping device says takes of its line's share too", async () => {
   const { device, relay } = await relayAlone({ lineThreadMs: 1 });
   await device(quiet).lane();

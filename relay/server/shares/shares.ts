@@ -18,12 +18,17 @@ const partBytes = 350;
 /** What it takes to read one byte of a frame. */
 const unmaskingMs = 5 / 1_000_000;
 
-/** Somebody may have thousands of lines. All of their network together take little more of the thread than one of them. */
+/**
+ * Somebody may have thousands of lines. All of their network together take little more of the thread than one of them, while others
+ * are connected.
+ */
 const networkShare = 1.5;
 /** Of the memory, thousands of people with one provider may need very much more than one line. */
 const fullNetwork = 100;
 
 interface Network {
+  /** How many of its lines have a connection. */
+  connected: number;
   readonly asked: Debt;
   readonly brought: Debt;
 }
@@ -141,7 +146,7 @@ export class Shares {
     if (known) this.#end(known);
     else socket.once("close", () => this.#end(this.#connections.get(socket)));
     const connection = new Connection(socket, this.#line(name));
-    if (connection.line.connections.size === 0) this.#connected++;
+    if (connection.line.connections.size === 0) this.#count(connection.line, 1);
     connection.line.connections.add(connection);
     this.#connections.set(socket, connection);
     return connection;
@@ -189,16 +194,24 @@ export class Shares {
   }
 
   #network(name: string): Network {
-    const debt = () => new Debt(() => networkShare * this.limits.lineThreadMs);
-    const network = this.#networks.get(name) ?? { asked: debt(), brought: debt() };
+    const known = this.#networks.get(name);
+    if (known) return known;
+    const isAlone = () => network.connected === this.#connected;
+    const debt = () => new Debt(() => (isAlone() ? 1000 : networkShare * this.limits.lineThreadMs));
+    const network: Network = { connected: 0, asked: debt(), brought: debt() };
     this.#networks.set(name, network);
     return network;
+  }
+
+  #count({ network }: Line, more: number): void {
+    this.#connected += more;
+    network.connected += more;
   }
 
   #end(connection: Connection | undefined): void {
     if (!connection) return;
     connection.end();
-    if (connection.line.connections.size === 0) this.#connected--;
+    if (connection.line.connections.size === 0) this.#count(connection.line, -1);
     this.#connections.delete(connection.socket);
   }
 
