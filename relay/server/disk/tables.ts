@@ -454,6 +454,12 @@ CREATE TABLE lasting_envelopes (
   ring_end TEXT,
   settled TEXT
 ) STRICT;
+-- The copy and its indexes take the room of these.
+DROP INDEX envelopes_of_device;
+DROP INDEX envelopes_of_letter;
+DROP INDEX envelopes_that_wake;
+DROP INDEX envelopes_that_ring;
+DROP INDEX envelopes_that_end_rings;
 INSERT INTO sqlite_sequence (name, seq) SELECT 'lasting_envelopes', seq FROM sqlite_sequence WHERE name = 'envelopes';
 INSERT INTO lasting_envelopes
   SELECT id, letter, account, device, to_device, wakes, ring, rings_until, ring_end, settled FROM envelopes ORDER BY id;

@@ -28,6 +28,17 @@ test.each([
   await Promise.all(asked);
 });
 
+test("people of one network have the whole relay while nobody else is there", async () => {
+  const { device } = await relayAlone({ lineThreadMs: 10 });
+  const lanes = await Promise.all(
+    Array.from({ length: 20 }, (_, count) => device(`2001:db8:9:${count}::1`).lane()),
+  );
+  const slow = { values: Array(40_000).fill({}) };
+  const asked = Promise.all(lanes.map((lane) => lane.push("heartbeat", slow, "phoenix")));
+  const longEnough = new Promise((resolve) => setTimeout(resolve, 3000));
+  expect(await Promise.race([asked, longEnough])).toHaveLength(20);
+});
+
 test("what a sleeping device says takes of its line's share too", async () => {
   const { device, relay } = await relayAlone({ lineThreadMs: 1 });
   await device(quiet).lane();
@@ -80,19 +91,20 @@ test("when the memory is full, the line that holds most of it loses connections,
   expect(answer?.statusCode).toBe(201);
 });
 
-test("when somebody's thousands of lines fill the memory, they lose connections, and not whoever has two", async () => {
+test("when somebody's thousands of lines fill the memory, they lose connections, and neither whoever has two nor a neighbour", async () => {
   const { device, relay } = await relayAlone({ heldBytes: 5_000_000 });
-  const lanes = [await device(quiet).lane(), await device(quiet).lane()];
+  const neighbour = device("2001:db8:9:ffff::1");
+  const lanes = [await device(quiet).lane(), await device(quiet).lane(), await neighbour.lane()];
   const lost = lanes.map(({ closed }) => closed.then(() => "lost"));
   const closed = Array.from({ length: 300 }, async (_, count) => {
-    const headers = { "x-forwarded-for": `2001:db8:9:${count}::1` };
+    const headers = { "x-forwarded-for": `2001:db8:9:${count % 150}::1` };
     const socket = new WebSocket(`${relay.url}/sealed/websocket`, { headers }).on("error", () => {});
     onTestFinished(() => socket.terminate());
     await once(socket, "close");
   });
   await Promise.any(closed);
   const heard = lanes.map((lane) => lane.push("heartbeat", {}, "phoenix"));
-  expect(await Promise.race([...lost, Promise.all(heard)])).toHaveLength(2);
+  expect(await Promise.race([...lost, Promise.all(heard)])).toHaveLength(3);
 });
 
 test("what is asked for behind an unread answer waits for it, and counts as memory", async () => {

@@ -18,12 +18,17 @@ const partBytes = 350;
 /** What it takes to read one byte of a frame. */
 const unmaskingMs = 5 / 1_000_000;
 
-/** Somebody may have thousands of lines. All of their network together take little more of the thread than one of them. */
+/**
+ * Somebody may have thousands of lines. All of their network together take little more of the thread than one of them, while others
+ * are connected.
+ */
 const networkShare = 1.5;
 /** Of the memory, thousands of people with one provider may need very much more than one line. */
 const fullNetwork = 100;
 
 interface Network {
+  /** How many of its lines have a connection. */
+  connected: number;
   readonly asked: Debt;
   readonly brought: Debt;
 }
@@ -141,7 +146,7 @@ export class Shares {
     if (known) this.#end(known);
     else socket.once("close", () => this.#end(this.#connections.get(socket)));
     const connection = new Connection(socket, this.#line(name));
-    if (connection.line.connections.size === 0) this.#connected++;
+    if (connection.line.connections.size === 0) this.#count(connection.line, 1);
     connection.line.connections.add(connection);
     this.#connections.set(socket, connection);
     return connection;
@@ -189,22 +194,30 @@ export class Shares {
   }
 
   #network(name: string): Network {
-    const debt = () => new Debt(() => networkShare * this.limits.lineThreadMs);
-    const network = this.#networks.get(name) ?? { asked: debt(), brought: debt() };
+    const known = this.#networks.get(name);
+    if (known) return known;
+    const isAlone = () => network.connected === this.#connected;
+    const debt = () => new Debt(() => (isAlone() ? 1000 : networkShare * this.limits.lineThreadMs));
+    const network: Network = { connected: 0, asked: debt(), brought: debt() };
     this.#networks.set(name, network);
     return network;
+  }
+
+  #count({ network }: Line, more: number): void {
+    this.#connected += more;
+    network.connected += more;
   }
 
   #end(connection: Connection | undefined): void {
     if (!connection) return;
     connection.end();
-    if (connection.line.connections.size === 0) this.#connected--;
+    if (connection.line.connections.size === 0) this.#count(connection.line, -1);
     this.#connections.delete(connection.socket);
   }
 
   /**
-   * Ends the largest connection of the line that holds most, until all together hold no more than they may. Each line of a network
-   * counts as a hundredth of that at least.
+   * Ends the largest connection of the line that holds most, until all together hold no more than they may. To what a line holds, a
+   * hundredth of what its network does is added.
    */
   #makeRoom(): void {
     let all = 0;
@@ -221,7 +234,7 @@ export class Shares {
       return { held, bytes, together };
     });
     const weightOf = ({ bytes, held, together }: (typeof lines)[number]) =>
-      held.length > 0 ? Math.max(bytes, together.bytes / fullNetwork) : 0;
+      held.length > 0 ? bytes + together.bytes / fullNetwork : 0;
     while (all > this.limits.heldBytes) {
       const most = lines.reduce((one, other) => (weightOf(other) > weightOf(one) ? other : one));
       const largest = most.held.pop();
