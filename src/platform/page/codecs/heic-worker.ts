@@ -30,11 +30,12 @@ const jobs = {
       throw new PlatformError("damaged", `there is no such photo of ${width} × ${height}`);
     const header = new TextDecoder("latin1").decode(file.subarray(0, 1 << 16));
     const colorSpace = header.includes(wideColours) ? "display-p3" : "srgb";
-    const empty = new ImageData(width, height, { colorSpace });
-    const pixels = await new Promise<ImageData | null>((done) => image.display(empty, done));
-    if (!pixels) throw new PlatformError("damaged", "the photo can't be decoded");
     const canvas = new OffscreenCanvas(width, height);
     const pen = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
+    // A browser that knows one colour space alone ignores the wish here. `ImageData` itself would fail.
+    const empty = pen.createImageData(width, height, { colorSpace });
+    const pixels = await new Promise<ImageData | null>((done) => image.display(empty, done));
+    if (!pixels) throw new PlatformError("damaged", "the photo can't be decoded");
     pen.fillStyle = "white";
     pen.fillRect(0, 0, width, height);
     pen.drawImage(await createImageBitmap(pixels), 0, 0);

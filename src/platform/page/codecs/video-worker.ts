@@ -10,6 +10,7 @@ import {
   MATROSKA,
   MP4,
   Mp4OutputFormat,
+  OGG,
   Output,
   QTFF,
   UrlSource,
@@ -99,7 +100,8 @@ const jobs = {
   },
 
   toAac(recorded: Blob, { bitRate, channels, sampleRate }: SoundFormat): Promise<Uint8Array> {
-    return convert(new Input({ formats, source: new BlobSource(recorded) }), {
+    // Some browsers record sound into Ogg.
+    return convert(new Input({ formats: [...formats, OGG], source: new BlobSource(recorded) }), {
       audio: { codec: "aac", bitrate: bitRate, numberOfChannels: channels, sampleRate },
     });
   },

@@ -136,10 +136,25 @@ export async function sizeLike(track: RtcTrack | undefined): Promise<FilmSize> {
 
 async function grab(track: MediaStreamTrack): Promise<ImageBitmap | undefined> {
   if (track.readyState === "ended" || track.muted) return undefined;
-  const grabbed = new ImageCapture(track).grabFrame().catch(() => undefined);
+  const grabbed = frameOf(track).catch(() => undefined);
   const late = new Promise<undefined>((resolve) => setTimeout(resolve, grabPatience));
   const first = await Promise.race([grabbed, late]);
   // One that comes later would keep its memory.
   if (!first) void grabbed.then((picture) => picture?.close());
   return first;
+}
+
+const players = new WeakMap<MediaStreamTrack, HTMLVideoElement>();
+
+/** Where the browser can't be asked for a frame, the track is played unseen. */
+async function frameOf(track: MediaStreamTrack): Promise<ImageBitmap> {
+  if ("ImageCapture" in window) return new ImageCapture(track).grabFrame();
+  let player = players.get(track);
+  if (!player) {
+    player = document.createElement("video");
+    players.set(track, player);
+    Object.assign(player, { muted: true, srcObject: new MediaStream([track]) });
+    await player.play();
+  }
+  return createImageBitmap(player);
 }

@@ -33,7 +33,10 @@ export class PageTape implements CallTape {
     file: Mp4File,
   ) {
     const { lost, mix } = parts;
-    this.#recorder = new MediaRecorder(mix.stream, { mimeType: soundType, audioBitsPerSecond: bitRate });
+    this.#recorder = new MediaRecorder(mix.stream, {
+      mimeType: soundType() ?? "",
+      audioBitsPerSecond: bitRate,
+    });
     this.#written = writeTrack(piecesOf(this.#recorder), file);
     this.#written.catch(lost);
   }

@@ -12,6 +12,7 @@ import {
   ReadableStreamSource,
   StreamTarget,
   type StreamTargetChunk,
+  WEBM,
 } from "mediabunny";
 import type { OpenFile } from "../../platform.ts";
 
@@ -64,7 +65,7 @@ export async function writeTrack(
   start = 0,
 ): Promise<number> {
   try {
-    const input = new Input({ source: new ReadableStreamSource(pieces), formats: [MP4] });
+    const input = new Input({ source: new ReadableStreamSource(pieces), formats: [MP4, WEBM] });
     const [track] = await input.getTracks();
     if (!track) throw new Error("the browser has recorded nothing");
     const add = await addTrack(file.output, track);

@@ -1,5 +1,10 @@
-/** As the browser's recorder encodes it. */
-export const soundType = "audio/mp4;codecs=opus";
+/** As the browser's recorder encodes it. Each browser wraps it in one of these. */
+const soundTypes = ["audio/mp4;codecs=opus", "audio/webm;codecs=opus"];
+
+/** Nothing where the browser records no calls. */
+export function soundType(): string | undefined {
+  return soundTypes.find((type) => "MediaRecorder" in window && MediaRecorder.isTypeSupported(type));
+}
 
 /** Who can be heard in calls: the own microphone, and whatever is played of the others. Recordings follow it. */
 export class Voices {

@@ -17,6 +17,7 @@ import { PageChannel } from "./page-channel.ts";
 import { PageTrack, sourceOf } from "./page-track.ts";
 import type { RemoteSound } from "./remote-sound.ts";
 import { unquoted, unquoting } from "./unquoted.ts";
+import { withoutStrays } from "./without-strays.ts";
 
 export class PageConnection implements RtcConnection {
   readonly #peer: RTCPeerConnection;
@@ -131,7 +132,7 @@ export class PageConnection implements RtcConnection {
       for (const lane of this.#peer.getTransceivers()) this.#frames.attach(lane);
       const made = await make();
       await this.#peer.setLocalDescription(made);
-      return { type, sdp: made.sdp ?? "" };
+      return { type, sdp: withoutStrays(made.sdp ?? "") };
     });
   }
 }

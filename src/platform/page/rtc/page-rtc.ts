@@ -82,7 +82,7 @@ export class PageRtc implements Rtc {
   }
 
   get canRecord(): boolean {
-    return "MediaRecorder" in window && MediaRecorder.isTypeSupported(soundType);
+    return soundType() !== undefined;
   }
 
   /** What writes the files is large, and most calls aren't recorded. */
