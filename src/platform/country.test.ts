@@ -7,6 +7,7 @@ test.each([
   ["my-BU", "MM"],
   ["en-US@posix", "US"],
   ["de", undefined],
+  ["C", undefined],
 ])("a device set to %s is in %s", (language, country) => {
   expect(countryOf({ language })).toBe(country);
 });

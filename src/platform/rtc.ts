@@ -110,7 +110,7 @@ export interface DataChannel {
   /** Fails when it is closed before. */
   readonly opened: Promise<void>;
   /** What the other side sends. It ends when either side closes. */
-  readonly frames: ReadableStream<string | Uint8Array>;
+  readonly frames: AsyncIterable<string | Uint8Array>;
   /** Done once there is room for the next one. */
   send(frame: string | Uint8Array): Promise<void>;
   /** Done once the other side has what was sent, or can't be reached. */

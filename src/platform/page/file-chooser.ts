@@ -12,7 +12,8 @@ export async function chooseFiles({ kinds = [], several = false }: WantedFiles =
   await new Promise((closed) => {
     field.addEventListener("change", closed);
     field.addEventListener("cancel", closed);
-    field.click();
+    // In Safari, a click opens nothing once the host was asked for something after the tap.
+    field.showPicker();
   });
   field.remove();
   return Array.from(field.files ?? [], chosenFile);

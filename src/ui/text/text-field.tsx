@@ -13,6 +13,7 @@ import { useLang } from "../language/lang-scope.tsx";
 import { showCut } from "./show-cut.ts";
 import { Text, worded } from "./text.tsx";
 import styles from "./text-field.module.css";
+import { useOwnHeight } from "./use-own-height.tsx";
 
 interface TextFieldProps {
   /** The field's name for screen readers. */
@@ -78,6 +79,7 @@ export function TextField({
   const problemId = useId();
   /** The text before the one that is being composed. */
   const before = useRef<string>(undefined);
+  useOwnHeight(field, value);
   useEffect(() => {
     if (!autofocus) return;
     field.current?.focus();

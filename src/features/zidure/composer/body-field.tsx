@@ -2,6 +2,7 @@ import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect } from 
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { unitsFor } from "#ui/text/character-count.ts";
 import { showCut } from "#ui/text/show-cut.ts";
+import { useOwnHeight } from "#ui/text/use-own-height.tsx";
 import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";
@@ -21,6 +22,7 @@ interface BodyFieldProps {
 export function BodyField({ draft, field, hint, rows = 4, autofocus = true, testId }: BodyFieldProps) {
   const lang = useLang();
   const { most, text } = useDraft(draft, ({ limits, text }) => ({ most: limits.chars, text }));
+  useOwnHeight(field, text);
   useEffect(() => {
     if (autofocus) field.current?.focus();
   }, [autofocus, field]);

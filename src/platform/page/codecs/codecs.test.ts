@@ -1,6 +1,7 @@
 import { ALL_FORMATS, BufferSource, Input } from "mediabunny";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { AppState } from "#app/app-state.ts";
 import { inWindow } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
 import { openWindow } from "#test/window.ts";
@@ -100,6 +101,29 @@ test(
     expect(Buffer.from(bytes).includes("Filmed at home")).toBe(false);
   },
 );
+
+test("a browser that can't decode sound gives the AAC that it has recorded", slow, async () => {
+  const { page } = await openWindow();
+  await page.route(/video-worker/, async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, body: `delete self.AudioDecoder;${await response.text()}` });
+  });
+  const work = async ({ program }: AppState, recorded: number[]) => {
+    window.MediaRecorder = class extends EventTarget {
+      ondataavailable = (_: { data: Blob }) => {};
+      start() {}
+      stop() {
+        this.ondataavailable({ data: new Blob([new Uint8Array(recorded)]) });
+        this.dispatchEvent(new Event("stop"));
+      }
+    } as unknown as typeof MediaRecorder;
+    const format = { bitRate: 32_000, sampleRate: 24_000, channels: 1 };
+    const recording = await program.platform.microphone.record(format, () => {});
+    return [...((await recording?.stop()) ?? [])];
+  };
+  const track = await read(await inWindow(page, work, [...sample("note.m4a")])).getPrimaryAudioTrack();
+  expect(await track?.getCodec()).toBe("aac");
+});
 
 test("the microphone gives the AAC that other devices play, whatever the browser records", slow, async () => {
   const { page } = await openWindow();

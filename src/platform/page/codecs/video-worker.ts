@@ -3,6 +3,7 @@ import {
   BufferTarget,
   CanvasSink,
   Conversion,
+  type ConversionAudioOptions,
   type ConversionOptions,
   Input,
   type InputTrack,
@@ -95,17 +96,23 @@ const jobs = {
       // Nothing is cut, so pictures that are H.264 already are taken over as they are.
       copy: {},
       video: isH264 ? { codec: "avc" } : { codec: "avc", bitrate: await rateOf(track, "video") },
-      audio: { codec: "aac", bitrate: audioBitRate },
+      audio: asAac({ bitrate: audioBitRate }),
     });
   },
 
   toAac(recorded: Blob, { bitRate, channels, sampleRate }: SoundFormat): Promise<Uint8Array> {
     // Some browsers record sound into Ogg.
     return convert(new Input({ formats: [...formats, OGG], source: new BlobSource(recorded) }), {
-      audio: { codec: "aac", bitrate: bitRate, numberOfChannels: channels, sampleRate },
+      copy: {},
+      audio: asAac({ bitrate: bitRate, numberOfChannels: channels, sampleRate }),
     });
   },
 };
+
+/** Safari can't decode sound before its version 26, but records AAC, which then stays as it is. */
+function asAac(format: ConversionAudioOptions): ConversionAudioOptions {
+  return { codec: "aac", ...("AudioDecoder" in self && format) };
+}
 
 /** Only the parts that are needed are read, so a large video needn't be downloaded or opened as a whole. */
 async function inputAt(address: string): Promise<Input> {

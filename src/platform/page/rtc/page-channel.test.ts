@@ -5,6 +5,8 @@ import { PageChannel } from "./page-channel.ts";
 /** Only a browser has data channels. */
 const talk = `(async () => {
   ${PageChannel}
+  // As in the browsers that can't iterate a stream.
+  delete ReadableStream.prototype[Symbol.asyncIterator];
   const [here, there] = [new RTCPeerConnection(), new RTCPeerConnection()];
   here.onicecandidate = ({ candidate }) => candidate && there.addIceCandidate(candidate);
   there.onicecandidate = ({ candidate }) => candidate && here.addIceCandidate(candidate);

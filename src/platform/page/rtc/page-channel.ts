@@ -6,7 +6,7 @@ export class PageChannel implements DataChannel {
   /** A sender waits above so many bytes, until a quarter of them is left. */
   static readonly #most = 1 << 20;
 
-  readonly frames: ReadableStream<Frame>;
+  readonly frames: AsyncIterable<Frame>;
   readonly opened: Promise<void>;
   /** None once nobody listens any more. */
   #incoming: ReadableStreamDefaultController<Frame> | undefined;
@@ -15,7 +15,7 @@ export class PageChannel implements DataChannel {
   #stopWaiting = () => {};
 
   constructor(private readonly channel: RTCDataChannel) {
-    this.frames = new ReadableStream({
+    const incoming = new ReadableStream<Frame>({
       start: (incoming) => {
         this.#incoming = incoming;
       },
@@ -23,6 +23,7 @@ export class PageChannel implements DataChannel {
         this.#incoming = undefined;
       },
     });
+    this.frames = PageChannel.#read(incoming.getReader());
     channel.binaryType = "arraybuffer";
     channel.bufferedAmountLowThreshold = PageChannel.#most / 4;
     channel.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) =>
@@ -55,6 +56,15 @@ export class PageChannel implements DataChannel {
     this.#end();
     this.channel.close();
     await Promise.race([this.#closed, new Promise((resolve) => setTimeout(resolve, 5000))]);
+  }
+
+  /** Not every browser can iterate a stream itself. */
+  static async *#read(frames: ReadableStreamDefaultReader<Frame>): AsyncGenerator<Frame> {
+    try {
+      for (let next = await frames.read(); !next.done; next = await frames.read()) yield next.value;
+    } finally {
+      await frames.cancel();
+    }
   }
 
   /** Nobody is left waiting: while the other side has vanished, the browser closes nothing that still has something to send. */

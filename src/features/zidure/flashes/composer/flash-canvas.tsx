@@ -9,6 +9,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useOwnHeight } from "#ui/text/use-own-height.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
@@ -202,6 +203,7 @@ function Writing({ draft, veiled }: { draft: FlashDraft; veiled: boolean }) {
   const lang = useLang();
   const field = useRef<HTMLTextAreaElement>(null);
   const words = useDraft(draft, ({ words }) => words);
+  useOwnHeight(field, words);
   useEffect(() => {
     field.current?.focus();
     field.current?.setSelectionRange(-1, -1);
