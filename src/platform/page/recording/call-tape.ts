@@ -9,7 +9,7 @@ import { type SoundMix, soundType } from "./voices.ts";
 const bitRate = 48_000;
 /** What the browser's recorder hands over at a time, in milliseconds. */
 const piece = 1000;
-const trackTypes = ["video/mp4;codecs=avc1", "video/mp4;codecs=vp9"];
+const trackTypes = ["video/mp4;codecs=avc1", "video/mp4;codecs=vp9", "video/webm;codecs=vp8"];
 
 export interface TapeParts {
   readonly files: Files;
