@@ -103,8 +103,11 @@ test("a new window joins the account by a picture of its code, and is sent all c
 
   await other.getByRole("button", { name: "Done" }).click();
   // The device with the words is never opened again. Friends are about to lose this one.
-  await other.clock.setFixedTime(Date.now() + 55 * 86_400_000);
-  await inWindow(other, (app) => app.devices.refreshDevices());
+  await inWindow(other, async (app) => {
+    const { now } = Date;
+    Date.now = () => now() + 55 * 86_400_000;
+    await app.devices.refreshDevices();
+  });
   await other
     .getByRole("status")
     .getByText(/within \d days, or this device stops being linked/)
