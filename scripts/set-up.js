@@ -26,8 +26,7 @@ export function install() {
   const { modules } = process.versions;
   const [installed, node] = [join(root, "node_modules/.installed"), join(root, "node_modules/.node")];
   const isSame = existsSync(installed) && readFileSync(installed, "utf8") === lock;
-  // Earlier versions noted the lock file alone.
-  if (isSame && (!existsSync(node) || readFileSync(node, "utf8") === modules)) return;
+  if (isSame && (existsSync(node) ? readFileSync(node, "utf8") === modules : opensDatabase())) return;
   console.log("Installing what Velmura needs. This takes a minute or two, and only the first time…");
   setPackagesAside();
   const npm = process.env.npm_execpath;
@@ -35,6 +34,13 @@ export function install() {
   else run("npm", ["ci", "--loglevel=error"]);
   writeFileSync(node, modules);
   writeFileSync(installed, lock);
+}
+
+/** For when an earlier version has installed, which didn't note for which Node.js. A database that was built for another doesn't open. */
+function opensDatabase() {
+  const open = 'new (require("better-sqlite3-multiple-ciphers"))(":memory:")';
+  // A process that ends in any other way says nothing of the packages.
+  return spawnSync(process.execPath, ["-e", open], { cwd: root, stdio: "ignore" }).status !== 1;
 }
 
 /** A Velmura that runs has yet to load some of the old packages, and npm begins by removing them. */
