@@ -1,3 +1,4 @@
+import { asText } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { fromBase64, fromUtf8, toBase64, utf8 } from "../primitives/encoding.ts";
 import { type RatchetMessage, readRatchetMessage } from "./ratchet-message.ts";
@@ -30,12 +31,12 @@ export class Envelope {
 
   /** The sender's ephemeral key, which identifies one start of a session. */
   get prekeyEk(): string | undefined {
-    return this.fields.textOrNone("ek");
+    return asText(this.fields.get("ek"));
   }
 
   /** The identity key that the sender claims. */
   get prekeyIk(): string | undefined {
-    return this.fields.textOrNone("ik");
+    return asText(this.fields.get("ik"));
   }
 
   get prekeyVersion(): 1 | 2 {

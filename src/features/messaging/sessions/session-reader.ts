@@ -133,7 +133,7 @@ export class SessionReader {
       return this.#keepOpened(arrival, beside, trial, change);
     }
     // While this device was off for longer than the relay keeps anything, thousands of messages to it may have gone.
-    if (live?.isFarAhead(envelope) && this.#mayLeap(peer)) {
+    if (live && orNone(() => live.isFarAhead(envelope)) && this.#mayLeap(peer)) {
       const found = orNone(() => live.decrypt(envelope, { leaps: true }));
       if (found) return keepInUse(live, found);
     }

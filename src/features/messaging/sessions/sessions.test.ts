@@ -73,6 +73,15 @@ test("a first envelope isn't opened again with what it doesn't seal written othe
   expect(await again({ sdev: "another" })).toBe("repeat");
 });
 
+test("an envelope with fields that can't be read fails like any other that doesn't open", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const first = await write(a, b, "hello");
+  expect(await read(b, a, first)).toBe("hello");
+  const { fields } = Envelope.read(first).fields;
+  for (const broken of [{ ek: 5 }, { t: "msg", msg: {} }])
+    expect(await read(b, a, Envelope.write({ ...fields, ...broken }))).toBe("failed");
+});
+
 test("two who write first at the same moment read each other, and go on in one session", async () => {
   const { a, b, atA, atB } = await friends();
   const texts = Array.from({ length: 11 }, (_, index) => String(index));
