@@ -33,6 +33,8 @@ export async function carryOutRotation(app: AppState): Promise<"again" | undefin
       return secureStore.rotationKeysOwed.save(JSON.stringify(owed));
     };
     if (!(await pqKat.run()).ok) return;
+    // While nobody sees the window, the anonymous line rests, and takes nothing until it is woken.
+    await relayChannel.whenCarrying();
     const { from, seq } = owed;
     const { missing, vouched } = receivers(app, identity, from);
     const failures: (Answer | undefined)[] = [];
