@@ -73,7 +73,7 @@ export class HttpDoor {
         return;
       }
       // Whoever asked has gone.
-      if (isOver(error) || (request.destroyed && !request.complete)) return;
+      if (isOver(error) || error === request.errored || (request.destroyed && !request.complete)) return;
       this.relay.failed(`${request.method} ${pathname.split("/").slice(0, 3).join("/")}`, error);
       if (response.headersSent) return void response.destroy();
       await discardRest(request);
