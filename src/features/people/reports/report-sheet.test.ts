@@ -29,8 +29,9 @@ test("a report blocks in any case, and sends only what its sheet says", { timeou
   expect(await inWindow(page, ({ blocks }, id) => blocks.isBlocked(id), account)).toBe(true);
   expect(boardAt(relay)).toContain("0 reports");
 
-  // The notice lies above the header.
+  // The notice crosses the header as it leaves.
   await inWindow(page, ({ snacks }) => snacks.shown && snacks.dismiss(snacks.shown));
+  await gone(page.getByText("Reported and blocked.", { exact: true }));
   await page.getByTestId("chat-header-name").click();
   await page.getByRole("button", { name: "Report", exact: true }).click();
   await page.getByTestId("report-Spam or scam").click();
