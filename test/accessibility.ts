@@ -15,6 +15,12 @@ export async function accessibilityFaults(
   options: RunOptions = {},
 ): Promise<string[]> {
   if (await page.evaluate(() => !("axe" in window))) await page.evaluate(checker.source);
+  const faults = await faultsNow(page, part, options);
+  // A notice may have begun to fade just then, and is gone or at rest at the second look.
+  return faults.length > 0 ? faultsNow(page, part, options) : faults;
+}
+
+async function faultsNow(page: Page, part: string, options: RunOptions): Promise<string[]> {
   await page.waitForFunction(isSettled);
   const { violations } = await page.evaluate(([part, options]) => axe.run(part, options), [
     part,

@@ -78,7 +78,7 @@ test("a window that waits for its host tells its secret to no other program on t
     heard.push(JSON.stringify(request.headers), (await request.toArray()).join(""));
     response.writeHead(401).end();
   }).listen(Number(new URL(page.url()).port), "127.0.0.1");
-  await expect.poll(() => heard.length, { timeout: 10_000 }).toBeGreaterThan(2);
+  await expect.poll(() => heard.length).toBeGreaterThan(2);
   const secret = await page.evaluate(() => sessionStorage.getItem("secret"));
   expect(secret).toBeTruthy();
   expect(heard.join()).not.toContain(secret);

@@ -253,8 +253,8 @@ test("the host goes on alone when it couldn't let a page in", async () => {
   await rename(key, `${key}.away`);
   expect(await enter()).toMatchObject({ code: "missing" });
   await rename(`${key}.away`, key);
-  await expect.poll(() => ran, { timeout: 10_000 }).toEqual(["before", "after"]);
-}, 15_000);
+  await expect.poll(() => ran).toEqual(["before", "after"]);
+});
 
 test("a window that rests is still there, is called back after its task, and gives way to whoever comes in", async () => {
   const stops: AbortSignal[] = [];

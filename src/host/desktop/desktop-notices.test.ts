@@ -149,7 +149,7 @@ test("with background delivery allowed, a start at login shows who writes, and a
   friend.say("Hello");
   await page.waitForFunction(() => window.velmura?.app.rows.peerNpks.all.size);
   await expect
-    .poll(() => inWindow(page, ({ secureStore }) => secureStore.nativeCards.read()), { timeout: 10_000 })
+    .poll(() => inWindow(page, ({ secureStore }) => secureStore.nativeCards.read()))
     .toMatch(/"k".*"i"/);
   await page.goto("about:blank");
   await velmura.signal("SIGTERM");

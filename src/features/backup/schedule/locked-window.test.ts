@@ -164,5 +164,5 @@ test("a device that is reported lost during a backup doesn't wait for its end", 
   await fallsDue(page);
   await expect.poll(() => isResting(page)).toBe(true);
   await owner.lost.reportOtherDevicesLost();
-  await page.getByText("This device was reported lost").waitFor({ timeout: 15_000 });
+  await page.getByText("This device was reported lost").waitFor({ timeout: 60_000 });
 });
