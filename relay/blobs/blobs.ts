@@ -173,8 +173,11 @@ export class Blobs {
       });
       if (!isHeldByAll) return {};
       const until = clock.now() + timeAfterAll;
-      if (blob.holders > 2) store.run("UPDATE blobs SET until = min(until, ?) WHERE id = ?", until, blob.id);
-      else store.drop("DELETE FROM blobs WHERE id = ?", blob.id);
+      if (blob.holders > 2) {
+        store.run("UPDATE blobs SET until = min(until, ?) WHERE id = ?", until, blob.id);
+        // They have served, and whoever said it now would add another one without being counted.
+        store.run("DELETE FROM blob_marks WHERE blob = ?", blob.id);
+      } else store.drop("DELETE FROM blobs WHERE id = ?", blob.id);
       this.files.clear();
       return {};
     },

@@ -110,11 +110,15 @@ test("whoever says of a file that they have it takes of the share of their line,
   const a = await device().signUp();
   const upload = (holders: number) => a.call(`POST /api/blobs?holders=${holders}`, new Uint8Array(1));
   const [{ body: shared }, { body: endless }] = [await upload(2), await upload(1_000_000)];
+  const { body: all } = await upload(3);
   const got = async ({ id }: { id: string }, mark: string) =>
     (await device("192.0.2.1").call(`POST /api/b/${id}/got`, { a: mark, d: "d", n: 1 })).status;
   expect(await got(shared, "one")).toBe(200);
+  for (const mark of ["one", "two", "three"]) expect(await got(all, mark)).toBe(200);
   relay.limits.messagesSpareBytes = Number.MAX_SAFE_INTEGER;
   expect([await got(endless, "one"), await got(shared, "two"), await got(shared, "two")]).toEqual([
     ...[507, 200, 404],
   ]);
+  // Everybody has this one already, and it stays for another week.
+  expect(await got(all, "four")).toBe(507);
 });
