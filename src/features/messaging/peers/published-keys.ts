@@ -19,7 +19,7 @@ export class PublishedKeys {
     this.#withdrawn = false;
   }
 
-  /** Once in each run, by a device that has the words. */
+  /** Once in each run, by a device that has the words, and again with the next connection where the relay hasn't taken all of it. */
   async publish(): Promise<void> {
     const { identity, log, secureStore } = this.app;
     if (!identity?.isHolder || !(await secureStore.token.read()) || this.#published) return;
@@ -27,13 +27,16 @@ export class PublishedKeys {
     const test = await pqKat.run();
     if (!test.ok) return log("crypto", `pq_${test.code}`, { d: test.detail });
     try {
-      await this.#publish(identity);
+      // Until then, nobody can write to this account first.
+      if (await this.#publish(identity)) return;
     } catch (error) {
       log("crypto", "pq_publish_fail", { e: errorText(error) });
     }
+    this.#published = this.#withdrawn;
   }
 
-  async #publish(identity: VelmuraIdentity): Promise<void> {
+  /** Gives whether the relay has taken all that there is. */
+  async #publish(identity: VelmuraIdentity): Promise<boolean> {
     const { log, relay } = this.app;
     const told = (taken: boolean, what: string): boolean => {
       log("crypto", taken ? `${what}_published` : `${what}_publish_skip`);
@@ -42,9 +45,9 @@ export class PublishedKeys {
     const proof = await pqAuth.payload(identity, identity.signedPreKeyPub());
     if (proof) told(await relay.putPqAuth(proof), "pq_auth");
     const prekey = await pqPrekey.publishPayload(identity);
-    if (!prekey || !told(await relay.putPqPrekey(prekey), "pq")) return;
+    if (!prekey) return true;
     // Whoever reads that this account takes sealed envelopes needs the prekey to seal them.
-    told(await relay.putCaps(), "caps");
+    return told(await relay.putPqPrekey(prekey), "pq") && told(await relay.putCaps(), "caps");
   }
 
   /** Peers used a prekey that this device can't answer; without it they write in the classical way. */

@@ -81,3 +81,20 @@ test("a text waits here while its peer can't open what the relay takes, and leav
   await a.clock.skip(minutes(1));
   expect(chat.messages).toMatchObject([{ text: "hello", status: "delivered" }, { text: "I can now" }]);
 });
+
+test("what the relay hadn't taken of a newcomer's keys goes there with their next connection, and friends can write first", async () => {
+  const [a, b] = await phones(2);
+  await a.register();
+  a.relay.test.answer("/api/keys/caps", 503, {}, { times: 1 });
+  await b.register();
+  b.wire.cut();
+  await b.clock.skip(minutes(1));
+  b.wire.mend();
+  await b.clock.skip(minutes(2));
+  const { relayAccountId = "" } = b.app;
+  await a.app.contacts.addContact("", "", relayAccountId);
+  const chat = a.app.conversations.byAccount(relayAccountId) as Conversation;
+  await a.app.outgoing.sendMessage(chat, "hello");
+  await a.clock.skip(minutes(1));
+  expect(chat.messages).toMatchObject([{ status: "sent" }]);
+});
