@@ -60,7 +60,9 @@ test("a stranger has to ask first, unless invited, and who is blocked isn't hear
   expect(["stranger", "invited"].map((id) => app.requests.isRequest(id))).toEqual([true, false]);
   await app.blocks.setBlockFlag("stranger", 1, true);
   await take(text(), "stranger");
-  expect(app.conversations.byAccount("stranger")?.messages).toHaveLength(1);
+  const [first] = app.conversations.byAccount("stranger")?.messages ?? [];
+  await take({ ctl: { op: "edit", target: first?.wireId, text: "You can't block me" } }, "stranger");
+  expect(app.conversations.byAccount("stranger")?.messages).toMatchObject([{ text: "hi" }]);
 });
 
 test("peers change what they wrote, and nothing else", async () => {
