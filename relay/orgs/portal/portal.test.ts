@@ -48,7 +48,17 @@ test("an admin runs the organisation from its page, which changes nothing by its
   expect((await bea.join((await made.textContent()) ?? "")).status).toBe(200);
   await page.getByRole("button", { name: "Done" }).click();
 
-  await page.getByLabel("Messages disappear").selectOption("after 7 days");
+  const timer = page.getByLabel("Messages disappear");
+  await timer.selectOption("after 1 hour");
+  await page.getByRole("button", { name: "Propose these rules" }).click();
+  await page.getByText("New rules wait for an admin").waitFor();
+  expect(await timer.inputValue()).toBe("3600");
+  const [declined] = (await ada.directory()).body.acts;
+  await ada.answer(declined.id, "declined");
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await expect.poll(() => timer.inputValue()).toBe("0");
+
+  await timer.selectOption("after 7 days");
   await page.getByLabel("Backups").selectOption("to storage of your own");
   const storage = { Endpoint: "https://s3.example", Bucket: "b", "Access key": "a", "Secret key": "s" };
   for (const [field, value] of Object.entries(storage))

@@ -44,7 +44,7 @@ async function refresh(): Promise<void> {
     const { people, proposed, rules } = await session.look();
     list(people);
     byId("proposed").hidden = !proposed;
-    rulesForm.show(rules);
+    rulesForm.show(rules, proposed);
     tell();
   } catch (error) {
     // With the page, the key goes that opens what it shows.

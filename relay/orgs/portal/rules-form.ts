@@ -11,6 +11,7 @@ export class RulesForm {
   readonly #form = byId<HTMLFormElement>("rules");
   #shown = "";
   #changed = false;
+  #waits = false;
   #secret = "";
 
   constructor(
@@ -27,8 +28,11 @@ export class RulesForm {
     });
   }
 
-  /** What somebody is changing here stays. */
-  show(rules: Rules): void {
+  /** What somebody is changing here stays, and so does what was proposed, while it `waits` for an admin. */
+  show(rules: Rules, waits: boolean): void {
+    // Rules that were declined would look as if they were in force.
+    if (this.#waits && !waits) this.#shown = "";
+    this.#waits = waits;
     const text = JSON.stringify(rules);
     if (text === this.#shown || this.#changed) return;
     this.#shown = text;
@@ -39,6 +43,7 @@ export class RulesForm {
     this.#field("disappear_s").replaceChildren(...options);
     const secret = this.#field("secret");
     this.#secret = typeof storage.secret === "string" ? storage.secret : "";
+    secret.value = "";
     secret.required = !this.#secret;
     secret.placeholder = this.#secret ? "unchanged" : "";
 
