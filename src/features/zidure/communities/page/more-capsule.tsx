@@ -6,6 +6,7 @@ import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { V4Capsule } from "../../elements/forms/v4-buttons.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
@@ -90,6 +91,8 @@ const deeds: Readonly<
       title: "Reset your name here?",
       body: "You get a new wave-mark in this community. Your earlier posts stay under the old one, and the members cannot tell the two are you.",
       confirmLabel: "Yes",
+      // A block outlasts the reset, and shows under the new name.
+      extra: <Text as="p">Those who run this community can still find out.</Text>,
     });
     return confirmed ? here.app.zidure.communities.joining.resetMark(id) : undefined;
   },
