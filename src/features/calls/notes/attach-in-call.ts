@@ -6,6 +6,7 @@ import {
   dataItemBytes,
   dataItemName,
   dataItemTmpPath,
+  dataRefusal,
   pickFromData,
 } from "#features/media/data/data-media-picker.ts";
 import type { PickSource } from "#features/media/data/pick-source-sheet.tsx";
@@ -159,6 +160,8 @@ async function fromData(
   attendant: Attendant,
 ): Promise<void> {
   const { app } = here;
+  const refusal = dataRefusal(app, chat);
+  if (refusal) return void outcome.refusals.add(refusal);
   for (const pick of await besideCall(here, (place) => pickFromData(place, tabs, { initial: "media" })))
     await orNote(here, outcome, async () => {
       if (await sendPick(app, chat, pick, attendant)) outcome.sent++;

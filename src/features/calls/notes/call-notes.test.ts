@@ -6,6 +6,7 @@ import type { CallRecording } from "#records/calls/call-recording.ts";
 import { pickUp, ring } from "#test/calls/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
+import { putUnderRules } from "#test/orgs.ts";
 import type { Phone } from "#test/phone.ts";
 import { phones } from "#test/phone.ts";
 import { Place } from "#ui/over/place.ts";
@@ -108,4 +109,17 @@ test.each([
   [".json", "application/octet-stream"],
 ])("%s goes as %s", (name, type) => {
   expect(callAttachContentType(name)).toBe(type);
+});
+
+test("an organisation that forbids forwarding out also keeps Data from outsiders in a call", async () => {
+  const { a, b } = await friends();
+  await putUnderRules(a, { forward_out: false });
+  const attaching = attachInCallTap(new Place(a.app), chatOf(a, b));
+  (await vi.waitUntil(() => a.app.pages.stack.at(-1))).close("data");
+  await attaching;
+  await a.clock.settle();
+  expect([a.app.pages.stack, a.app.snacks.shown?.message]).toEqual([
+    [],
+    "No forwarding outside the organisation",
+  ]);
 });

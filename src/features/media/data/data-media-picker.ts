@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { pieceOverhead } from "#crypto/media/media.ts";
 import { decodeMediaKey } from "#crypto/media/media-key.ts";
 import type { DataItem } from "#records/cards/data-item.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { canForward, type MediaKind } from "#records/message.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -52,6 +53,11 @@ export async function pickFromData(
     { layer },
   ).answer;
   return (await app.media.data.messagesOf(items ?? [])).filter(({ message }) => canForward(message));
+}
+
+/** Why nothing from there may be sent to this chat: that would forward it. */
+export function dataRefusal({ orgs }: AppState, chat: Conversation): string | undefined {
+  return orgs.orgForwardAllowed(chat) ? undefined : "No forwarding outside the organisation";
 }
 
 /** The bytes of one photo of the user's chats. Nothing when they left, or were told that it can't be had. */

@@ -40,9 +40,21 @@ export class PresenceAnnouncer extends Family {
   }
 
   /** They mustn't see any more when the user was last there, so this waits for a connection. */
-  announceHidden(account: string): void {
-    this.#announced.delete(account);
-    this.app.aside("presence_fail", this.app.outbox.add([newItem("hiding", { chat: "", to: account })]));
+  announceHidden(...accounts: readonly string[]): void {
+    for (const account of accounts) this.#announced.delete(account);
+    const items = accounts.map((to) => newItem("hiding", { chat: "", to }));
+    this.app.aside("presence_fail", this.app.outbox.add(items));
+  }
+
+  /** Also from those who were told in an earlier window, or by another device: they keep the last seen until they hear of this. */
+  hideFromAll(): void {
+    const { conversations, outbox, presence, requests } = this.app;
+    const isSpared = (account: string) =>
+      requests.isRequest(account) ||
+      presence.sharing.presenceHidden(account) ||
+      outbox.hasWaiting("", account, "hiding");
+    const accounts = conversations.all.flatMap(({ contact: { accountId } }) => accountId || []);
+    this.announceHidden(...accounts.filter((one) => this.#announced.has(one) || !isSpared(one)));
   }
 
   /** The window is hidden. The user may have turned to another device, which then takes it back. */

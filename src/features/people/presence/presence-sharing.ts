@@ -88,7 +88,7 @@ export class PresenceSharing extends Family {
     const { presence, settings } = this.app;
     if (on === settings.sharePresence) return;
     await settings.set("sharePresence", on);
-    presence.announcer.announceAgain();
+    if (!on) presence.announcer.hideFromAll();
     await this.#policyChanged(this.#policy.bits);
   }
 

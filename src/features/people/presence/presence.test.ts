@@ -79,6 +79,40 @@ test("whoever is hidden from without a connection loses the last seen with the n
   expect(sees(b, a)).toEqual({ online: false, lastSeen: undefined });
 });
 
+test("whoever shows it to nobody takes their last seen back also from friends of an earlier window, and the last choice counts", async () => {
+  const { a, b } = await talking();
+  showRows(b, a);
+  await a.clock.skip(seconds(5));
+  a.app.presence.setInForeground(false);
+  await a.clock.skip(seconds(5));
+  const account = idOf(a);
+  const seen = () => b.app.presence.presenceFor(account)?.lastSeen;
+  const left = seen();
+  expect(left).toBeDefined();
+
+  await b.stop();
+  await a.restart();
+  a.wire.cut();
+  const { sharing } = a.app.presence;
+  const choose = async (...choices: boolean[]) => {
+    for (const on of choices) await sharing.setSharePresence(on);
+  };
+  await choose(false, true);
+  a.wire.mend();
+  await a.clock.skip(seconds(30));
+  await b.start();
+  await b.clock.skip(seconds(5));
+  expect(seen()).toBe(left);
+
+  const before = a.relay.test.received.length;
+  a.wire.cut();
+  await choose(false, true, false);
+  a.wire.mend();
+  await a.clock.skip(seconds(30));
+  expect(seen()).toBeUndefined();
+  expect(a.relay.test.received.slice(before).filter(({ to }) => to.includes(idOf(b)))).toHaveLength(1);
+});
+
 test("a hidden window is offline and doesn't answer; its last seen outlasts a start, but not the chat", async () => {
   const { a, b } = await talking();
   showRows(b, a);

@@ -7,6 +7,7 @@ import type { ChosenFile, Desk, Pictures, WaitingFiles } from "#platform/platfor
 import type { Message } from "#records/message.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { armLock } from "#test/media.ts";
+import { putUnderRules } from "#test/orgs.ts";
 import type { Phone } from "#test/phone.ts";
 import { bmp, png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
@@ -476,6 +477,16 @@ test("what is picked from Data goes anew, kind by kind, and leaves no plain copy
   const contents = await Promise.all(arrived.map((one) => b.app.media.files.mediaBytes(one)));
   expect(contents).toEqual([note, pdf, png(9, 9)].map((bytes) => new Uint8Array(bytes)));
   expect(await tmp()).toEqual([]);
+});
+
+test("an organisation that forbids forwarding out also keeps what is in Data from outsiders", async () => {
+  const { a, app, asked, gates, told } = await user();
+  await putUnderRules(a, { forward_out: false });
+  void attachFile(gates);
+  await asked();
+  app.pages.stack.at(-1)?.close("data");
+  await a.clock.settle();
+  expect([app.pages.stack, told()]).toEqual([[], "No forwarding outside the organisation"]);
 });
 
 test.each([

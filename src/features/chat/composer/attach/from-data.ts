@@ -6,6 +6,7 @@ import {
   askPickSource,
   dataItemBytes,
   dataItemFile,
+  dataRefusal,
   pickFromData,
 } from "#features/media/data/data-media-picker.ts";
 import type { DataTab } from "#features/media/data/sections.ts";
@@ -46,6 +47,9 @@ function attachFromData(
   initial: DataTab,
 ): Promise<void> {
   return orTell(gates.visit, "attach_media", "Could not attach media", async () => {
+    const { app, conversation } = gates.visit;
+    const refusal = dataRefusal(app, conversation);
+    if (refusal) return app.snacks.showVelmuraSnack(refusal, { kind: "error" });
     const picks = await pickFromData(gates.here, tabs, { initial });
     const ofKind = (kind: MediaKind) => picks.filter(({ message }) => message.mediaKind === kind);
     const failures: unknown[] = [];
