@@ -25,13 +25,16 @@ export function install() {
   const lock = readFileSync(join(root, "package-lock.json"), "utf8");
   const { modules } = process.versions;
   const [installed, node] = [join(root, "node_modules/.installed"), join(root, "node_modules/.node")];
-  const isSame = existsSync(installed) && readFileSync(installed, "utf8") === lock;
+  // Earlier versions left out what builds Velmura where npm was set up for production.
+  const isWhole = existsSync(installed) && existsSync(join(root, "node_modules/vite"));
+  const isSame = isWhole && readFileSync(installed, "utf8") === lock;
   if (isSame && (existsSync(node) ? readFileSync(node, "utf8") === modules : opensDatabase())) return;
   console.log("Installing what Velmura needs. This takes a minute or two, and only the first time…");
   setPackagesAside();
   const npm = process.env.npm_execpath;
-  if (npm) run(process.execPath, [npm, "ci", "--loglevel=error"]);
-  else run("npm", ["ci", "--loglevel=error"]);
+  const args = ["ci", "--include=dev", "--loglevel=error"];
+  if (npm) run(process.execPath, [npm, ...args]);
+  else run("npm", args);
   writeFileSync(node, modules);
   writeFileSync(installed, lock);
 }
