@@ -43,3 +43,9 @@ test("what builds Velmura is installed where NODE_ENV is production, also after 
   await rm(vite);
   expect([install().status, existsSync(vite)]).toEqual([0, true]);
 });
+
+test("whoever has an older Node.js is told which one Velmura needs", async () => {
+  await writePackage({ node: ">=99.5" });
+  const { status, stderr } = install();
+  expect([status, stderr]).toEqual([1, expect.stringMatching(/needs Node\.js 99\.5 or newer, .*https:/)]);
+});
