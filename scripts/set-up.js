@@ -22,18 +22,33 @@ const longestBuild = 10 * 60_000;
 
 /** Installs what the lock file names, unless that was done already, and for this version of Node.js. */
 export function install() {
+  expectNode();
   const lock = readFileSync(join(root, "package-lock.json"), "utf8");
   const { modules } = process.versions;
   const [installed, node] = [join(root, "node_modules/.installed"), join(root, "node_modules/.node")];
-  const isSame = existsSync(installed) && readFileSync(installed, "utf8") === lock;
+  // Earlier versions left out what builds Velmura where npm was set up for production.
+  const isWhole = existsSync(installed) && existsSync(join(root, "node_modules/vite"));
+  const isSame = isWhole && readFileSync(installed, "utf8") === lock;
   if (isSame && (existsSync(node) ? readFileSync(node, "utf8") === modules : opensDatabase())) return;
   console.log("Installing what Velmura needs. This takes a minute or two, and only the first time…");
   setPackagesAside();
   const npm = process.env.npm_execpath;
-  if (npm) run(process.execPath, [npm, "ci", "--loglevel=error"]);
-  else run("npm", ["ci", "--loglevel=error"]);
+  const args = ["ci", "--include=dev", "--loglevel=error"];
+  if (npm) run(process.execPath, [npm, ...args]);
+  else run("npm", args);
   writeFileSync(node, modules);
   writeFileSync(installed, lock);
+}
+
+/** The packages of many systems have an older one, with which the build ends in a fault that doesn't name its cause. */
+function expectNode() {
+  const { engines } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+  const [needed, { node }] = [engines.node.replace(">=", ""), process.versions];
+  if (node.localeCompare(needed, "en", { numeric: true }) >= 0) return;
+  console.error(
+    `Velmura needs Node.js ${needed} or newer, and this is ${node}. Get one at https://nodejs.org/en/download`,
+  );
+  process.exit(1);
 }
 
 /** For when an earlier version has installed, which didn't note for which Node.js. A database that was built for another doesn't open. */

@@ -1,5 +1,7 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
+import { readFile } from "node:fs/promises";
 import type { IncomingMessage, OutgoingHttpHeaders } from "node:http";
+import type { Socket } from "node:net";
 import { proofOf } from "#platform/bridge/wire.ts";
 
 /**
@@ -7,7 +9,8 @@ import { proofOf } from "#platform/bridge/wire.ts";
  * ticket that works once, and from then on the secret of this start.
  */
 export class Door {
-  #tickets = new Set<string>();
+  /** Each with whether other users of the computer can read it. */
+  #tickets = new Map<string, boolean>();
   readonly secret = newSecret();
 
   /** A window that outlived an earlier start may come in with the secret of that one, once. */
@@ -15,17 +18,17 @@ export class Door {
     readonly port: number,
     private readonly earlier?: string,
   ) {
-    if (earlier) this.#tickets.add(earlier);
+    if (earlier) this.#tickets.set(earlier, false);
   }
 
   get origin(): string {
     return `http://localhost:${this.port}`;
   }
 
-  /** An address that lets one page in. */
-  newAddress(): string {
+  /** An address that lets one page in. Any user can read a command line, so one that goes there works for this user alone. */
+  newAddress({ inCommandLine = false } = {}): string {
     const ticket = newSecret();
-    this.#tickets.add(ticket);
+    this.#tickets.set(ticket, inCommandLine);
     return `${this.origin}/#${ticket}`;
   }
 
@@ -35,7 +38,8 @@ export class Door {
     return Promise.all(secrets.map((secret) => proofOf(secret, challenge)));
   }
 
-  trade(ticket: string): string | undefined {
+  async trade(ticket: string, { socket }: IncomingMessage): Promise<string | undefined> {
+    if (this.#tickets.get(ticket) && (await isOfOtherUser(socket))) return undefined;
     return this.#tickets.delete(ticket) ? this.secret : undefined;
   }
 
@@ -50,6 +54,21 @@ export class Door {
     const reads = (request.method === "GET" || request.method === "HEAD") && !request.headers.upgrade;
     return origin === undefined ? reads : origin === this.origin;
   }
+}
+
+/**
+ * Whether another user of this computer has opened the connection, as far as the system tells: only Linux does. Root may do anything
+ * anyway, and is who passes on what comes from outside a container or a virtual machine.
+ */
+async function isOfOtherUser({ localPort = 0, remotePort = 0 }: Socket): Promise<boolean> {
+  const end = (port: number) => `:${port.toString(16).toUpperCase().padStart(4, "0")}`;
+  const read = (path: string) => readFile(path, "latin1").catch(() => "");
+  const lines = `${await read("/proc/net/tcp")}${await read("/proc/net/tcp6")}`.split("\n");
+  return lines.some((line) => {
+    const [, from, to, , , , , user] = line.trim().split(/\s+/);
+    const isIt = from?.endsWith(end(remotePort)) && to?.endsWith(end(localPort));
+    return isIt && ![0, process.getuid?.()].includes(Number(user));
+  });
 }
 
 export function newSecret(): string {

@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFile, execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, openSync } from "node:fs";
 import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
@@ -6,6 +6,7 @@ import { request as ask, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { promisify } from "node:util";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { build } from "#build";
@@ -27,6 +28,7 @@ import { Disk } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { parseRange } from "./byte-ranges.ts";
 import { Host, type HostOptions } from "./host.ts";
+import { show } from "./window.ts";
 
 const port = await new Promise<number>((resolve) => {
   const server = createServer().listen(0, "localhost", () => {
@@ -376,6 +378,30 @@ test.runIf(process.platform === "linux")(
     await expect(browser.openTab("https://refused.example")).rejects.toMatchObject({ code: "not-available" });
     await rm(opener);
     await expect(browser.openTab("https://a.example")).rejects.toMatchObject({ code: "not-available" });
+  },
+);
+
+test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
+  "another user who reads the address in the browser's command line can't come in with it",
+  async () => {
+    const [folder, { host, origin }] = await Promise.all([emptyFolder(), start()]);
+    const opened = join(folder, "opened");
+    await writeFile(join(folder, "xdg-open"), `#!/bin/sh\necho "$1" > '${opened}'\n`, { mode: 0o700 });
+    vi.stubEnv("PATH", folder);
+    vi.stubEnv("DISPLAY", ":99");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    show((how) => host.door.newAddress(how), folder);
+    const read = () => readFile(opened, "utf8").catch(() => "");
+    await expect.poll(read).toContain("#");
+    const body = JSON.stringify({ ticket: (await read()).trim().split("#")[1] });
+
+    const enter = `fetch("${origin}/enter", { method: "POST", headers: { origin: "${origin}" }, body: process.argv[1] })`;
+    const enterAs = async (uid: number) => {
+      const args = ["-e", `${enter}.then(({ status }) => console.log(status))`, body];
+      return Number((await promisify(execFile)(process.execPath, args, { uid, timeout: 10_000 })).stdout);
+    };
+    const nobody = 65534;
+    expect([await enterAs(nobody), await enterAs(0)]).toEqual([401, 200]);
   },
 );
 

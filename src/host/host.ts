@@ -176,7 +176,7 @@ export class Host {
   async #admit(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const asked = await bodyOf(request, this.door.knows(request) ? longestList : 1000);
     if (path === "/enter") {
-      const secret = this.door.trade(asked.ticket ?? "");
+      const secret = await this.door.trade(asked.ticket ?? "", request);
       return secret ? reply(response, 200, { secret }) : reply(response, 401);
     }
     if (path === "/prove")
@@ -190,7 +190,8 @@ export class Host {
       const isTaken = (asked.link !== undefined || files.length > 0) && this.lease.hasWindow;
       const handedOver = isTaken || (asked.window === "yes" && this.#reveal());
       this.lease.open({ link: asked.link, files });
-      return reply(response, 200, { address: this.door.newAddress(), handedOver });
+      const address = this.door.newAddress({ inCommandLine: asked.window === "yes" });
+      return reply(response, 200, { address, handedOver });
     }
     if (path !== "/lease") return reply(response, 404);
     const admission = await this.lease.admit(asked.insists === "yes");

@@ -12,7 +12,7 @@ import { Host, type HostOptions, isTaken } from "./host.ts";
 import { HostInstaller } from "./installer/installer.ts";
 import { askForRestart, hasLauncher, launcherPath } from "./installer/restart.ts";
 import { optionsToGoOn, readOptions, usage } from "./options.ts";
-import { callServerBeside, startRelay } from "./relay-beside.ts";
+import { callServerBeside, ownRelay, startRelay } from "./relay-beside.ts";
 import { askForAddress, type Running, readRunning, takeFolder, writeRunning } from "./running.ts";
 import { OwnWindow, show } from "./window.ts";
 
@@ -51,7 +51,9 @@ async function main(): Promise<void> {
 
   const before = await readRunning(folder);
   // An account is known at its relay alone. A start that doesn't name that relay would make another account elsewhere.
-  const relay = named ?? before?.relay ?? build.relay;
+  const chosen = named ?? before?.relay ?? build.relay;
+  const isOwnRelay = chosen === build.relay;
+  const relay = isOwnRelay ? await ownRelay() : chosen;
   const thisBuild: Build = {
     ...build,
     relay,
@@ -68,7 +70,6 @@ async function main(): Promise<void> {
     await eventLog.flush();
     process.exit(1);
   });
-  const isOwnRelay = relay === build.relay;
   let stopRelay: (() => Promise<unknown>) | undefined;
   const desktop = thisBuild.testing ? Desktop.within(join(folder, "home")) : new Desktop(process.env);
   const entries = launcherPath ? new SystemEntries(folder, launcherPath, desktop, log) : undefined;

@@ -1,8 +1,12 @@
+import { randomInt } from "node:crypto";
 import { once } from "node:events";
+import { mkdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
+import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { emptyFolder } from "#test/folder.ts";
-import { startRelay } from "./relay-beside.ts";
+import { PlainDevice } from "#test/plain/plain-device.ts";
+import { ownRelay, startRelay } from "./relay-beside.ts";
 
 test("a start at login goes on while its relay can't, which comes as soon as it can", async () => {
   vi.stubEnv("XDG_DATA_HOME", await emptyFolder());
@@ -20,3 +24,28 @@ test("a start at login goes on while its relay can't, which comes as soon as it 
     );
   await expect.poll(answers, { timeout: 30_000 }).toBe(true);
 }, 40_000);
+
+test("two users of a computer keep their accounts, whoever starts first", async () => {
+  const homes = { anna: await emptyFolder(), ben: await emptyFolder() };
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const port = 10_000 + randomInt(20_000);
+  for (const home of Object.values(homes)) {
+    await mkdir(join(home, "velmura-relay"));
+    await writeFile(join(home, "velmura-relay/port"), String(port));
+  }
+  const start = async (user: keyof typeof homes) => {
+    vi.stubEnv("XDG_DATA_HOME", homes[user]);
+    const url = await ownRelay();
+    const stop = await startRelay(url, () => {});
+    onTestFinished(async () => void (await stop()));
+    return { url, stop };
+  };
+  const alone = await start("ben");
+  const { account } = await new PlainDevice(alone.url).signUp();
+  await alone.stop();
+
+  await start("anna");
+  const { url } = await start("ben");
+  expect((await new PlainDevice(url, account).signIn()).status).toBe(200);
+  expect(await ownRelay(), "another folder of his uses the same").toBe(url);
+});

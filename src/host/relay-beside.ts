@@ -1,14 +1,17 @@
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
-import { type DiallerTable, localCallServer } from "#build";
+import Sqlite from "better-sqlite3-multiple-ciphers";
+import { type DiallerTable, localCallServer, relayPort } from "#build";
 import { orNone } from "#core/or-none.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { logError } from "#platform/log-error.ts";
 import { relayFolder } from "#platform/node/files/data-home.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import type { Platform } from "#platform/platform.ts";
+import { usualFolder } from "./options.ts";
+import { readRunning } from "./running.ts";
 
 /** On a busy computer, a relay may take so long to begin. */
 const longestStart = 60_000;
@@ -23,6 +26,42 @@ export const callServerBeside: DiallerTable = {
     },
   },
 };
+
+/**
+ * Where this user's own relay is. Other users of the computer have their own, which don't know our accounts, so where one of those has
+ * the port, ours takes the next.
+ */
+export async function ownRelay(): Promise<string> {
+  const file = join(relayFolder(), "port");
+  const noted = Number(orNone(() => readFileSync(file, "utf8")));
+  let port = noted || relayPort;
+  const urlHere = () => `http://127.0.0.1:${port}`;
+  const isOthers = async () => (await ask(urlHere()).catch(() => undefined))?.ok && !isInUse();
+  // Earlier versions noted no port, and made accounts with whatever relay was there.
+  if (!noted && (await isOthers()) && (await readRunning(usualFolder))) return urlHere();
+  // The port between two relays is for the call server of one.
+  while (await isOthers()) port -= 2;
+  const note = () => {
+    mkdirSync(relayFolder(), { recursive: true, mode: 0o700 });
+    writeFileSync(file, String(port));
+  };
+  // A full disk keeps nobody from their chats.
+  if (port !== noted) orNone(note);
+  return urlHere();
+}
+
+/** Whether a relay runs on this user's files: while it does, nobody else can read its database. */
+function isInUse(): boolean {
+  const db = orNone(() => new Sqlite(join(relayFolder(), "relay.db"), { readonly: true, timeout: 0 }));
+  try {
+    db?.pragma("schema_version");
+    return false;
+  } catch {
+    return true;
+  } finally {
+    db?.close();
+  }
+}
 
 /**
  * Makes sure that a relay runs on this computer. Each program starts one in a thread; the first gets the port, and the
@@ -69,8 +108,7 @@ export async function startRelay(
 async function answers(url: string): Promise<void> {
   const latest = Date.now() + longestStart;
   for (let tries = 0; tries < 25 && Date.now() < latest; ) {
-    const signal = AbortSignal.timeout(1000);
-    const answer = await fetch(`${url}/api/health`, { signal }).catch((error: Error) => error);
+    const answer = await ask(url).catch((error: Error) => error);
     if (answer instanceof Response && answer.ok) return;
     // While nobody has the port, the relay is still on its way.
     const isFree = answer instanceof Error && (answer.cause as { code?: string })?.code === "ECONNREFUSED";
@@ -78,4 +116,8 @@ async function answers(url: string): Promise<void> {
     await sleep(100);
   }
   throw new Error(`no relay answers at ${url}; another program may have its port`);
+}
+
+function ask(url: string): Promise<Response> {
+  return fetch(`${url}/api/health`, { signal: AbortSignal.timeout(1000) });
 }

@@ -18,6 +18,7 @@ import { pathToFileURL } from "node:url";
 import { orNone } from "#core/or-none.ts";
 import { mayKeepRunning } from "#platform/node/background.ts";
 import { findChromium, hasScreen, openTab, startChromium } from "./browser.ts";
+import type { Door } from "./door.ts";
 import type { Host } from "./host.ts";
 import type { Lease } from "./lease.ts";
 
@@ -56,7 +57,7 @@ export class OwnWindow {
     const isRunning = before?.browser.exitCode === null && !before.browser.signalCode;
     if (before && isRunning && Date.now() - before.since < longestOpening) return;
     const { connections } = lease;
-    const browser = show(() => door.newAddress(), this.folder);
+    const browser = show((how) => door.newAddress(how), this.folder);
     const shown = browser && { browser, since: Date.now() };
     this.#open = shown;
     if (!shown) return;
@@ -90,7 +91,7 @@ export class OwnWindow {
 const keepsRunning = "Velmura keeps running without its window. Ctrl+C ends it.";
 
 /** Shows Velmura to the user. Gives the process of its own window, where there is one. */
-export function show(newAddress: () => string, folder: string): ChildProcess | undefined {
+export function show(newAddress: Door["newAddress"], folder: string): ChildProcess | undefined {
   const chromium = hasScreen() ? findChromium() : undefined;
   if (chromium) {
     // A browser from a snap may not look into hidden folders.
@@ -105,7 +106,7 @@ export function show(newAddress: () => string, folder: string): ChildProcess | u
   }
   console.log(`Velmura is at ${newAddress()}`);
   // When no browser opens, the user still has the printed address.
-  if (hasScreen()) openTab(newAddress()).catch(() => {});
+  if (hasScreen()) openTab(newAddress({ inCommandLine: true })).catch(() => {});
   return undefined;
 }
 
