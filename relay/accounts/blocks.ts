@@ -43,12 +43,14 @@ export class Blocks {
     this.relay.keys.changed(account);
   }
 
-  /** Ends the blocks that have run out. The device is removed then, so it has to join anew. */
+  /** Ends the blocks that have run out. The device is removed then, so it has to join anew, or still erase itself. */
   sweep(): Pieces {
     const { clock, devices, store, tokens } = this.relay;
     return store.inPieces((most) => {
       const due = store.all<Block>("SELECT * FROM blocks WHERE until <= ? LIMIT ?", clock.now(), most);
-      for (const { account, device } of due) {
+      for (const { account, device, proof } of due) {
+        if (proof)
+          store.run("INSERT OR IGNORE INTO lost_devices VALUES (?, ?, ?, NULL)", account, device, proof);
         const left = devices.find(account, device);
         if (left) devices.remove(left);
         else tokens.endDevice(account, device);

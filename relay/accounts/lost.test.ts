@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { hours } from "#test/clock.ts";
 import { relayAlone } from "#test/relay.ts";
 
 test("a reported device can neither cancel the report, nor answer it with its own, nor remove another", async () => {
-  const { device } = await relayAlone();
+  const { clock, device } = await relayAlone();
   const owner = await device().signUp();
   const lost = owner.sibling();
   await lost.signIn();
@@ -20,6 +21,12 @@ test("a reported device can neither cancel the report, nor answer it with its ow
   expect((await lost.call("POST /api/lost/erased", { device: lost.id })).status).toBe(200);
   expect((await owner.call("GET /api/devices")).body.devices).toMatchObject([{ device_id: owner.id }]);
   expect((await lost.call(`GET /api/lost/check/${lost.id}`)).status).toBe(401);
+
+  // Nothing is left of the report once its block ends.
+  await clock.jump(hours(31 * 24));
+  await owner.call("DELETE /api/lost/report");
+  const { notices } = (await owner.call("GET /api/security/notices")).body;
+  expect(notices.map(({ kind }: { kind: string }) => kind)).not.toContain("lost_cancelled");
 });
 
 test("a stolen device that the owner's new one holds can't strike back, nor get out without the PIN", async () => {

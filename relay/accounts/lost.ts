@@ -88,6 +88,7 @@ export class Lost {
       const { account, device: id } = this.#formerOrPresent(call);
       if (id !== call.body.text("device")) throw new Refusal(403, "device_auth_required");
       store.run("DELETE FROM lost_devices WHERE account = ? AND device = ?", account, id);
+      store.run("UPDATE blocks SET proof = NULL WHERE account = ? AND device = ?", account, id);
       const device = devices.find(account, id);
       if (device) devices.remove(device, "dl_stale");
       else tokens.endDevice(account, id);

@@ -10,7 +10,8 @@ interface Notice {
   detail: string;
 }
 
-const kept = 90 * day;
+/** Whoever comes back after more than a year is still to learn who has joined the account meanwhile. */
+const kept = 2 * 365 * day;
 /** Somebody may make any number of them on an account that they are in, and all would be more than the relay's memory. */
 const mostAtOnce = 1000;
 

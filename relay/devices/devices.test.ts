@@ -38,6 +38,16 @@ test("a device joins with records that the account has signed, as often as it li
   expect((await a.register({ cert: a.certificate("linked") })).body.error).toBe("cert_last_holder");
 });
 
+test("whoever comes back after more than a year learns who has joined meanwhile", async () => {
+  const { device, clock } = await relayAlone();
+  const a = await device().signUp();
+  const thief = a.sibling();
+  await thief.signIn();
+  await thief.register();
+  await clock.jump(hours(400 * 24));
+  expect(await kinds(a)).toEqual(["device_added", "device_added"]);
+});
+
 test("a device list is signed, and follows on the one before", async () => {
   const { device } = await relayAlone();
   const a = await device().signUp();

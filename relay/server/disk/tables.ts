@@ -236,7 +236,8 @@ CREATE TABLE hiding_devices (
 
 const lost = `
 -- A device that was reported lost, until it says that it is erased. Before erase_at it is only cut off; without one
--- it is to erase itself. This outlasts its block, since it may be switched on again only after months.
+-- it is to erase itself. This outlasts its block, since it may be switched on again only after months. Devices that "Not me"
+-- has turned away come here when their block ends.
 CREATE TABLE lost_devices (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,

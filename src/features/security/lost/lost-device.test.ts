@@ -241,6 +241,17 @@ test.each<[string, (a: Phone) => Promise<unknown>, boolean]>([
   await expectErased(lost);
 });
 
+test("a device that was switched off for months after Not me still erases itself", async () => {
+  const [a, stolen] = await twoDevices();
+  const { deviceId = "" } = stolen.app.devices;
+  await stolen.stop();
+  expect(await a.app.accountPin.notMe(deviceId, pin, "271830")).toBeUndefined();
+  await a.clock.jump(hours(100 * 24));
+  await a.clock.skip(hours(1));
+  await stolen.start();
+  await expectErased(stolen);
+});
+
 test.each([
   ["at once", false],
   ["at its next start", true],

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { readTime } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { signedLabel } from "#crypto/devices/signed-label.ts";
@@ -10,16 +11,21 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
 import type { VouchedDevice } from "#features/devices/certificates/vouching.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { keysPrefix, rotationKeysMessage } from "./rotation-keys.ts";
 import { type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
+
+/** A day before the relay drops what nobody has fetched. */
+const sendAgainAfter = retentionWindow - 86_400_000;
 
 /**
  * Pays what a complete move owes: the own devices get the new keys, and contacts are told. It never fails; "again": some of it was
  * in vain, and may work soon.
  */
 export async function carryOutRotation(app: AppState): Promise<"again" | undefined> {
-  const { devices, identity, log, quiet, relayAccountId, relayChannel, secureStore, storeBoot } = app;
+  const { connection, devices, identity, log, quiet, relayAccountId, relayChannel, secureStore, storeBoot } =
+    app;
   try {
     let owed = readKeysOwed(await secureStore.rotationKeysOwed.read());
     if (!owed || quiet.decoyActive || !identity?.isHolder || !relayAccountId) return;
@@ -38,12 +44,17 @@ export async function carryOutRotation(app: AppState): Promise<"again" | undefin
     const { from, seq } = owed;
     const { missing, vouched } = receivers(app, identity, from);
     const failures: (Answer | undefined)[] = [];
+    let waiting = 0;
     for (const device of vouched) {
+      const [now, sentAt] = [connection.toldByRelay, owed.sent[device.id] ?? 0];
+      const isSent = now < sentAt + sendAgainAfter;
+      if (isSent && (readTime(device.row.last_seen_at) ?? now) > sentAt) continue;
+      waiting++;
       // Both the old and the new keys may have signed for it.
-      if (owed.sent.includes(device.id)) continue;
+      if (isSent) continue;
       const answer = await sendKeys(app, identity, relayAccountId, seq, device);
       if (answer === "taken") {
-        await keep({ sent: [...owed.sent, device.id] });
+        await keep({ sent: { ...owed.sent, [device.id]: now } });
         log("security", "rotation_keys_sent", { dev: shortId(device.id) });
       } else failures.push(answer);
     }
@@ -56,7 +67,7 @@ export async function carryOutRotation(app: AppState): Promise<"again" | undefin
       await keep({ told: true });
     }
     if (owed.web && !(await app.website.turnOffWebSignIn())) await keep({ web: false });
-    if (missing + failures.length === 0 && !owed.web) await secureStore.rotationKeysOwed.remove();
+    if (missing + waiting === 0 && !owed.web) await secureStore.rotationKeysOwed.remove();
     // The line on which they leave may only just be made.
     return failures.includes("later") ? "again" : undefined;
   } catch (error) {

@@ -239,3 +239,33 @@ test("a relay can't have a device believe in a move that its keys never signed f
   expect([a.app.newWords.keysOutdated, a.app.newWords.rotationNews]).toEqual([false, {}]);
   expect(await a.app.newWords.enterNewWords(words.join(" "))).toMatch(/not the words/);
 });
+
+test("a device that was off for months when the account moved gets the new keys by itself", async () => {
+  const [a] = await phones(1, { registered: true });
+  const off = await linkedTo(a);
+  await settledIn(a);
+  await off.stop();
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(1));
+  // The relay has dropped them meanwhile, and the one that moves the account is off too when the other returns.
+  await a.stop();
+  await a.clock.jump(hours(40 * 24));
+  await off.start();
+  await off.clock.skip(minutes(1));
+  expect(off.app.newWords.keysOutdated).toBe(true);
+  await off.stop();
+  await a.start();
+  await a.clock.skip(minutes(1));
+  for (let months = 0; months < 3; months++) {
+    await a.clock.jump(hours(30 * 24));
+    await a.clock.skip(minutes(1));
+  }
+  await off.start();
+  await off.clock.skip(minutes(2));
+  expect([off.app.newWords.news, off.app.connection.channelJoined]).toEqual([{ arrived: true }, true]);
+  await a.app.devices.refreshDevices();
+  await a.clock.settle();
+  expect(await a.app.secureStore.rotationKeysOwed.read()).toBeUndefined();
+});

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { asInteger, asText, readJsonObject } from "#core/json.ts";
+import { asInteger, asMap, asText, readJsonObject } from "#core/json.ts";
 
 /** What a complete move has left for the user to see to. */
 export interface RotationOutcome {
@@ -39,8 +39,8 @@ export async function endedWaysBack({ recovery, secureStore, website }: AppState
 /** What a complete move still owes to others. */
 export interface KeysOwed {
   readonly seq: number;
-  /** The own devices that have the new keys. */
-  readonly sent: readonly string[];
+  /** When the new keys were last sent to each own device, by the relay's clock. */
+  readonly sent: Readonly<Record<string, number>>;
   /** Contacts were told. */
   readonly told: boolean;
   /** The signing key that the account has left, as base64. */
@@ -52,7 +52,7 @@ export interface KeysOwed {
 export function readKeysOwed(stored: string | undefined): KeysOwed | undefined {
   const json = readJsonObject(stored ?? "");
   if (!json) return undefined;
-  const sent = Array.isArray(json.sent) ? json.sent.filter((id) => typeof id === "string") : [];
+  const sent = Object.fromEntries(asMap(json.sent, asInteger));
   const seq = typeof json.seq === "number" ? json.seq : 0;
   const from = asText(json.from) ?? "";
   return { seq, sent, from, told: json.told === true, web: json.web === true };
