@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { blockVideo } from "#features/people/contacts/blocks.ts";
+import { blockMessages, blockVideo } from "#features/people/contacts/blocks.ts";
 import {
   engineOf,
   followCalls,
@@ -287,6 +287,25 @@ test("a stranger hears nothing of a declined call, and an accepted one accepts t
   await a.clock.settle();
   expect([engineOf(a).phase, b.app.requests.isRequest(accountOf(a))]).toEqual(["outgoing", true]);
 
+  await a.clock.skip(minutes(1));
+  await ring(a, b);
+  await pickUp(b);
+  expect([...phasesOf(a, b), b.app.requests.isRequest(accountOf(a))]).toEqual(["active", "active", false]);
+});
+
+test("a friend's invite lets its holder call before anybody has written, and nobody else", async () => {
+  const [a, b, stranger] = await phones(3, { registered: true });
+  const invite = b.app.invites.myInvite();
+  if (!invite) throw new Error("no invite");
+  await a.app.contacts.addContactFromInvite(invite);
+  await stranger.app.contacts.addContactFromInvite({ ...invite, preAuth: "made up" });
+  await ring(stranger, b);
+  await b.app.blocks.setBlockFlag(accountOf(a), blockMessages, true);
+  await ring(a, b);
+  const known = [stranger, a].filter((one) => b.app.contacts.hasContact(accountOf(one)));
+  expect([engineOf(b).phase, known]).toEqual(["idle", []]);
+
+  await b.app.blocks.setBlockFlag(accountOf(a), blockMessages, false);
   await a.clock.skip(minutes(1));
   await ring(a, b);
   await pickUp(b);

@@ -114,7 +114,7 @@ export class LinkHolder extends Family {
     const text = await waiting.takeLinkOffer(request.rid);
     if (text === undefined) {
       log("device", "link_no_offer");
-      return "Nothing is waiting behind this code: it has expired, was already used, or the new device cannot reach Velmura. Show a new code on it and scan that one.";
+      return "Nothing is waiting behind this code: it has expired, was already used, or the new device cannot reach Velmura. Show a new code on it and scan that one. Both devices need the same relay.";
     }
     const offer = linkV3.parseOffer(text, ofp);
     // Without a sound key the answer couldn't be sealed, and the device would be let in for nothing.

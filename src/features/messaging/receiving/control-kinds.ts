@@ -134,6 +134,13 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   }),
   call: control(v.unknown(), {
     peer: (app, { from, fields, relayAt }) => app.calls.engine.handleCtl(from, fields, relayAt),
+    // An invite lets its holder call as well as write.
+    async stranger({ blocks, calls, incoming }, { from, fields, relayAt }) {
+      const { kind, pa } = asObject(fields) ?? {};
+      if (kind !== "offer" || blocks.blocksMessages(from) || !incoming.invitedBy(from, pa, relayAt)) return;
+      await incoming.conversationForSender(from, pa, relayAt);
+      calls.engine.handleCtl(from, fields, relayAt);
+    },
   }),
   gcall: control(v.unknown(), {
     member({ calls }, control) {

@@ -365,7 +365,7 @@ export class Incoming extends Family {
     await conversations.deletionsDone();
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
     const isStranger = storeBoot.isOpen && !conversations.byAccount(accountId);
-    const invited = isStranger ? this.#invitedBy(accountId, preAuth, relayAt) : undefined;
+    const invited = isStranger ? this.invitedBy(accountId, preAuth, relayAt) : undefined;
     const isAnswered = this.app.book.last("answered", accountId)?.value === true;
     if (isStranger && !invited && !isAnswered) await requests.quarantine(accountId);
     if (!storeBoot.isOpen) throw new Over("the history is closed");
@@ -393,7 +393,7 @@ export class Incoming extends Family {
   }
 
   /** Whether they show a code from one of the user's invites, or from a request to talk that the user has sent them in public. */
-  #invitedBy(
+  invitedBy(
     accountId: string,
     code: unknown,
     relayAt?: number,

@@ -151,7 +151,7 @@ async function bringBack(here: Place, phrase: string): Promise<string | undefine
   const mayBeNew = async () => !here.gone && (await confirmUnknownIdentity(here));
   const refusal = await recovery.restoreFromPhrase(phrase, { mayBeNew });
   if (refusal === unknownIdentity) {
-    return "Check your words and try again — one of them is probably not quite right.";
+    return "Check your words and try again — one of them is probably not quite right. If all are right, your account may be at another relay: close Velmura, and start it with “npm start -- --relay” and the address of that relay.";
   }
   if (refusal?.includes("look like")) {
     return "All twelve are real recovery words, but together they are not a valid phrase — so one is in the wrong place, or one is a real word that is not YOUR word. Check them against your backup in order.";
@@ -167,10 +167,15 @@ function confirmUnknownIdentity(here: Place): Promise<boolean> {
     title: "This relay does not know this identity",
     body: "These twelve words are a valid recovery phrase, but this relay does not know the identity they make. A mistyped word can occasionally still form a valid phrase, just somebody else’s.",
     extra: (
-      <Text as="p">
-        Continuing will create a NEW, empty identity, and your old :Handles will not be able to reach you on
-        it.
-      </Text>
+      <>
+        <Text as="p" slots={[here.app.connection.relayUrl]}>
+          {"Velmura has asked the relay at {0}. If you used another one before, only that one knows you."}
+        </Text>
+        <Text as="p">
+          Continuing will create a NEW, empty identity, and your old :Handles will not be able to reach you on
+          it.
+        </Text>
+      </>
     ),
     confirmLabel: "Create new identity",
     cancelLabel: "Check my words",

@@ -22,10 +22,10 @@ async function drop(target: Locator, text: string): Promise<void> {
   await gone(target);
 }
 
-test("an account comes back from dropped pictures of its printed code or its pieces, or from the code as a mail has wrapped it", {
+test("an account comes back from dropped pictures of its printed code or its pieces, or from the code as a mail has wrapped it, unless it is at another relay", {
   timeout: 180_000,
 }, async () => {
-  const { page } = await openWindow();
+  const { page, relay } = await openWindow();
   const scanner = page.getByTestId("scanner");
   const firstWord = page.getByRole("textbox").first();
   await page.getByRole("button", { name: "I already use Velmura" }).click();
@@ -79,4 +79,10 @@ test("an account comes back from dropped pictures of its printed code or its pie
   await page.getByRole("button", { name: "Scan a piece" }).click();
   await drop(scanner, second ?? "");
   await page.getByText("12 of 12 words").waitFor();
+
+  // Their account may be at another relay.
+  await page.getByTestId("restore").click();
+  await page.getByRole("dialog").getByText(relay.url).waitFor();
+  await page.getByRole("button", { name: "Check my words" }).click();
+  expect(await page.getByRole("alert").textContent()).toContain("another relay");
 });

@@ -33,7 +33,7 @@ export class CallSignals {
    */
   send(peer: string, callId: string, words: CallWords, how: HowToSend = {}): void {
     const { endsRing = false, isWanted, unsent } = how;
-    const { blocks, clock, controls, conversations, log, program } = this.app;
+    const { blocks, clock, controls, conversations, invites, log, program } = this.app;
     // Background work can't take a call, and mustn't turn it down for the user's other devices.
     if (!program.platform.rtc.available || !conversations.byAccount(peer)) return;
     const { kind } = words;
@@ -44,7 +44,7 @@ export class CallSignals {
     void this.#lines.run(peer, async () => {
       try {
         const late = ring ? ringSeconds * 1000 : wordsLast;
-        const control = { op: "call", callId, ...words };
+        const control = { op: "call", callId, ...words, ...(ring && invites.preAuthWire(peer)) };
         const exception = kind === "end" && blocks.isBlocked(peer) ? "lastWord" : undefined;
         const terms = { late, exception, ...(ring && { isWanted }) } as const;
         if (!(await controls.sendControl(peer, control, { ...terms, wake: "call", ring, ringEnd, cid }))) {

@@ -35,7 +35,7 @@ export const chatting = [
   topic(
     "relay",
     "relay 4, what is the relay 7, what is a relay 7, server 3, own server 6, own relay 7, self host 7",
-    "The relay is the server that holds sealed envelopes until their reader fetches them. It can’t open them. Velmura brings one of its own, so it may run on this computer or be run by somebody you know. Settings → Account shows which one you are connected to. People who write to each other need the same relay.",
+    "The relay is the server that holds sealed envelopes until their reader fetches them. It can’t open them. Velmura brings one of its own, so it may run on this computer or be run by somebody you know. People who write to each other need the same relay, and so do all your devices.",
   ),
   topic(
     "pq",
