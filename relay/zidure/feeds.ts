@@ -45,7 +45,8 @@ export class Feeds {
 
     "GET /api/echo/search": ({ headers, query }) => {
       const { shelf, shown } = this.zidure;
-      const words = (query.get("q") ?? "").slice(0, 200).match(word) ?? [];
+      const typed = (query.get("q") ?? "").slice(0, 200);
+      const words = typed.match(word) ?? [];
       if (words.length === 0) throw new Refusal(400, "empty");
       this.zidure.expectWork(headers["x-velmura-pow"]?.toString());
       // In quotes, a word is nothing but that.
@@ -58,7 +59,8 @@ export class Feeds {
         `{title body} : (${quoted.join(" AND ")})${ofForm}`,
       );
       // Names are found before they are typed to the end.
-      const echoes = shelf.echoesNamed(`${quoted.join(" AND ")} *`, mostEchoes);
+      const handle = typed.toLowerCase().replace(/^[\s@:]+|\s+$/g, "");
+      const echoes = shelf.echoesNamed(handle, `${quoted.join(" AND ")} *`, mostEchoes);
       return { echoes: echoes.map((row) => shown.echo(row)), posts: shown.cards(rows), next: null };
     },
   };

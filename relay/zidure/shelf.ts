@@ -113,15 +113,16 @@ export class Shelf {
     );
   }
 
-  /** Those whose handle or title has what the index is asked for. */
-  echoesNamed(match: string, count: number): EchoRow[] {
-    return this.store
-      .all<{ id: string }>(
-        `SELECT names.id FROM names JOIN echoes ON echoes.rowid = names.rowid
+  /** The one with this handle first, and then those whose handle or title has what the index is asked for. */
+  echoesNamed(handle: string, match: string, count: number): EchoRow[] {
+    const found = this.store.all<{ id: string }>(
+      `SELECT id FROM echoes WHERE handle = ? AND ${isListed}
+        UNION ALL SELECT names.id FROM names JOIN echoes ON echoes.rowid = names.rowid
           WHERE names MATCH ? AND ${isListed} LIMIT ?`,
-        ...[match, count],
-      )
-      .map(({ id }) => this.echo(id))
+      ...[handle, match, count],
+    );
+    return [...new Set(found.map(({ id }) => id))]
+      .map((id) => this.echo(id))
       .filter((echo) => echo !== undefined);
   }
 

@@ -1,6 +1,6 @@
 import { endedFilesOf } from "../server/disk/files.ts";
 import { adsTables } from "./ads/tables.ts";
-import { communityTables, reportsOfMembers } from "./communities/tables.ts";
+import { communityTables, reportsOfMembers, wholeMarks } from "./communities/tables.ts";
 import { openingsTable } from "./openings.ts";
 import { walletTables } from "./wallet/tables.ts";
 
@@ -298,6 +298,7 @@ export const zidureSteps: readonly string[] = [
   mediaFiles,
   endedWords,
   reportsOfCommunities,
+  wholeMarks,
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true, remembered: ["notices", "requests"] };

@@ -235,6 +235,22 @@ test("however long posts are, everybody can fetch those of the next pages, and m
   }
 });
 
+test("a whole @handle is found first, however many names begin with it", async () => {
+  const { relay, users } = await publicSide({}, "ana", "");
+  const [, eve] = users;
+  relay.zidure.store.run(
+    `WITH RECURSIVE many (i) AS (SELECT 10 UNION ALL SELECT i + 1 FROM many WHERE i < 40)
+      INSERT INTO echoes (id, kind, handle, title, blurb, conductor, created, posts)
+        SELECT id || i, kind, 'max_i' || i, title, blurb, conductor || i, created, 1 FROM echoes, many`,
+  );
+  await eve.create("max_i");
+  const first = async (typed: string) =>
+    (await eve.call(`GET /api/echo/search?q=${typed}`)).body.echoes[0].handle;
+  expect(await first("max_i"), "she hasn't posted").toBe("max_i10");
+  await eve.post(eve.id, { body: "Here I am" });
+  for (const typed of ["max_i", "@Max_I%20"]) expect(await first(typed)).toBe("max_i");
+});
+
 test("a profile with very many words is gone at once, and they leave the index with the next sweep", async () => {
   const limits = { publicPostsPerHour: 100, publicPostsPerLine: 100, publicWritesPerMinute: 100 };
   const { clock, relay, users } = await publicSide(limits, "ana", "eve");

@@ -18,6 +18,7 @@ import { alsoOfCommunities, Communities } from "./communities/communities.ts";
 import { Feeds } from "./feeds.ts";
 import { Flashes } from "./flashes.ts";
 import { Follows } from "./follows.ts";
+import { isKey } from "./ids.ts";
 import { Inbox } from "./inbox.ts";
 import { Marks } from "./marks.ts";
 import { Moderation } from "./moderation.ts";
@@ -151,8 +152,8 @@ export class Zidure extends ZidureBase {
   }
 
   expectSigned(key: string, signature: string, statement: string): void {
-    // Signatures are kept, and any padding would count as part of one.
-    const isWhole = signature.length === signatureLength;
+    // Both are kept, and any padding would count as part of them: it could be a megabyte, or make a banned key another one.
+    const isWhole = signature.length === signatureLength && isKey(key);
     if (!isWhole || !EchoPublicCrypto.signedBy(key, signature, statement))
       throw new Refusal(403, "forbidden");
   }

@@ -312,6 +312,22 @@ test("a block and a ban hold for every mark that somebody has had", async () => 
   expect((await conductor.remark()).status).toBe(403);
 });
 
+test("a key counts in one form alone: others get around a ban, and make the list of requests too long to be read", async () => {
+  const { conductor, id, rest } = await community(2);
+  const [eve, other] = rest;
+  await conductor.found("gardeners");
+  await letIn(conductor, eve);
+  expect((await conductor.decide("remove", eve)).status).toBe(200);
+  const invite = await conductor.link();
+  for (const mark of [eve.mark + "=".repeat(900_000), `${eve.mark}=`, ` ${eve.mark}`]) {
+    const terms = { code: invite, note: "", plan: "" };
+    const sig = eve.sign(statements.joinMessage({ ...eve.caller, mark }, eve.box, terms));
+    const asked = { member: mark, box: eve.box, invite, day: eve.user.day, sig };
+    expect.soft(await other.user.in(id, "POST /join", asked)).toEqual(refused(403, "forbidden"));
+  }
+  expect(JSON.stringify((await conductor.list("requests")).body).length).toBeLessThan(1000);
+});
+
 test("enough reports take a post out of view, and show only words that are its author's", async () => {
   const { conductor, id, relay, rest } = await community(4);
   const [ana, bob, eve, last] = rest;

@@ -29,7 +29,7 @@ export class Reading {
         community: this.communities.describe(community),
         me: this.#standing(member, community),
         keys: reads ? roster.wrapsOf(member) : [],
-        ...(wantsPosts && { posts: reads ? threadsOf(zidure.store, community) : [] }),
+        ...(wantsPosts && (reads ? threadsOf(zidure.store, community, call.query) : { posts: [] })),
       };
     },
 
@@ -41,7 +41,7 @@ export class Reading {
       return {
         community: this.communities.describe(community),
         keys: openKeysOf(store, community.id),
-        posts: threadsOf(store, community, { onlyOpen: true }),
+        ...threadsOf(store, community, call.query, { onlyOpen: true }),
       };
     },
   };

@@ -3,7 +3,7 @@ import type { Fields } from "../../server/requests/calls.ts";
 import { listed, type PostRow } from "../shelf.ts";
 import type { CommunityRow } from "./community-row.ts";
 
-/** So many posts come with a community, and so many with their replies. */
+/** So many posts come at once, and so many with their replies. */
 const newest = 500;
 const mostPosts = 5000;
 /** Of one post, the newest. */
@@ -31,17 +31,27 @@ export function sealedPost(post: PostRow): Fields {
 }
 
 /**
- * Oldest first: the pinned posts and the newest, with as many of their replies as there is room for. Strangers only get those
- * under open keys.
+ * Oldest first: the pinned posts and the newest, with as many of their replies as there is room for. Whoever reads on asks for those
+ * `before` the time that was `next`, and whoever looks for one `post` gets it too, however old it is. Strangers only get those under
+ * open keys.
  */
-export function threadsOf(store: Store, { id, pins }: CommunityRow, { onlyOpen = false } = {}): Fields[] {
+export function threadsOf(
+  store: Store,
+  { id, pins }: CommunityRow,
+  query: URLSearchParams,
+  { onlyOpen = false } = {},
+): { posts: Fields[]; next: number | null } {
   const shown = `SELECT n FROM posts WHERE echo = ? AND status = 'live'${onlyOpen ? " AND open" : ""}`;
-  const find = (where: string, ...values: string[]) =>
-    store.all<{ n: number }>(`${shown} AND ${where}`, id, ...values).map(({ n }) => n);
-  const pinned = listed(pins).flatMap((pin) => find("parent IS NULL AND id = ?", pin));
-  const latest = find(`parent IS NULL ORDER BY created DESC, n DESC LIMIT ${newest}`);
+  const find = (where: string, value: string | number) =>
+    store.all<{ n: number }>(`${shown} AND ${where}`, id, value).map(({ n }) => n);
+  const before = query.get("before");
+  const named = [query.get("post") ?? [], before === null ? listed(pins) : []].flat();
+  const page = find(
+    `parent IS NULL AND created <= ? ORDER BY created DESC, n DESC LIMIT ${newest}`,
+    Number(before ?? Number.MAX_SAFE_INTEGER),
+  );
   // Replies come after all posts, and replies to them later still: one long thread doesn't take the place of the others.
-  const waiting = [...pinned, ...latest];
+  const waiting = [...named.flatMap((post) => find("id = ?", post)), ...page];
   const found = new Map<number, PostRow>();
   let text = 0;
   for (const n of waiting) {
@@ -53,8 +63,10 @@ export function threadsOf(store: Store, { id, pins }: CommunityRow, { onlyOpen =
     if (post.reverbs > 0)
       waiting.push(...find(`parent = ? ORDER BY created DESC LIMIT ${mostReplies}`, post.id));
   }
+  const given = page.flatMap((n) => found.get(n) ?? []);
+  const isWhole = page.length < newest && given.length === page.length;
   const posts = [...found.values()].sort((one, other) => one.created - other.created || one.n - other.n);
-  return posts.map(sealedPost);
+  return { posts: posts.map(sealedPost), next: (!isWhole && given.at(-1)?.created) || null };
 }
 
 export function openKeysOf(store: Store, community: string): { epoch: number; key: string }[] {

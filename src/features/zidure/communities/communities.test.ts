@@ -98,6 +98,60 @@ test("strangers read what was posted while a community was open, and only meanwh
   expect(await readingOf(a, id)).toEqual(["Before", "Open", "After"]);
 });
 
+test.each([
+  { who: "a member", hidden: true },
+  { who: "a visitor", hidden: false },
+])("$who gets to a post by its link, and by reading on, after many newer ones", async ({ hidden }) => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, hidden ? [b] : [], { hidden });
+  const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  const fill = (from: number, to: number) => {
+    const { store } = a.relay.zidure;
+    const columns = store.all<{ name: string }>("SELECT name FROM pragma_table_info('posts')");
+    const copied = columns
+      .map(({ name }) => name)
+      .filter((name) => !["n", "id", "pn", "created"].includes(name));
+    store.run(
+      `WITH RECURSIVE many (i) AS (SELECT ${from} UNION ALL SELECT i + 1 FROM many WHERE i < ${to})
+        INSERT INTO posts (id, pn, created, ${copied}) SELECT 'post ' || i, '', created + i, ${copied}
+          FROM many, (SELECT * FROM posts WHERE parent IS NULL ORDER BY created LIMIT 1)`,
+    );
+  };
+  expect(await ana.posting.postToCommunity(id, "First")).toBeUndefined();
+  const [first] = ana.memberships.mine.get(id)?.posts ?? [];
+  fill(1, 1100);
+  await a.clock.skip(seconds(2));
+  expect(await ana.posting.postToCommunity(id, "Still true", { parent: first?.id ?? "" })).toBeUndefined();
+
+  const read = async () => {
+    expect(await (hidden ? ben.reading.refreshCommunity(id) : ben.reading.visit(id))).toEqual(
+      hidden ? undefined : {},
+    );
+    const reading = ben.memberships.readingOf(id);
+    if (!reading) throw new Error("nothing to read");
+    return reading;
+  };
+  const reading = await read();
+  const words = () => reading.posts.flatMap(({ text }) => text ?? []);
+  const threads = () => new Set(reading.posts.flatMap(({ id, parent }) => (parent ? [] : id))).size;
+  expect([words(), threads()]).toEqual([[], 500]);
+  expect((await ben.reading.communityPost(id, first?.id ?? ""))?.post.text).toBe("First");
+  expect(words()).toEqual(["First", "Still true"]);
+  const counts: number[] = [];
+  while (ben.reading.hasOlder(reading)) {
+    expect(await ben.reading.readOlder(reading)).toBeUndefined();
+    counts.push(threads());
+  }
+  expect(counts).toEqual([1000, 1101]);
+  // What comes meanwhile takes nothing away, unless it is so much that there would be a gap.
+  fill(1101, 1400);
+  await read();
+  expect([threads(), words(), ben.reading.hasOlder(reading)]).toEqual([1401, ["First", "Still true"], false]);
+  fill(1401, 2000);
+  await read();
+  expect([threads(), ben.reading.hasOlder(reading)]).toEqual([500, true]);
+});
+
 test("a new post stays in sight when an answer to an earlier question comes late", async () => {
   const [a] = await publicPhones("");
   const id = await communityOf(a);

@@ -44,6 +44,8 @@ export interface Membership extends ChangingRecord {
   readonly keys: Map<number, Uint8Array>;
   /** In the order of the service. They aren't stored. */
   readonly posts: readonly CommunityPost[];
+  /** All posts from then on are here: those of all times where it is 0. */
+  readonly since: number;
   /** How many wait to be let in, as far as the user may decide that. */
   readonly pendingRequests: number;
   /** The user's @handle, once they have posted under it: their mark has told the members that it is theirs. */
@@ -68,7 +70,15 @@ export const Membership = {
         until: undefined,
       },
       ...{ lapsed: false, refundable: false, paid: undefined, muted: false, seen: 0 },
-      ...{ keys: new Map(), posts: [], pendingRequests: 0, named: undefined, isSigned: false, rev: 0 },
+      ...{
+        keys: new Map(),
+        posts: [],
+        since: Number.POSITIVE_INFINITY,
+        pendingRequests: 0,
+        named: undefined,
+        isSigned: false,
+        rev: 0,
+      },
     };
   },
 

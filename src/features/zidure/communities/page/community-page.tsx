@@ -7,12 +7,15 @@ import type { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { v4MarkTones } from "../../avatars/marks.ts";
 import { openV4Composer } from "../../composer/open-composer.ts";
 import { V4Band } from "../../elements/forms/rules.tsx";
@@ -67,16 +70,18 @@ export function CommunityPage({ community, close, ...known }: CommunityPageProps
 }
 
 /** Opens the post to which a link has led, once it is there. */
-function useOpenedPost({ info, loading }: CommunityView, post: string | undefined): void {
+function useOpenedPost({ info, loading, locked }: CommunityView, post: string | undefined): void {
   const here = usePlace();
   const opened = useRef(false);
   useEffect(() => {
     if (loading || !info || !post || opened.current) return;
     opened.current = true;
-    const { memberships } = here.app.zidure.communities;
-    const isThere = memberships.readingOf(info.id)?.posts.some(({ id }) => id === post);
-    if (isThere) void here.app.zidure.ways.openCommunityThread(here, info.id, post);
-  }, [here, info, loading, post]);
+    if (locked) return;
+    const { communities, ways } = here.app.zidure;
+    void communities.reading.communityPost(info.id, post).then((found) => {
+      if (found && !here.gone) void ways.openCommunityThread(here, info.id, post);
+    });
+  }, [here, info, loading, locked, post]);
 }
 
 function Locked() {
@@ -90,6 +95,7 @@ function Locked() {
 
 function Posts({ view, reading }: { view: CommunityView; reading: Membership | undefined }) {
   const here = usePlace();
+  const { communities } = here.app.zidure;
   const { info, loading, problem, reads } = view;
   const { muted, rev } = useApp(({ zidure }) => ({
     muted: zidure.holdings.mutedMarks.value.size,
@@ -100,8 +106,11 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
     () => (reading ? rowsOf(reading, (pn) => isMuted(reading.id, pn)) : []),
     [reading, muted, rev],
   );
+  const more = useAction(
+    async () => reading && tellOutcome(here, await communities.reading.readOlder(reading)),
+  );
   function isMuted(id: string, pn: string): boolean {
-    return here.app.zidure.communities.memberships.isMarkMuted(id, pn);
+    return communities.memberships.isMarkMuted(id, pn);
   }
   if (rows.length === 0 && loading)
     return (
@@ -131,19 +140,26 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
     );
   }
   return (
-    <RowsInSight name="Posts" items={rows} keyOf={({ post }) => post.id}>
-      {({ pinned, post, tone }, tabIndex) => (
-        <>
-          <V4CommunityPost
-            membership={reading}
-            showJoin={false}
-            onComment={() => void here.app.zidure.ways.openCommunityThread(here, reading.id, post.id)}
-            {...{ pinned, post, tabIndex, tone }}
-          />
-          <V4Band />
-        </>
+    <>
+      <RowsInSight name="Posts" items={rows} keyOf={({ post }) => post.id}>
+        {({ pinned, post, tone }, tabIndex) => (
+          <>
+            <V4CommunityPost
+              membership={reading}
+              showJoin={false}
+              onComment={() => void here.app.zidure.ways.openCommunityThread(here, reading.id, post.id)}
+              {...{ pinned, post, tabIndex, tone }}
+            />
+            <V4Band />
+          </>
+        )}
+      </RowsInSight>
+      {communities.reading.hasOlder(reading) && (
+        <div className={styles.more}>
+          <TextButton label="Show more" busy={more.busy} onPressed={more.run} testId="v4-c-older" />
+        </div>
       )}
-    </RowsInSight>
+    </>
   );
 }
 

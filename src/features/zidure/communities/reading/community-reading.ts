@@ -5,6 +5,7 @@ import { orNone } from "#core/or-none.ts";
 import { Pace } from "#core/pace.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { pathOf } from "#net/address.ts";
 import { change } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
@@ -50,6 +51,8 @@ export class CommunityReading extends Family {
   #counting = new WeakMap<Membership, number>();
   /** Those whose posts are here. The lock takes them away. */
   readonly #fetched = new WeakSet<Membership>();
+  /** The posts that came with the last refresh, where there are older ones. */
+  readonly #newest = new WeakMap<Membership, ReadonlySet<string>>();
 
   override storeClosed(): void {
     this.#openKeys.clear();
@@ -118,7 +121,7 @@ export class CommunityReading extends Family {
       const info = infoOf(id, answer.community ?? {});
       const visited = memberships.visit(info);
       takeOpenKeys(visited, answer.keys);
-      await this.#takePosts(visited, answer.posts, before);
+      await this.#takePosts(visited, answer, before);
       const mine = memberships.mine.get(id);
       // It says nothing of where the user stands: an answer that does, and was asked for before, still counts.
       if (mine && this.#counts(mine, asked)) change(mine, { info });
@@ -179,9 +182,29 @@ export class CommunityReading extends Family {
     const isMember = memberships.readsAsMember(id);
     const found = cardIn((isMember ? mine : visited).get(id), post);
     if (found && (isMember || found.post.text !== undefined)) return found;
-    if (isMember) await this.refreshCommunity(id);
-    else if ((await this.visit(id)).error) return undefined;
-    return cardIn((isMember ? mine : visited).get(id), post);
+    const refusal = await this.refreshThread(id, post);
+    return isMember || !refusal ? cardIn((isMember ? mine : visited).get(id), post) : undefined;
+  }
+
+  /** Fetches a community, and a post with its replies also where that is too old to come along. */
+  async refreshThread(id: string, post: string): Promise<string | undefined> {
+    const { memberships } = this.app.zidure.communities;
+    const isMember = memberships.readsAsMember(id);
+    const refusal = isMember ? await this.refreshCommunity(id) : (await this.visit(id)).error;
+    const membership = memberships.readingOf(id);
+    const newest = membership && this.#newest.get(membership);
+    if (refusal || !newest || newest.has(post)) return refusal;
+    return this.#readMore(membership, { before: "0", post });
+  }
+
+  /** Whether there are posts before those that are here, from a time whose keys the user has. */
+  hasOlder({ keys, posts, since }: Membership): boolean {
+    const oldest = posts.find(({ created }) => created === since);
+    return oldest !== undefined && Math.min(...keys.keys()) <= oldest.epoch;
+  }
+
+  readOlder(membership: Membership): Promise<string | undefined> {
+    return this.#readMore(membership, { before: String(membership.since) });
   }
 
   /** The plain bytes of a file in a post; nothing when it can't be had or opened. */
@@ -254,7 +277,7 @@ export class CommunityReading extends Family {
     this.#takeWrappedKeys(membership, answer.keys, standing);
     if (answer.posts !== undefined) {
       await this.#fetchOpenKeys(membership, answer.posts);
-      await this.#takePosts(membership, answer.posts, before);
+      await this.#takePosts(membership, answer, before);
     }
     return keys;
   }
@@ -339,8 +362,57 @@ export class CommunityReading extends Family {
     }
   }
 
-  /** In the order of the service. What the user has posted since it was asked, with those `before`, stays at the end. */
-  async #takePosts(membership: Membership, values: unknown, before: ReadonlySet<string>): Promise<void> {
+  async #readMore(membership: Membership, q: Readonly<Record<string, string>>): Promise<string | undefined> {
+    const { memberships, requests } = this.app.zidure.communities;
+    const { access, tokens } = this.app.zidure;
+    const { id, since } = membership;
+    const add = async (answer: Answer) => {
+      const posts = await this.#openAll(membership, answer.posts);
+      const known = postIds(membership);
+      change(membership, { posts: [...membership.posts, ...posts.filter(({ id }) => !known.has(id))] });
+      // A refresh may have begun anew meanwhile, with other posts between those and these.
+      if (!q.post && membership.since === since) change(membership, { since: asInteger(answer.next) ?? 0 });
+      this.app.changed();
+      return undefined;
+    };
+    if (memberships.readsAsMember(id))
+      return requests.as("member", id, async (keys) => {
+        const text = communityStatements.readMessage;
+        const answer = await requests.get({ community: id, to: "sealed", keys, as: "member", text }, q);
+        await this.#fetchOpenKeys(membership, answer.posts);
+        return add(answer);
+      });
+    try {
+      const path = pathOf`/api/echo/${id}/open`;
+      return await add(await tokens.withAttune(id, (attune) => access.echoApi.v4Get(path, { attune, q })));
+    } catch (error) {
+      return requests.refusal(error);
+    }
+  }
+
+  /**
+   * In the order of the service. What the user has posted since it was asked, with those `before`, stays at the end, and so does what
+   * is too old to come with a refresh.
+   */
+  async #takePosts(membership: Membership, answer: Answer, before: ReadonlySet<string>): Promise<void> {
+    const posts = await this.#openAll(membership, answer.posts);
+    const ids = new Set(posts.map(({ id }) => id));
+    const next = asInteger(answer.next) ?? 0;
+    // After a long time, there may be posts between the older ones and these that nobody has fetched.
+    const goesOn = membership.posts.some(
+      ({ created, id, parent }) => !parent && created >= next && before.has(id),
+    );
+    const older = goesOn ? begunBefore(next, membership.posts) : new Set();
+    const kept = membership.posts.filter(({ id }) => !ids.has(id) && (!before.has(id) || older.has(id)));
+    change(membership, {
+      posts: [...posts, ...kept],
+      since: goesOn ? Math.min(membership.since, next) : next,
+    });
+    if (next > 0) this.#newest.set(membership, ids);
+    else this.#newest.delete(membership);
+  }
+
+  async #openAll(membership: Membership, values: unknown): Promise<CommunityPost[]> {
     this.#noteSignatures(membership, asObjects(values));
     const known = new Map(membership.posts.map((post) => [post.id, post]));
     const posts: CommunityPost[] = [];
@@ -349,10 +421,8 @@ export class CommunityReading extends Family {
       const post = orNone(() => this.#opened(membership, value, known));
       if (post) posts.push(post);
     }
-    const ids = new Set(posts.map(({ id }) => id));
-    const added = membership.posts.filter(({ id }) => !before.has(id) && !ids.has(id));
-    change(membership, { posts: [...posts, ...added] });
     this.app.zidure.communities.claims.prove(posts);
+    return posts;
   }
 
   /** The first signature of a community is noted before its posts are opened. From then on each of them needs one. */
@@ -383,6 +453,14 @@ function cardIn(community: Membership | undefined, id: string): CommunityCard | 
 
 function postIds(community: Membership | undefined): ReadonlySet<string> {
   return new Set(community?.posts.map(({ id }) => id));
+}
+
+/** Posts from before then, with all that answers them. */
+function begunBefore(time: number, posts: readonly CommunityPost[]): ReadonlySet<string> {
+  const ids = new Set<string>();
+  for (const { created, id, parent = "" } of posts.toSorted((one, other) => one.created - other.created))
+    if (created < time || ids.has(parent)) ids.add(id);
+  return ids;
 }
 
 function infoOf(id: string, value: unknown): CommunityInfo {

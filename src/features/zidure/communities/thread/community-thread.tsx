@@ -41,14 +41,13 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
   });
   const reads = useApp(({ zidure }) => zidure.communities.memberships.readsAsMember(community));
   const [isFetched, setFetched] = useState(false);
-  // Also when the user has left the community from here, or joined it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: also when the user has left the community from here, or joined it
   useEffect(() => {
-    const fetched = reads ? reading.refreshCommunity(community) : reading.visit(community);
     app.aside(
       "community_read_fail",
-      fetched.finally(() => setFetched(true)),
+      reading.refreshThread(community, post).finally(() => setFetched(true)),
     );
-  }, [app, community, reading, reads]);
+  }, [app, community, post, reading, reads]);
 
   const isRoot = ({ id }: CommunityPost) => id === post;
   // While somebody reads it, it doesn't vanish with a refresh.
