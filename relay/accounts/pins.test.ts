@@ -56,6 +56,22 @@ test("a new PIN signs the other devices out, and their old one doesn't count as 
   expect((await b.signIn({ pin: third })).body.share).toBe(share);
 });
 
+test("whoever signs in again and again leaves little at the relay, however often the PIN changes", async () => {
+  const { device, relay } = await relayAlone();
+  const a = await device().signUp();
+  await a.call("PUT /api/pin", { pin });
+  for (const [now, next] of [
+    [pin, other],
+    [other, third],
+  ] as const) {
+    const newcomer = a.sibling();
+    for (let times = 0; times < 110; times++) await newcomer.signIn({ pin: now });
+    expect((await newcomer.call("GET /api/me")).status).toBe(200);
+    expect((await a.call("PUT /api/pin", { pin: next })).status).toBe(200);
+  }
+  expect(relay.store.all("SELECT 1 FROM signed_out").length).toBeLessThan(110);
+});
+
 test("a forgotten PIN is replaced after seven days, unless a device of the account objects", async () => {
   const { device, clock } = await relayAlone();
   const a = await device().signUp();

@@ -17,8 +17,8 @@ export interface Caller {
 
 type Kind = "account" | "device";
 
-/** Far more than sign in before their devices register. To end any number of them would hold everybody up. */
-const mostWithoutDevice = 10_000;
+/** Far more than sign in before their devices register. Signing in costs nothing, and each token takes room. */
+const mostWithoutDevice = 100;
 
 /** Lets callers in. Tokens are given out once and kept as digests. */
 export class Tokens {
@@ -129,6 +129,8 @@ export class Tokens {
   /** Signs out all but these devices. */
   endOthers(account: string, ...but: string[]): void {
     const others = "coalesce(device, '') NOT IN (SELECT value FROM json_each(?))";
+    // Or whoever signs in and changes the PIN again and again would fill the disk.
+    this.#forgetSignedOut(account, null);
     this.#keepSignedOut(account, others, JSON.stringify(but));
     this.relay.store.run(`DELETE FROM tokens WHERE account = ? AND ${others}`, account, JSON.stringify(but));
   }
@@ -141,8 +143,8 @@ export class Tokens {
     );
   }
 
-  #forgetSignedOut(account: string, device: string): void {
-    this.relay.store.run("DELETE FROM signed_out WHERE account = ? AND device = ?", account, device);
+  #forgetSignedOut(account: string, device: string | null): void {
+    this.relay.store.run("DELETE FROM signed_out WHERE account = ? AND device IS ?", account, device);
   }
 
   /** Keeps the newest two tokens of a device: it may not have stored the newest one yet. */

@@ -1,5 +1,7 @@
 import type { WebSocket } from "ws";
 import type { Relay } from "../relay.ts";
+import { networkOf } from "../server/shares/lines.ts";
+import { whoGivesWay } from "../server/shares/places.ts";
 import { machineAddresses, outsideAddress } from "../turn/peer-rules.ts";
 import { Guest } from "./guest.ts";
 import { LineShares } from "./line-shares.ts";
@@ -57,19 +59,11 @@ export class Forwarder {
     return room;
   }
 
-  /** When all places are taken, the line that has most of them gives one to a line that has fewer. */
   #hasPlaceFor(from: string): boolean {
-    const places = new Map<string, Guest[]>([[from, []]]);
     const guests = [...this.#rooms.values()].flatMap((room) => [...room.guests]);
     if (guests.length < this.relay.limits.callGuests) return true;
-    for (const guest of guests) {
-      const those = places.get(guest.from);
-      if (those) those.push(guest);
-      else places.set(guest.from, [guest]);
-    }
-    const most = [...places.values()].reduce((one, other) => (other.length > one.length ? other : one));
-    if (most.length <= (places.get(from)?.length ?? 0) + 1) return false;
-    most.at(-1)?.dismiss();
-    return true;
+    const last = whoGivesWay(guests, (guest) => networkOf(guest.from), networkOf(from));
+    last?.dismiss();
+    return last !== undefined;
   }
 }

@@ -111,9 +111,12 @@ test("whoever never stops talking holds up nobody else, nor anybody who comes", 
   expect(performance.now() - asked).toBeLessThan(4000);
 });
 
-test("one line can't take all places of the call server", async () => {
+test.for([
+  ["line", "192.0.2.1", "192.0.2.1", "192.0.2.1"],
+  ["network", "2001:db8:1:1::1", "2001:db8:1:2::1", "2001:db8:1:3::1"],
+] as const)("one %s can't take all places of the call server", async ([, first, second, third]) => {
   const comeIn = await openCall({ callGuests: 3 });
-  const crowd = [await comeIn("192.0.2.1"), await comeIn("192.0.2.1"), await comeIn("192.0.2.1")];
+  const crowd = [await comeIn(first), await comeIn(second), await comeIn(third)];
   const others = [await comeIn("192.0.2.2"), await comeIn("192.0.2.3")];
   const isIn = ({ socket }: (typeof crowd)[number]) => socket.readyState === socket.OPEN;
   await expect.poll(() => crowd.map(isIn)).toEqual([true, false, false]);

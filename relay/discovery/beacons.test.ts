@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { boxLength } from "#crypto/discovery/number-box.ts";
+import { boxHash, boxLength } from "#crypto/discovery/number-box.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { hours } from "#test/clock.ts";
 import { relayAlone } from "#test/relay.ts";
@@ -19,4 +19,17 @@ test("five accounts can have one number, and those that nobody has used for half
     expect(await publish()).toBe(409);
     await clock.jump(hours(24 * 181));
   }
+});
+
+test("whoever floods somebody with hellos keeps nobody else's from them", async () => {
+  const { device } = await relayAlone();
+  const [owner, eve, friend] = [await device().signUp(), device("192.0.2.1"), device("192.0.2.2")];
+  const [t, box] = [b64u(new Uint8Array(32)), new Uint8Array(boxLength)];
+  await owner.call("PUT /api/discovery/beacon", { token: t, box: b64u(box) });
+  const hello = { t, bh: b64u(boxHash(box)), ct: "kn1.x" };
+  const flood = await eve.lane();
+  const answers = [];
+  for (let times = 0; times < 11; times++) answers.push(await flood.push("sealed:knock", hello));
+  expect(answers.at(-1)).toMatchObject({ response: { reason: "rate_limited" } });
+  expect(await (await friend.lane()).push("sealed:knock", hello)).toMatchObject({ status: "ok" });
 });

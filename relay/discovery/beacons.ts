@@ -5,13 +5,14 @@ import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
+import { day, minute } from "../server/times.ts";
 
 const pageSize = 5000;
 const mostOnOneNumber = 5;
 /** Whoever has lost their words can't turn the number off on that account, so it doesn't count for ever. */
 const disuse = 180 * day;
 const longestKnock = 4096;
+/** From one line. */
 const knocksPerMinute = 10;
 
 /** What makes accounts findable by phone numbers. Everybody gets the whole list, which names no account. */
@@ -67,7 +68,7 @@ export class Beacons {
 
   /** Queues a hello, from nobody, for the account behind a beacon. */
   knock(address: string, given: Given): void {
-    const { envelopes, rates, store } = this.relay;
+    const { envelopes, shares, store } = this.relay;
     const [hash, knock] = [given.text("bh"), given.text("ct", longestKnock)];
     if (!knock.startsWith(knockPrefix)) throw new Refusal(400, "bad_knock");
     const beacon = store
@@ -77,7 +78,7 @@ export class Beacons {
       )
       .find(({ box }) => b64u(boxHash(Buffer.from(box, "base64url"))) === hash);
     if (!beacon) throw new Refusal(404, "no_recipient");
-    rates.count(`knocks ${beacon.id}`, knocksPerMinute);
+    shares.expect(`knocks ${beacon.id}`, address, knocksPerMinute, minute);
     envelopes.acceptKnock(address, beacon.account, knock);
   }
 }

@@ -2,6 +2,7 @@ import { createHmac, randomBytes } from "node:crypto";
 import { createSocket, type Socket } from "node:dgram";
 import { once } from "node:events";
 import type { Relay } from "../relay.ts";
+import { whoGivesWay } from "../server/shares/places.ts";
 import { hour } from "../server/times.ts";
 import { Allocation, type Tenant } from "./allocation.ts";
 import { passwordOf, readUsername, realm, signingKey } from "./credentials.ts";
@@ -153,9 +154,15 @@ export class TurnServer {
   async #allocate(request: StunMessage, tenant: Tenant): Promise<Outcome> {
     const { clock, limits } = this.relay;
     if (request.get("transport")?.[0] !== udp) return 442;
-    const held = [...this.#byClient.values()].filter((other) => other.tenant.holder === tenant.holder);
+    const all = [...this.#byClient.values()];
+    const held = all.filter((other) => other.tenant.holder === tenant.holder);
     if (held.length >= limits.turnAllocationsEach) return 486;
-    if (this.#byClient.size >= limits.turnAllocations) return 508;
+    if (all.length >= limits.turnAllocations) {
+      // Accounts cost nothing, so addresses share the server.
+      const last = whoGivesWay(all, (other) => other.tenant.client.address, tenant.client.address);
+      if (!last) return 508;
+      this.#release(last);
+    }
 
     const allocation = new Allocation(tenant, createSocket("udp4"), clock);
     this.#byClient.set(nameOf(tenant.client), allocation);

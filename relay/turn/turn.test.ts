@@ -31,17 +31,17 @@ async function serverFor(device: PlainDevice): Promise<Server> {
   return (await device.call("GET /api/turn")).body.servers[0];
 }
 
-async function udpSocket() {
+async function udpSocket(address = "127.0.0.1") {
   const socket = createSocket("udp4");
   onTestFinished(() => void socket.close());
-  await once(socket.bind(0, "127.0.0.1"), "listening");
+  await once(socket.bind(0, address), "listening");
   const packets = on(socket, "message");
   const next = async (): Promise<Buffer> => (await packets.next()).value[0];
-  return { socket, next, endpoint: { address: "127.0.0.1", port: socket.address().port } };
+  return { socket, next, endpoint: { address, port: socket.address().port } };
 }
 
-async function clientOf({ urls, username, credential }: Server) {
-  const { socket, next, endpoint } = await udpSocket();
+async function clientOf({ urls, username, credential }: Server, from?: string) {
+  const { socket, next, endpoint } = await udpSocket(from);
   const send = (bytes: Buffer) => socket.send(bytes, Number(/:(\d+)\?/.exec(`${urls}`)?.[1]), "127.0.0.1");
   const exchange = async (bytes: Buffer) => {
     send(bytes);
@@ -138,6 +138,20 @@ test("allocations are bounded for each account and in all, and end when they are
   expect(await refusalOf(cleo)).toBeUndefined();
   await clock.skip(minutes(10));
   expect(await refusalOf(ben)).toBeUndefined();
+});
+
+test("whoever has taken all allocations, with many accounts, gives way to callers from elsewhere", async () => {
+  const { device } = await relayAlone({ turnAllocationsEach: 1, turnAllocations: 3 });
+  const come = async (from?: string) => {
+    const client = await clientOf(await serverFor(await device().signUp()), from);
+    return { ...client, refusal: (await client.allocate()).error };
+  };
+  const crowd = [await come(), await come(), await come()];
+  const friend = await come("127.0.0.2");
+  expect([friend.refusal, (await come()).refusal]).toEqual([undefined, 508]);
+  const stay = [];
+  for (const client of [...crowd, friend]) stay.push((await client.ask(methods.refresh)).error);
+  expect(stay).toEqual([undefined, undefined, 437, undefined]);
 });
 
 test("packets that are cut short or damaged don't upset the server", async () => {

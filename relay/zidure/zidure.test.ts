@@ -561,11 +561,14 @@ test("a profile that others have filled for the day still takes what its owner a
     expect((await user.post(ana.id, { body: "Enough", parent })).status).toBe(201);
 });
 
-test("from one line comes so much in a day, under whatever keys, and the profile's owner goes on", async () => {
+test("from one line or network comes so much in a day, under whatever keys, and the profile's owner goes on", async () => {
   const { clock, device } = await relayAlone({ publicPostsPerLine: 1, publicRequestsPerDay: 1 });
   const user = async (address: string) => new PublicUser(await device(address).signUp(), () => clock.now());
   const [ana, eve, other] = [await user("192.0.2.1"), await user("192.0.2.1"), await user("192.0.2.1")];
   const friend = await user("192.0.2.2");
+  // Somebody with an IPv6 connection has hundreds of lines.
+  const lines = [1, 2, 3].map((line) => user(`2001:db8:1:${line}::1`));
+  const [neighbour, ...others] = await Promise.all([user("2001:db8:2::1"), ...lines]);
   await ana.create("ana");
   const look = { title: "Ana", blurb: "", box: echo.pubB64(x25519Pair()), pav: "paw:0", dm: true };
   await ana.call(`POST /api/echo/${ana.id}/profile`, {
@@ -576,12 +579,16 @@ test("from one line comes so much in a day, under whatever keys, and the profile
   for (const id of ["a".repeat(22), "b".repeat(22), "c".repeat(22)])
     expect(await ana.post(ana.id, { body: "mine", id })).toMatchObject({ status: 201 });
   const statuses = [];
-  for (const one of [eve, other, friend]) {
+  for (const one of [eve, other, friend, ...others, neighbour]) {
     const reply = await one.post(ana.id, { body: "theirs", parent: "a".repeat(22) });
     const request = await one.in(ana.id, "POST /inbox", { blob: "aaaa" });
     statuses.push([reply.status, request.status]);
   }
   expect(statuses).toEqual([
+    [201, 200],
+    [429, 429],
+    [201, 200],
+    [201, 200],
     [201, 200],
     [429, 429],
     [201, 200],

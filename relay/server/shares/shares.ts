@@ -19,8 +19,8 @@ const partBytes = 350;
 const unmaskingMs = 5 / 1_000_000;
 
 /**
- * Somebody may have thousands of lines. All of their network together take little more of the thread than one of them, while others
- * are connected.
+ * Somebody may have thousands of lines. All of their network together do little more than one of them of what `expect` counts, and
+ * take little more of the thread while others are connected.
  */
 const networkShare = 1.5;
 /** Of the memory, thousands of people with one provider may need very much more than one line. */
@@ -168,8 +168,12 @@ export class Shares {
     return true;
   }
 
+  /** Refuses what a line does beyond that, or its whole network beyond little more. */
   expect(what: string, address: string, most: number, lasts: number): void {
-    if (!this.allows(what, address, most, lasts)) throw new Refusal(429, "rate_limited");
+    const isWithin =
+      this.allows(what, address, most, lasts) &&
+      this.allows(`${what} of all`, networkOf(address), networkShare * most, lasts);
+    if (!isWithin) throw new Refusal(429, "rate_limited");
   }
 
   stop(): void {
