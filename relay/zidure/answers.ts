@@ -30,6 +30,29 @@ export function bytesAnswer(
   });
 }
 
+/**
+ * Those that an answer has room for. Half of it is shared out, so that a few very long posts don't take the place of all others.
+ * Whatever needs more than its share follows in its order.
+ */
+export function fitting<Sized extends { readonly bytes: number }>(
+  found: readonly Sized[],
+  room: number,
+): Sized[] {
+  const taken = new Set<Sized>();
+  let left = room / 2;
+  for (const one of found.toSorted((one, other) => one.bytes - other.bytes)) {
+    if (one.bytes > left / (found.length - taken.size)) break;
+    taken.add(one);
+    left -= one.bytes;
+  }
+  left += room / 2;
+  return found.filter((one) => {
+    if (taken.has(one)) return true;
+    left -= one.bytes;
+    return left >= 0;
+  });
+}
+
 /** So many posts are on a page, unless they are long. */
 export const pageSize = 50;
 

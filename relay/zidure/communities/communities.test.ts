@@ -179,10 +179,13 @@ test("however long the posts of open communities are, everybody can fetch the fe
   await conductor.found("gardeners", { listing: "open" });
   await conductor.rekey({ isOpen: true });
   await conductor.read();
+  const { id } = (await conductor.post("Sow now")).body;
   for (let post = 0; post < 8; post++) expect((await conductor.post("x".repeat(290_000))).status).toBe(201);
   const { items, keys } = (await rest[0].user.call("GET /api/echo/open_feed?form=clip")).body;
   expect(keys).toHaveLength(1);
-  expect(items).not.toEqual([]);
+  // The long ones are newer, and don't take its place.
+  expect(items.map((item: { id: string }) => item.id)).toContain(id);
+  expect(items.length).toBeGreaterThan(1);
   expect(JSON.stringify(items).length).toBeLessThan(2_500_000);
 });
 

@@ -1,5 +1,6 @@
 import type { Calls, Fields } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
+import { fitting } from "../answers.ts";
 import { listed, type PostRow } from "../shelf.ts";
 import type { Communities } from "./communities.ts";
 import { sealedPost } from "./sealed-posts.ts";
@@ -9,7 +10,7 @@ const feedSize = 50;
 const widePoolSize = 200;
 /** How far down the feed is read for posts on somebody's topics. */
 const mostLookedAt = 2000;
-/** How much sealed text there is of one form, or nobody with a slow line could ever fetch it. */
+/** How many bytes of sealed text there are of one form, or nobody with a slow line could ever fetch it. */
 const mostText = 2_000_000;
 
 /** How people come to communities that they are not in. */
@@ -34,9 +35,9 @@ export class Finding {
   /** Those that are liked most, of communities for everybody. */
   #posts(form: string, topics: readonly string[], most: number): PostRow[] {
     const { shelf, store } = this.communities.zidure;
-    const found: { n: number }[] = [];
-    const rows = store.each<{ n: number; topics: string }>(
-      `SELECT p.n, e.topics FROM posts p CROSS JOIN echoes e ON e.id = p.echo
+    const found: { n: number; bytes: number }[] = [];
+    const rows = store.each<{ n: number; bytes: number; topics: string }>(
+      `SELECT p.n, octet_length(p.body) AS bytes, e.topics FROM posts p CROSS JOIN echoes e ON e.id = p.echo
         WHERE p.form = ? AND p.open AND p.status = 'live' AND p.parent IS NULL AND NOT e.hidden AND NOT e.adult
         ORDER BY p.rank DESC LIMIT ${mostLookedAt}`,
       form,
@@ -46,14 +47,7 @@ export class Finding {
       found.push(row);
       if (found.length === most) break;
     }
-    const posts: PostRow[] = [];
-    let text = 0;
-    for (const post of shelf.each(found)) {
-      posts.push(post);
-      text += post.body.length;
-      if (text > mostText) break;
-    }
-    return posts;
+    return [...shelf.each(fitting(found, mostText))];
   }
 
   /** Posts with the keys that open them, and what they are in. */
