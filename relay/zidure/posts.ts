@@ -8,7 +8,7 @@ import { Answer, type Calls, type Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
-import { fitting } from "./answers.ts";
+import { readFitting } from "./answers.ts";
 import { isId, isKey } from "./ids.ts";
 import type { EchoRow, PostRow } from "./shelf.ts";
 import { type ShownRow, shownPosts } from "./shown.ts";
@@ -16,8 +16,6 @@ import type { Zidure } from "./zidure.ts";
 
 /** How far back a thread is read. */
 const newest = 5000;
-/** How many bytes of posts an answer has, and how many of replies. More takes a slow line longer than devices wait. */
-const mostText = 2_000_000;
 /** Of a post from before that, and how many of those somebody may have open. */
 const mostReplies = 200;
 const mostOpened = 10;
@@ -95,22 +93,14 @@ export class Posts {
       const answered = store.get<Found>(`${sizes} AND id = ?`, echo, parent);
       if (answered) found.set(parent, answered);
     }
-    const all = [...found.values()];
+    const read = (isReply: boolean) =>
+      readFitting(
+        store,
+        [...found.values()].filter(({ parent }) => (parent !== null) === isReply),
+      );
     // Anybody may reply, and leaves the posts themselves their room.
-    const rows = [
-      ...this.#read(all.filter(({ parent }) => parent === null)),
-      ...this.#read(all.filter(({ parent }) => parent !== null)),
-    ];
+    const rows = [...read(false), ...read(true)];
     return rows.sort((one, other) => one.created - other.created || one.n - other.n);
-  }
-
-  #read(found: readonly Found[]): ShownRow[] {
-    const rows = fitting(found, mostText).flatMap(({ n }) => {
-      const row = this.zidure.store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, n);
-      return row ? { row, bytes: Buffer.byteLength(JSON.stringify(row.body)) } : [];
-    });
-    // Some characters take six times as much in an answer.
-    return fitting(rows, mostText).map(({ row }) => row);
   }
 
   /** A post with what is below it. */

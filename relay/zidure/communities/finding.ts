@@ -10,8 +10,6 @@ const feedSize = 50;
 const widePoolSize = 200;
 /** How far down the feed is read for posts on somebody's topics. */
 const mostLookedAt = 2000;
-/** How many bytes of sealed text there are of one form, or nobody with a slow line could ever fetch it. */
-const mostText = 2_000_000;
 
 /** How people come to communities that they are not in. */
 export class Finding {
@@ -47,7 +45,7 @@ export class Finding {
       found.push(row);
       if (found.length === most) break;
     }
-    return [...shelf.each(fitting(found, mostText))];
+    return [...shelf.each(fitting(found))];
   }
 
   /** Posts with the keys that open them, and what they are in. */
