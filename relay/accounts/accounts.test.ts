@@ -168,14 +168,20 @@ test("an account on which very much has happened is told of the last", async () 
 test("a deleted account tells its other devices, and a token that never was doesn't", async () => {
   const { device, relay } = await relayAlone();
   const [a, b] = [await device().signUp(), await device().signUp()];
-  const other = a.sibling();
+  const [other, unregistered] = [a.sibling(), a.sibling()];
   await other.signIn();
+  await other.register();
+  await unregistered.signIn();
   const line = await other.connect();
-  const proof = "made by a device";
-  expect((await a.call("DELETE /api/account", { proof })).status).toBe(204);
+  const [proof, old] = ["a".repeat(64), "b".repeat(64)];
+  // They are kept for good, once for each token.
+  const flood = Array.from({ length: 100 }, () => "\u0001".repeat(200));
+  expect((await a.call("DELETE /api/account", { proof, former: flood })).status).toBe(400);
+  expect((await a.call("DELETE /api/account", { proof, former: [old] })).status).toBe(204);
+  expect((await unregistered.call("GET /api/me")).body).toEqual({ error: "account_gone" });
   await line.closed;
   await expect(other.connect()).rejects.toThrow("401");
-  expect((await other.call("GET /api/me")).body).toEqual({ error: "account_gone", proof });
+  expect((await other.call("GET /api/me")).body).toEqual({ error: "account_gone", proof, former: [old] });
   expect((await b.call(`GET /api/keys/${a.account.id}`)).body.error).toBe("account_not_found");
   const stranger = device();
   stranger.token = "x";

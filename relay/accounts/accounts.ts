@@ -86,13 +86,15 @@ export class Accounts {
 
   /**
    * The account's other devices learn of it when their tokens are refused, also those that were signed out. They erase
-   * their data only for a proof that one of them has made.
+   * their data only for a proof that one of them has made. Tokens without a device get none: there may be many, and these rows
+   * stay for good.
    */
   remove(account: string, proof?: string): void {
     const { online, store } = this.relay;
     for (const tokens of ["tokens WHERE kind = 'account' AND", "signed_out WHERE"])
       store.run(
-        `INSERT OR IGNORE INTO gone (digest, proof) SELECT digest, ? FROM ${tokens} account = ?`,
+        `INSERT OR IGNORE INTO gone (digest, proof)
+          SELECT digest, iif(device IS NULL, NULL, ?) FROM ${tokens} account = ?`,
         ...[proof ?? null, account],
       );
     store.run("DELETE FROM accounts WHERE id = ?", account);

@@ -1,6 +1,7 @@
 import { asTexts, readJsonList } from "#core/json.ts";
 import type { Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 
 /** Far more moves to new words than anybody makes. */
 const mostFormer = 100;
@@ -13,6 +14,8 @@ const mostFormer = 100;
 export function readProofs(body: Given): string | undefined {
   const proof = body.maybeText("proof");
   const former = body.has("former") ? body.texts("former", mostFormer) : [];
+  if (!former.every((one) => /^[\da-f]{64}$/.test(one)))
+    throw new Refusal(400, "bad_request", { field: "former" });
   return proof && former.length > 0 ? JSON.stringify([proof, ...former]) : proof;
 }
 

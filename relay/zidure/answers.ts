@@ -1,7 +1,10 @@
 import type { Store } from "../server/disk/store.ts";
 import { Answer } from "../server/requests/calls.ts";
 import { pictureIn } from "./media-types.ts";
-import { readPosts, type ShownRow } from "./shown.ts";
+import { readPosts, type ShownRow, shownPosts } from "./shown.ts";
+
+/** How many bytes of text an answer has. More takes a slow line longer than devices wait. */
+const mostText = 2_000_000;
 
 interface Page {
   readonly rows: readonly ShownRow[];
@@ -28,6 +31,39 @@ export function bytesAnswer(
     "content-security-policy": "default-src 'none'; sandbox",
     ...headers,
   });
+}
+
+/**
+ * Those that an answer has room for. Half of it is shared out, so that a few very long posts don't take the place of all others.
+ * Whatever needs more than its share follows in its order.
+ */
+export function fitting<Sized extends { readonly bytes: number }>(
+  found: readonly Sized[],
+  room = mostText,
+): Sized[] {
+  const taken = new Set<Sized>();
+  let left = room / 2;
+  for (const one of found.toSorted((one, other) => one.bytes - other.bytes)) {
+    if (one.bytes > left / (found.length - taken.size)) break;
+    taken.add(one);
+    left -= one.bytes;
+  }
+  left += room / 2;
+  return found.filter((one) => {
+    if (taken.has(one)) return true;
+    left -= one.bytes;
+    return left >= 0;
+  });
+}
+
+/** The posts that an answer has room for. The others aren't even read. */
+export function readFitting(store: Store, found: readonly { n: number; bytes: number }[]): ShownRow[] {
+  const rows = fitting(found).flatMap(({ n }) => {
+    const row = store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, n);
+    return row ? { row, bytes: Buffer.byteLength(JSON.stringify(row.body)) } : [];
+  });
+  // Some characters take six times as much in an answer.
+  return fitting(rows).map(({ row }) => row);
 }
 
 /** So many posts are on a page, unless they are long. */

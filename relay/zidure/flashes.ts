@@ -1,13 +1,12 @@
 import type { Calls, Fields } from "../server/requests/calls.ts";
+import { readFitting } from "./answers.ts";
 import type { PostRow } from "./shelf.ts";
-import { readPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
 const mostVoices = 200;
 const mostIds = 100;
-/** Of one @handle, and how much text one answer has. */
+/** Of one @handle. */
 const mostOfOne = 100;
-const mostText = 8_000_000;
 
 /** Posts for a day: those that live, and what became of earlier ones. Both can be read without a token. */
 export class Flashes {
@@ -18,7 +17,7 @@ export class Flashes {
       const { shown, store } = this.zidure;
       const found = named(query, "voices", mostVoices).flatMap((voice) => this.#liveOf(voice));
       found.sort((one, other) => other.created - one.created || other.n - one.n);
-      return { flashes: Array.from(readPosts(store, found, mostText), (row) => shown.post(row)) };
+      return { flashes: readFitting(store, found).map((row) => shown.post(row)) };
     },
 
     "GET /api/echo/{echo}/flash_stats": (call) => {
@@ -32,9 +31,10 @@ export class Flashes {
   };
 
   /** Nobody but the owner of a profile has Flashes there. */
-  #liveOf(voice: string): Pick<PostRow, "n" | "created">[] {
+  #liveOf(voice: string): (Pick<PostRow, "n" | "created"> & { bytes: number })[] {
     return this.zidure.store.all(
-      `SELECT p.n, p.created FROM posts p JOIN echoes v ON v.id = p.echo AND v.conductor = p.pn AND v.kind = 'voice'
+      `SELECT p.n, p.created, octet_length(p.body) AS bytes
+        FROM posts p JOIN echoes v ON v.id = p.echo AND v.conductor = p.pn AND v.kind = 'voice'
         WHERE p.echo = ? AND p.expires > ? AND NOT p.wiped AND p.kind = 'flash' AND p.status = 'live'
         ORDER BY p.created DESC LIMIT ${mostOfOne}`,
       ...[voice, this.zidure.now],

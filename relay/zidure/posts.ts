@@ -8,14 +8,14 @@ import { Answer, type Calls, type Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
+import { readFitting } from "./answers.ts";
 import { isId, isKey } from "./ids.ts";
 import type { EchoRow, PostRow } from "./shelf.ts";
-import { readPosts, type ShownRow, shownPosts } from "./shown.ts";
+import { type ShownRow, shownPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 
-/** How far back a thread is read, and how much text an answer has of that, of what is open, and of what these answer. */
+/** How far back a thread is read. */
 const newest = 5000;
-const mostText = 8_000_000;
 /** Of a post from before that, and how many of those somebody may have open. */
 const mostReplies = 200;
 const mostOpened = 10;
@@ -24,6 +24,10 @@ const longestTitle = 120;
 const mostMedia = 10;
 /** So many live posts make somebody known in an echo. */
 const newcomerPosts = 3;
+
+/** What is known of a post before its text is read. */
+type Found = Pick<PostRow, "n" | "id" | "parent"> & { bytes: number };
+const sizes = "SELECT n, id, parent, octet_length(body) AS bytes FROM posts WHERE echo = ?";
 
 /** A post as it was sent, with all of its fields read. */
 type Draft = ReturnType<typeof readDraft>;
@@ -77,47 +81,37 @@ export class Posts {
   /** Oldest first: the newest posts, those that somebody has open, and whatever they answer. */
   #thread(echo: string, opened: readonly string[]): ShownRow[] {
     const { store } = this.zidure;
-    const rows: ShownRow[] = [];
-    let text = 0;
-    const found = store.each<ShownRow>(
-      `${shownPosts} WHERE p.echo = ? AND p.status IN ('live', 'removed')
-        ORDER BY p.created DESC, p.n DESC LIMIT ${newest}`,
+    const latest = store.all<Found>(
+      `${sizes} AND status IN ('live', 'removed') ORDER BY created DESC, n DESC LIMIT ${newest}`,
       echo,
     );
-    for (const row of found) {
-      text += row.body.length;
-      if (text > mostText) break;
-      rows.push(row);
+    const around = opened.slice(0, mostOpened).flatMap((post) => this.#withReplies(echo, post));
+    const found = new Map([...around, ...latest].map((post) => [post.id, post]));
+    // The parents of those that are added here follow.
+    for (const { parent } of found.values()) {
+      if (parent === null || found.has(parent)) continue;
+      const answered = store.get<Found>(`${sizes} AND id = ?`, echo, parent);
+      if (answered) found.set(parent, answered);
     }
-    const ids = new Set(rows.map(({ id }) => id));
-    const open = opened.slice(0, mostOpened).filter((post) => !ids.has(post));
-    const around = open.flatMap((post) => this.#withReplies(echo, post));
-    for (const row of readPosts(store, around, mostText)) {
-      if (!ids.has(row.id)) rows.push(row);
-      ids.add(row.id);
-    }
-    text = 0;
-    for (const { parent } of rows) {
-      if (text > mostText) break;
-      if (parent === null || ids.has(parent)) continue;
-      ids.add(parent);
-      const row = store.get<ShownRow>(`${shownPosts} WHERE p.echo = ? AND p.id = ?`, echo, parent);
-      text += row?.body.length ?? 0;
-      // Its own parent follows, since it now stands at the end.
-      if (row) rows.push(row);
-    }
+    const read = (isReply: boolean) =>
+      readFitting(
+        store,
+        [...found.values()].filter(({ parent }) => (parent !== null) === isReply),
+      );
+    // Anybody may reply, and leaves the posts themselves their room.
+    const rows = [...read(false), ...read(true)];
     return rows.sort((one, other) => one.created - other.created || one.n - other.n);
   }
 
   /** A post with what is below it. */
-  #withReplies(echo: string, id: string): Pick<PostRow, "n" | "id">[] {
+  #withReplies(echo: string, id: string): Found[] {
     const { store } = this.zidure;
-    const those = "SELECT n, id FROM posts WHERE echo = ? AND status IN ('live', 'removed')";
-    const found = store.all<Pick<PostRow, "n" | "id">>(`${those} AND id = ?`, echo, id);
+    const those = `${sizes} AND status IN ('live', 'removed')`;
+    const found = store.all<Found>(`${those} AND id = ?`, echo, id);
     for (const post of found) {
       if (found.length >= mostReplies) break;
       // Their own replies follow, since they now stand at the end.
-      found.push(...store.all<PostRow>(`${those} AND parent = ? LIMIT ${mostReplies}`, echo, post.id));
+      found.push(...store.all<Found>(`${those} AND parent = ? LIMIT ${mostReplies}`, echo, post.id));
     }
     return found;
   }

@@ -33,18 +33,14 @@ const mostText = 1_000_000;
  * Posts by their numbers, until there is so much text of them. What comes after that isn't even read: some thousands of the
  * longest have more than the relay's memory.
  */
-export function* readPosts(
-  store: Store,
-  found: Iterable<{ n: number }>,
-  most = mostText,
-): Iterable<ShownRow> {
+export function* readPosts(store: Store, found: Iterable<{ n: number }>): Iterable<ShownRow> {
   let text = 0;
   for (const { n } of found) {
     const row = store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, n);
     if (!row) continue;
     yield row;
     text += JSON.stringify(row.body).length;
-    if (text > most) return;
+    if (text > mostText) return;
   }
 }
 

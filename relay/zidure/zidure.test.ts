@@ -251,6 +251,26 @@ test("a whole @handle is found first, however many names begin with it", async (
   for (const typed of ["max_i", "@Max_I%20"]) expect(await first(typed)).toBe("max_i");
 });
 
+test("however long replies and Vazads are, everybody can fetch them, and the short ones among them", async () => {
+  const { users } = await publicSide({}, "ana", "eve");
+  const [ana, eve] = users;
+  const { id: parent } = (await ana.post(ana.id, { body: "Top" })).body;
+  await ana.post(ana.id, { body: "Reply", parent });
+  // Three bytes for each accent, and six for what JSON has to escape.
+  const [accents, escaped] = [`a${"\u20d7".repeat(9)}`.repeat(20_000), "\u0001".repeat(20_000)];
+  for (const body of [...Array(8).fill(accents), ...Array(30).fill(escaped)])
+    expect((await eve.post(ana.id, { body, parent })).status).toBe(201);
+  const posts = await ana.thread(ana.id);
+  expect(Buffer.byteLength(JSON.stringify(posts))).toBeLessThan(2_500_000);
+  expect(posts.map(({ body }) => body)).toEqual(expect.arrayContaining(["Top", "Reply", escaped]));
+
+  await ana.post(ana.id, { body: "Now", kind: "flash" });
+  for (let post = 0; post < 8; post++) await eve.post(eve.id, { body: accents, kind: "flash" });
+  const { flashes } = (await ana.call(`GET /api/echo/flashes?voices=${ana.id},${eve.id}`)).body;
+  expect(Buffer.byteLength(JSON.stringify(flashes))).toBeLessThan(2_500_000);
+  expect(flashes.at(-1).body).toBe("Now");
+});
+
 test("a profile with very many words is gone at once, and they leave the index with the next sweep", async () => {
   const limits = { publicPostsPerHour: 100, publicPostsPerLine: 100, publicWritesPerMinute: 100 };
   const { clock, relay, users } = await publicSide(limits, "ana", "eve");

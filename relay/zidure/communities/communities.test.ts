@@ -179,10 +179,13 @@ test("however long the posts of open communities are, everybody can fetch the fe
   await conductor.found("gardeners", { listing: "open" });
   await conductor.rekey({ isOpen: true });
   await conductor.read();
+  const { id } = (await conductor.post("Sow now")).body;
   for (let post = 0; post < 8; post++) expect((await conductor.post("x".repeat(290_000))).status).toBe(201);
   const { items, keys } = (await rest[0].user.call("GET /api/echo/open_feed?form=clip")).body;
   expect(keys).toHaveLength(1);
-  expect(items).not.toEqual([]);
+  // The long ones are newer, and don't take its place.
+  expect(items.map((item: { id: string }) => item.id)).toContain(id);
+  expect(items.length).toBeGreaterThan(1);
   expect(JSON.stringify(items).length).toBeLessThan(2_500_000);
 });
 
@@ -428,6 +431,30 @@ test("a post with very many replies doesn't take the place of the others", async
   expect(await conductor.words()).toEqual(
     expect.arrayContaining(["Welcome, who are you?", "News", "Good news"]),
   );
+});
+
+test("very long posts take the place of no others, and are there for whoever reads on", async () => {
+  const { clock, conductor, id } = await community(0);
+  await conductor.found("gardeners", { listing: "open" });
+  await conductor.rekey({ isOpen: true });
+  await conductor.read();
+  const { body: news } = await conductor.post("News");
+  await conductor.post("Good news", { parent: news.id });
+  for (let post = 0; post < 21; post++) {
+    await clock.skip(1);
+    expect((await conductor.post("x".repeat(299_000))).status).toBe(201);
+  }
+  expect(await conductor.words()).toEqual(expect.arrayContaining(["News", "Good news"]));
+
+  const ids = new Set<string>();
+  let before = Number.MAX_SAFE_INTEGER;
+  while (before) {
+    const { next, posts } = (await conductor.user.in(id, `GET /open?before=${before}`)).body;
+    for (const { id } of posts) ids.add(id);
+    expect(next).not.toBe(before);
+    before = next;
+  }
+  expect(ids.size).toBe(23);
 });
 
 test("a code lets one person in, also when the relay is killed between two who have it", {

@@ -1,5 +1,6 @@
 import type { Calls, Fields } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
+import { fitting } from "../answers.ts";
 import { listed, type PostRow } from "../shelf.ts";
 import type { Communities } from "./communities.ts";
 import { sealedPost } from "./sealed-posts.ts";
@@ -9,8 +10,6 @@ const feedSize = 50;
 const widePoolSize = 200;
 /** How far down the feed is read for posts on somebody's topics. */
 const mostLookedAt = 2000;
-/** How much sealed text there is of one form, or nobody with a slow line could ever fetch it. */
-const mostText = 2_000_000;
 
 /** How people come to communities that they are not in. */
 export class Finding {
@@ -34,9 +33,9 @@ export class Finding {
   /** Those that are liked most, of communities for everybody. */
   #posts(form: string, topics: readonly string[], most: number): PostRow[] {
     const { shelf, store } = this.communities.zidure;
-    const found: { n: number }[] = [];
-    const rows = store.each<{ n: number; topics: string }>(
-      `SELECT p.n, e.topics FROM posts p CROSS JOIN echoes e ON e.id = p.echo
+    const found: { n: number; bytes: number }[] = [];
+    const rows = store.each<{ n: number; bytes: number; topics: string }>(
+      `SELECT p.n, octet_length(p.body) AS bytes, e.topics FROM posts p CROSS JOIN echoes e ON e.id = p.echo
         WHERE p.form = ? AND p.open AND p.status = 'live' AND p.parent IS NULL AND NOT e.hidden AND NOT e.adult
         ORDER BY p.rank DESC LIMIT ${mostLookedAt}`,
       form,
@@ -46,14 +45,7 @@ export class Finding {
       found.push(row);
       if (found.length === most) break;
     }
-    const posts: PostRow[] = [];
-    let text = 0;
-    for (const post of shelf.each(found)) {
-      posts.push(post);
-      text += post.body.length;
-      if (text > mostText) break;
-    }
-    return posts;
+    return [...shelf.each(fitting(found))];
   }
 
   /** Posts with the keys that open them, and what they are in. */

@@ -1,5 +1,6 @@
 import type { Store } from "../../server/disk/store.ts";
 import type { Fields } from "../../server/requests/calls.ts";
+import { fitting } from "../answers.ts";
 import { listed, type PostRow } from "../shelf.ts";
 import type { CommunityRow } from "./community-row.ts";
 
@@ -8,8 +9,11 @@ const newest = 500;
 const mostPosts = 5000;
 /** Of one post, the newest. */
 const mostReplies = 1000;
-/** How much sealed text one answer has. */
-const mostText = 8_000_000;
+/** How many bytes of sealed text one answer has. */
+const mostText = 4_000_000;
+
+/** What is known of a post before its text is read. */
+type Found = Pick<PostRow, "n" | "id" | "created" | "reverbs"> & { bytes: number };
 
 /** A post as it travels. Only members, or whoever has an open key, can read it. */
 export function sealedPost(post: PostRow): Fields {
@@ -41,9 +45,10 @@ export function threadsOf(
   query: URLSearchParams,
   { onlyOpen = false } = {},
 ): { posts: Fields[]; next: number | null } {
-  const shown = `SELECT n FROM posts WHERE echo = ? AND status = 'live'${onlyOpen ? " AND open" : ""}`;
+  const shown = `SELECT n, id, created, reverbs, octet_length(body) AS bytes FROM posts
+    WHERE echo = ? AND status = 'live'${onlyOpen ? " AND open" : ""}`;
   const find = (where: string, value: string | number) =>
-    store.all<{ n: number }>(`${shown} AND ${where}`, id, value).map(({ n }) => n);
+    store.all<Found>(`${shown} AND ${where}`, id, value);
   const before = query.get("before");
   const named = [query.get("post") ?? [], before === null ? listed(pins) : []].flat();
   const page = find(
@@ -52,21 +57,23 @@ export function threadsOf(
   );
   // Replies come after all posts, and replies to them later still: one long thread doesn't take the place of the others.
   const waiting = [...named.flatMap((post) => find("id = ?", post)), ...page];
-  const found = new Map<number, PostRow>();
-  let text = 0;
-  for (const n of waiting) {
-    if (found.size >= mostPosts || text >= mostText) break;
-    const post = found.has(n) ? undefined : store.get<PostRow>("SELECT * FROM posts WHERE n = ?", n);
-    if (!post) continue;
-    found.set(n, post);
-    text += post.body.length;
+  const found = new Map<number, Found>();
+  for (const post of waiting) {
+    if (found.size >= mostPosts) break;
+    if (found.has(post.n)) continue;
+    found.set(post.n, post);
     if (post.reverbs > 0)
       waiting.push(...find(`parent = ? ORDER BY created DESC LIMIT ${mostReplies}`, post.id));
   }
-  const given = page.flatMap((n) => found.get(n) ?? []);
-  const isWhole = page.length < newest && given.length === page.length;
-  const posts = [...found.values()].sort((one, other) => one.created - other.created || one.n - other.n);
-  return { posts: posts.map(sealedPost), next: (!isWhole && given.at(-1)?.created) || null };
+  const given = fitting([...found.values()], mostText);
+  const isGiven = new Set(given.map(({ n }) => n));
+  // Whoever reads on gets those that there was no room for, with what came before them.
+  const missing = page.findIndex(({ n }) => !isGiven.has(n));
+  const last = missing >= 0 ? page[missing - 1] : page[newest - 1];
+  const posts = given
+    .sort((one, other) => one.created - other.created || one.n - other.n)
+    .flatMap(({ n }) => store.get<PostRow>("SELECT * FROM posts WHERE n = ?", n) ?? []);
+  return { posts: posts.map(sealedPost), next: last?.created ?? null };
 }
 
 export function openKeysOf(store: Store, community: string): { epoch: number; key: string }[] {

@@ -198,7 +198,11 @@ function Body(props: V4CommunityPostProps & { full: boolean }): ReactNode {
       </Text>
     );
   if (post.text === undefined)
-    return (
+    return membership.keys.has(post.epoch) ? (
+      <Text as="p" className={styles.sealed}>
+        Could not open this item.
+      </Text>
+    ) : (
       <Text as="p" className={styles.sealed} slots={[[device.word]]}>
         {"Sealed under a key this {0} does not have yet."}
       </Text>

@@ -3,7 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import { revOf } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
-import type { Membership } from "#records/zidure/communities/membership.ts";
+import { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -169,10 +169,16 @@ interface Row {
   readonly tone: number | undefined;
 }
 
-/** What is pinned, in its order, and then the rest, the newest first. */
-function rowsOf({ info, posts }: Membership, isMuted: (pn: string) => boolean): Row[] {
+/**
+ * What is pinned, in its order, and then the rest, the newest first. Only the staff sees what doesn't open although its key is here: they
+ * can remove it.
+ */
+function rowsOf(membership: Membership, isMuted: (pn: string) => boolean): Row[] {
+  const { info, keys, posts } = membership;
+  const isStaff = Membership.isStaff(membership);
   const kept = posts
-    .filter(({ parent, pn, removed, text }) => !parent && !removed && text !== undefined && !isMuted(pn))
+    .filter(({ parent, pn, removed }) => !parent && !removed && !isMuted(pn))
+    .filter(({ epoch, text }) => text !== undefined || (isStaff && keys.has(epoch)))
     .sort((one, other) => other.created - one.created);
   const pinned = info.pins.flatMap((pin) => kept.find(({ id }) => id === pin) ?? []);
   const listed = [...new Set([...pinned, ...kept])];

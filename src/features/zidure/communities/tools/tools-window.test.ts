@@ -51,6 +51,17 @@ test("a Conductor lets somebody in, reads a report, bans its author and makes co
   await page.getByText("No reports").waitFor();
   await back();
 
+  granted(await bea.posting.postToCommunity(id, "Random letters"));
+  relay.zidure.store.run("UPDATE posts SET body = 'abcd' WHERE status = 'live' AND kind = 'sealed'");
+  await back();
+  await page.getByRole("button", { name: "Refresh" }).last().click();
+  await page.getByText("Could not open this item.").waitFor();
+  await page.getByRole("button", { name: "More" }).last().click();
+  await page.getByRole("menuitem", { name: "Remove" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
+  await page.getByText("Nothing here yet").waitFor();
+  await page.getByRole("button", { name: "Conductor Tools" }).click();
+
   await open("approved-users");
   const member = page.getByTestId(`v4-person-${bea.marks.in(id)}`);
   const act = async (name: string) => {
