@@ -4,7 +4,7 @@ import type { Conversation } from "#records/conversation.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { idOf, write } from "#test/letters.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 
 /** Two who have talked until they know each other's devices, and a third whose envelopes to `a` name `b` as sender. */
 async function friendsAndImpostor() {
@@ -128,6 +128,19 @@ test.each(["another key", "an unknown certificate"])(
     expect(before - left()).toBe(1);
   },
 );
+
+test("however many keys somebody invents for an account, each is turned away when it is looked at again", async () => {
+  const [{ app, clock }] = await phones(1, { registered: true });
+  const judge = async () => {
+    const verdicts = new Set<string>();
+    for (let key = 0; key < 1500; key++)
+      verdicts.add(await app.peerDevices.senderChecks.checkIdKey("nobody", `key ${key}`));
+    return [...verdicts];
+  };
+  expect(await judge()).toEqual(["no", "later"]);
+  await clock.skip(minutes(5));
+  expect(await judge()).toEqual(["no"]);
+});
 
 test("unreadable envelopes in a friend's name don't turn the certified session into an older kind", async () => {
   const { a, b, atA, atB, impostor, forge } = await friendsAndImpostor();

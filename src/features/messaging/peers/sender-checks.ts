@@ -1,10 +1,13 @@
 import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { PeerBundles } from "./peer-bundles.ts";
 
 const askPause = 15_000;
-const mostRemembered = 1000;
+const mostAnswers = 1000;
+/** Anybody can make thousands of claims, and one that is forgotten counts as new each time its envelope is tried again. */
+const mostClaims = 100_000;
 
 /** "later": nobody can tell now, so the envelope has to wait. */
 export type Verdict = "yes" | "no" | "later";
@@ -25,8 +28,8 @@ export class SenderChecks {
   readonly #asks: OncePer;
   /** Counts claims and questions, to tell which came first. */
   #turn = 0;
-  readonly #firstClaimed = new RecentMap<number>(mostRemembered);
-  readonly #lastAnswered = new RecentMap<number>(mostRemembered);
+  readonly #firstClaimed = new RecentMap<number>(mostClaims);
+  readonly #lastAnswered = new RecentMap<number>(mostAnswers);
   #ownPublishedKey: string | undefined;
 
   constructor(
@@ -63,7 +66,8 @@ export class SenderChecks {
   /** `ask` gives whether the relay answered. */
   async #check(subject: string, claim: Claim, ask: () => Promise<boolean>): Promise<Verdict> {
     if (await claim.holds()) return "yes";
-    const name = `${subject}|${claim.name}`;
+    // Strangers choose how long it is.
+    const name = shaHex(`${subject}|${claim.name}`);
     const claimed = this.#firstClaimed.get(name) ?? ++this.#turn;
     this.#firstClaimed.set(name, claimed);
     if (!this.#asks.take(subject)) return (this.#lastAnswered.get(subject) ?? 0) > claimed ? "no" : "later";

@@ -4,7 +4,7 @@ import type { KeptLetter } from "./letter.ts";
 /**
  * What the relay is told of an envelope. "done": it needn't come again. "again": it has to, since something is missing
  * here, or "later", since nobody can tell now who wrote it. "broken": it can't be opened, and if it comes again it is
- * done.
+ * done. With "again" and "broken", so it is after a few minutes of the same connection.
  */
 export type Fate = "done" | "again" | "later" | "broken";
 

@@ -240,13 +240,29 @@ test("the relay may forget an envelope that is settled, and one that can't be op
     expect(done).toContain(id);
   }
 
-  // Its first envelope may still be on its way.
-  const early = { id: "early", from: "peer", ciphertext: garbage };
+  // Their first envelope may still be on its way. Anybody can send many of them.
+  const early = Array.from({ length: 300 }, (_, index) => `early ${index}`);
   for (let time = 0; time < 3; time++) {
-    expect(done).not.toContain("early");
-    await app.incoming.handleIncoming(early);
+    expect(done).not.toContain("early 0");
+    for (const id of early) await app.incoming.handleIncoming({ id, from: "peer", ciphertext: garbage });
   }
-  expect(done).toContain("early");
+  expect(done).toEqual(expect.arrayContaining(early));
+});
+
+test("what never opens doesn't come again after the next start", async () => {
+  const [a, eve] = await phones(2, { registered: true });
+  // Sealed envelopes can name anybody as their sender.
+  eve.app.relayAccountId = "nobody";
+  eve.app.relayChannel?.sendMessage(idOf(a), btoa('{"t":"msg"}'), "none");
+  eve.app.relayChannel?.sendGroup(
+    { to: [idOf(a)], ciphertext: "ss3.AAAA", type: "seal", wake: "none" },
+    { until: 0 },
+  );
+  await a.clock.settle();
+  const waiting = () => a.relay.envelopes.waiting(idOf(a), a.app.devices.deviceId ?? "", 0, 10).length;
+  expect(waiting()).toBe(2);
+  await a.clock.skip(minutes(5));
+  expect(waiting()).toBe(0);
 });
 
 test("what arrives while the disk is full waits, and nothing of its sender overtakes it", async () => {

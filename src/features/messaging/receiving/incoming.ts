@@ -41,6 +41,10 @@ interface UnsealedEnvelope {
 
 /** So often an envelope may come without being opened. */
 const mostFailures = 3;
+/** What an envelope lacks comes within minutes, or its sender has been asked to write anew. */
+const patience = 300_000;
+/** Anybody can send thousands that never open. They come in the same order each time, so with fewer none would be known again. */
+const mostFailed = 100_000;
 
 /** Opens what arrives and puts it where it belongs. What one account has sent keeps its order. */
 export class Incoming extends Family {
@@ -51,7 +55,7 @@ export class Incoming extends Family {
   readonly #recent = new RecentMap<true>(20_000);
   /** What is being dealt with, and whether the relay has brought it again meanwhile. */
   readonly #underWay = new Map<string, boolean>();
-  readonly #failures = new RecentMap<number>(200);
+  readonly #failures = new RecentMap<number>(mostFailed);
   /** Envelopes that came before the first one of their session. They have their turn right after it. */
   readonly #early = new RecentMap<Arrival>(50);
   /** The relay may have one envelope under two ids. */
@@ -331,11 +335,23 @@ export class Incoming extends Family {
     const { identity, relayChannel } = this.app;
     // Without keys nothing opens: that says nothing about the envelope.
     const comesAgain = fate === "again" || fate === "later" || (fate === "broken" && !identity);
-    if (relayId === undefined || comesAgain) return fate;
+    if (relayId === undefined) return fate;
+    if (identity && (fate === "again" || fate === "broken")) this.#giveUpLater(relayId);
+    if (comesAgain) return fate;
     this.#recent.set(relayId, true);
     // Without a connection it comes again, and what waits to be sent isn't crowded out.
     if (fate === "done" && relayChannel?.joined) relayChannel.ack(relayId);
     return fate;
+  }
+
+  /** Otherwise it would come after each start, ahead of all that is new, for as long as the relay keeps it. */
+  #giveUpLater(relayId: string): void {
+    const { clock, connection } = this.app;
+    const { letInAt } = connection;
+    clock.after(patience, () => {
+      // A new connection brings it again, and maybe what it lacked.
+      if (connection.letInAt === letInAt && connection.channelJoined) this.app.relayChannel?.ack(relayId);
+    });
   }
 
   /** Does here what another device of the user did in the chat with `peer`. */

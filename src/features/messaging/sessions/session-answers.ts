@@ -3,7 +3,6 @@ import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust, type SignedCert } from "#crypto/devices/device-trust.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { shaHex } from "#crypto/primitives/primitives.ts";
 import { sessionCrossing } from "#crypto/sessions/crossed-session.ts";
 import type { Envelope } from "#crypto/sessions/envelope.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
@@ -144,7 +143,7 @@ export class SessionAnswers {
         own: peer === relayAccountId,
       });
     };
-    const claim = { name: shaHex(String(msg)), holds: async () => (await judgeNow()) === undefined };
+    const claim = { name: String(msg), holds: async () => (await judgeNow()) === undefined };
     const verdict = await peerDevices.senderChecks.check(peer, claim);
     if (verdict === "yes") return undefined;
     const why = verdict === "no" ? await judgeNow() : verdict;
