@@ -32,7 +32,8 @@ export class Forwarder {
     const { limits } = this.relay;
     // A token is good for one seat. Whoever comes back with it may be here still, on a connection that is dead.
     for (const old of this.#rooms.get(name)?.guests ?? []) if (old.identity === identity) old.dismiss();
-    const hasPlace = isReturning || this.#hasPlaceFor(from);
+    const isFull = (this.#rooms.get(name)?.guests.size ?? 0) >= limits.callGuestsEach;
+    const hasPlace = !isReturning && !isFull && this.#hasPlaceFor(from);
     const room = this.#rooms.get(name) ?? this.#open(name);
     const [words, descriptions] = [this.#words.enter(from), this.#descriptions.enter(from)];
     socket.once("close", () => {
@@ -43,8 +44,8 @@ export class Forwarder {
     const guest = new Guest(socket, identity, from, room, this.#address, inTurn);
     // A connection that was cut isn't taken up again: the client starts afresh.
     if (isReturning) guest.restart();
-    else if (!hasPlace || room.guests.size >= limits.callGuestsEach) guest.dismiss();
-    else room.enter(guest);
+    else if (hasPlace) room.enter(guest);
+    else guest.dismiss();
   }
 
   stop(): void {

@@ -15,8 +15,8 @@ import { LineShares } from "./line-shares.ts";
 async function openCall(limits: Partial<Limits> = {}) {
   const relay = await startRelay({ folder: await emptyFolder(), callServer: { from: 3, port: 0 }, limits });
   const device = await new PlainDevice(relay.url).signUp();
-  return async (from = "127.0.0.1") => {
-    const { body } = await device.call(`GET /api/call/server?room=${"0".repeat(32)}`);
+  return async (from = "127.0.0.1", room = "0") => {
+    const { body } = await device.call(`GET /api/call/server?room=${room.repeat(32)}`);
     const address = `${relay.url.replace("http", "ws")}/rtc?access_token=${body.token}`;
     const socket = new WebSocket(address, { headers: { "x-forwarded-for": from } });
     const connection = new RTCPeerConnection({
@@ -39,7 +39,8 @@ async function openCall(limits: Partial<Limits> = {}) {
       say({ case: "answer", value: new SessionDescription({ type: "answer", sdp, id: message.value.id }) });
     });
     const channel = () => connection.sctpTransport?.dtlsTransport;
-    await expect.poll(() => channel()?.state).toBe("connected");
+    const isRefused = () => socket.readyState === socket.CLOSED;
+    await expect.poll(() => isRefused() || channel()?.state === "connected").toBe(true);
     return { say, heard, socket, send: (data: Buffer) => channel()?.sendData(data) };
   };
 }
@@ -140,4 +141,11 @@ test("a line whose descriptions take long waits for that time, but only while ot
   b.leave();
   await clock.skip(3000);
   expect(begun).toEqual(["a after 0", "b after 0", "a after 1600", "a after 3600", "a after 4200"]);
+});
+
+test("somebody for whom a call has no place takes none from another call", async () => {
+  const comeIn = await openCall({ callGuests: 3, callGuestsEach: 2 });
+  const guests = [await comeIn("192.0.2.1"), await comeIn("192.0.2.1"), await comeIn("192.0.2.1", "1")];
+  guests.push(await comeIn("192.0.2.2"));
+  expect(guests.map(({ socket }) => socket.readyState === socket.OPEN)).toEqual([true, true, true, false]);
 });

@@ -33,11 +33,12 @@ export interface Limits {
   lineThreadMs: number;
   /** What all connections together may hold in memory. Beyond it, the line that holds most loses some of its own. */
   heldBytes: number;
-  /** By line: new accounts, and what only matters now, such as typing. */
+  /** By line, which a whole school may share: new accounts, and what only matters now, such as typing. */
   accountsPerHour: number;
   signsPerMinute: number;
-  /** By line, for each profile or community: requests that wait for its owner, and posts. */
+  /** By line, for each profile or community, in a day: requests to talk, requests to join, and posts. */
   publicRequestsPerDay: number;
+  communityJoinsPerLine: number;
   publicPostsPerLine: number;
   /** By network, for each post that is advertised: devices that count in a day as having seen or opened it. */
   broadcastMarksPerNetwork: number;
@@ -115,9 +116,10 @@ export const usualLimits: Limits = {
   lineThreadMs: 300,
   // Enough for 25,000 devices that only wait, where there are 4 GB. A container may have less than its machine.
   heldBytes: Math.min(4_000_000_000, totalmem(), process.constrainedMemory() || totalmem()) / 4,
-  accountsPerHour: 100,
+  accountsPerHour: 300,
   signsPerMinute: 3000,
   publicRequestsPerDay: 100,
+  communityJoinsPerLine: 300,
   publicPostsPerLine: 500,
   broadcastMarksPerNetwork: 100,
   boardPostsPerMinute: 20,

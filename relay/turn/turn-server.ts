@@ -158,8 +158,7 @@ export class TurnServer {
     const held = all.filter((other) => other.tenant.holder === tenant.holder);
     if (held.length >= limits.turnAllocationsEach) return 486;
     if (all.length >= limits.turnAllocations) {
-      // Accounts cost nothing, so addresses share the server.
-      const last = whoGivesWay(all, (other) => other.tenant.client.address, tenant.client.address);
+      const last = lastOfLargest(all, tenant);
       if (!last) return 508;
       this.#release(last);
     }
@@ -246,6 +245,17 @@ export class TurnServer {
     const about = `${nameOf(client)} ${Math.floor(this.relay.clock.now() / hour)}`;
     return Buffer.from(createHmac("sha256", this.#nonceKey).update(about).digest("hex").slice(0, 24));
   }
+}
+
+/**
+ * Who gives way to a newcomer. Accounts cost nothing, so addresses share the server. Hundreds of people may have the same one, so
+ * the accounts behind it share what it has.
+ */
+function lastOfLargest(all: readonly Allocation[], { client, holder }: Tenant): Allocation | undefined {
+  const elsewhere = whoGivesWay(all, ({ tenant }) => tenant.client.address, client.address);
+  const { address } = elsewhere?.tenant.client ?? client;
+  const neighbours = all.filter(({ tenant }) => tenant.client.address === address);
+  return whoGivesWay(neighbours, ({ tenant }) => tenant.holder, elsewhere ? "" : holder) ?? elsewhere;
 }
 
 /** A packet that can't be sent is lost like any other. */

@@ -154,6 +154,22 @@ test("whoever has taken all allocations, with many accounts, gives way to caller
   expect(stay).toEqual([undefined, undefined, 437, undefined]);
 });
 
+test("neighbours behind one address keep their places, and get some, when another there has taken the rest", async () => {
+  const { device } = await relayAlone({ turnAllocationsEach: 3, turnAllocations: 4 });
+  const eve = await serverFor(await device().signUp());
+  const crowd = [await clientOf(eve), await clientOf(eve), await clientOf(eve)];
+  for (const client of crowd) await client.allocate();
+  const others = [];
+  for (const from of ["127.0.0.1", "127.0.0.1", "127.0.0.2"]) {
+    const client = await clientOf(await serverFor(await device().signUp()), from);
+    expect((await client.allocate()).error).toBeUndefined();
+    others.push(client);
+  }
+  const stay = [];
+  for (const client of [...crowd, ...others]) stay.push((await client.ask(methods.refresh)).error);
+  expect(stay).toEqual([undefined, 437, 437, undefined, undefined, undefined]);
+});
+
 test("packets that are cut short or damaged don't upset the server", async () => {
   const client = await clientOf(await serverFor(await (await relayAlone()).device().signUp()));
   const { relayed } = await client.allocate();

@@ -165,9 +165,13 @@ export class Zidure extends ZidureBase {
   }
 
   /** What one line brings to an echo in a day. Its owner has to go through all of it. */
-  limitLine(what: "requests" | "posts", echo: string, { address }: Call): void {
+  limitLine(what: "joins" | "posts" | "requests", echo: string, { address }: Call): void {
     const { limits, shares } = this.relay;
-    const most = what === "requests" ? limits.publicRequestsPerDay : limits.publicPostsPerLine;
+    const most = {
+      joins: limits.communityJoinsPerLine,
+      posts: limits.publicPostsPerLine,
+      requests: limits.publicRequestsPerDay,
+    }[what];
     shares.expect(`${what} ${echo}`, address, most, day);
   }
 

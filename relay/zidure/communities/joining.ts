@@ -112,7 +112,7 @@ export class Joining {
     zidure.expectWork(body.maybeObject("pow"));
 
     if (isRequest) {
-      zidure.limitLine("requests", community.id, call);
+      zidure.limitLine("joins", community.id, call);
       if (known?.state !== "requested") this.#letOldestGo(community.id);
       const request = { state: "requested", note: asked.note, who: JSON.stringify(who) } as const;
       this.#place(known, { ...nothingPaid, ...request, community: community.id, mark, box: asked.box });
