@@ -49,3 +49,16 @@ test("two users of a computer keep their accounts, whoever starts first", async 
   expect((await new PlainDevice(url, account).signIn()).status).toBe(200);
   expect(await ownRelay(), "another folder of his uses the same").toBe(url);
 });
+
+test("another user's relay that is slow to answer isn't taken for one's own", async () => {
+  const home = await emptyFolder();
+  vi.stubEnv("XDG_DATA_HOME", home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const slow = createServer(() => {}).listen(0, "127.0.0.1");
+  onTestFinished(() => void slow.close());
+  await once(slow, "listening");
+  const { port } = slow.address() as { port: number };
+  await mkdir(join(home, "velmura-relay"));
+  await writeFile(join(home, "velmura-relay/port"), String(port));
+  expect(await ownRelay()).not.toBe(`http://127.0.0.1:${port}`);
+});

@@ -36,7 +36,12 @@ export async function ownRelay(): Promise<string> {
   const noted = Number(orNone(() => readFileSync(file, "utf8")));
   let port = noted || relayPort;
   const urlHere = () => `http://127.0.0.1:${port}`;
-  const isOthers = async () => (await ask(urlHere()).catch(() => undefined))?.ok && !isInUse();
+  const isOthers = async () => {
+    const answer = await ask(urlHere()).catch((error: Error) => error);
+    // While another user's programs wait in the background, their relay may be slow to answer.
+    const isThere = answer instanceof Response ? answer.ok : answer.name === "TimeoutError";
+    return isThere && !isInUse();
+  };
   // Earlier versions noted no port, and made accounts with whatever relay was there.
   if (!noted && (await isOthers()) && (await readRunning(usualFolder))) return urlHere();
   // The port between two relays is for the call server of one.
