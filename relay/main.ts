@@ -7,7 +7,7 @@ import { localCallServer, relayPort } from "#build";
 import { asText, readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
-import { relayFolder } from "#platform/node/files/data-home.ts";
+import { notedRelayPort, relayFolder } from "#platform/node/files/data-home.ts";
 import { printBoard } from "./board/print-board.ts";
 import { replyToTicket } from "./board/replies.ts";
 import type { CallServerOptions } from "./call-server/call-server.ts";
@@ -71,7 +71,7 @@ These end when they are done, and the relay may be running:
 
 const { values } = parseArgs({
   options: {
-    port: { type: "string", default: String(relayPort) },
+    port: { type: "string" },
     host: { type: "string", default: "127.0.0.1" },
     data: { type: "string", default: relayFolder() },
     "turn-address": { type: "string" },
@@ -100,6 +100,10 @@ const { values } = parseArgs({
     help: { type: "boolean", default: false },
   },
 });
+
+/** On the usual files it is where the applications of this user look for it. */
+const notedPort = values.data === relayFolder() ? notedRelayPort() : undefined;
+const ownPort = Number(values.port ?? notedPort ?? relayPort);
 
 const command = Object.entries(zidureCommands).find(([name]) => name in values);
 
@@ -156,7 +160,7 @@ async function start(): Promise<Relay> {
   const folder = resolve(values.data);
   const turn = { turnAddress: values["turn-address"], turnService: namedTurnService() };
   const options = {
-    port: Number(values.port),
+    port: ownPort,
     host: values.host,
     folder,
     boardName: values.name,
@@ -174,12 +178,9 @@ async function start(): Promise<Relay> {
     } catch (error) {
       const { code, syscall } = error as NodeJS.ErrnoException;
       if (code === "EADDRINUSE" && values["stand-by"]) await sleep(500);
-      else if (code === "EADDRINUSE")
-        giveUp(`Port ${values.port} is taken. Another relay may be running there.`);
+      else if (code === "EADDRINUSE") giveUp(`Port ${ownPort} is taken. Another relay may be running there.`);
       else if (code === "EACCES" && syscall === "listen")
-        giveUp(
-          `The system keeps port ${values.port} for itself. On Windows, that mostly ends with a restart.`,
-        );
+        giveUp(`The system keeps port ${ownPort} for itself. On Windows, that mostly ends with a restart.`);
       else if (code === "SQLITE_BUSY") giveUp(`Another relay uses ${folder}.`);
       else throw error;
     }
@@ -216,7 +217,7 @@ function namedCallServer(): CallServerOptions | undefined {
   if (!Number.isInteger(from) || from < 2) giveUp("--calls-from takes 0, or a number from 2 on.");
   if (url && !isServerUrl(url)) giveUp("--call-url takes a URL such as wss://relay.example.org.");
   // Applications on this computer look for it beside the usual port only.
-  const isUsual = Number(values.port) === relayPort;
+  const isUsual = ownPort === relayPort;
   const port = isUsual ? localCallServer.port : 0;
   if (!isUsual && !url && !file) return undefined;
   if (!file) return { from, port, url };

@@ -22,7 +22,6 @@ const longestBuild = 10 * 60_000;
 
 /** Installs what the lock file names, unless that was done already, and for this version of Node.js. */
 export function install() {
-  expectNode();
   const lock = readFileSync(join(root, "package-lock.json"), "utf8");
   const { modules } = process.versions;
   const [installed, node] = [join(root, "node_modules/.installed"), join(root, "node_modules/.node")];
@@ -38,17 +37,6 @@ export function install() {
   else run("npm", args);
   writeFileSync(node, modules);
   writeFileSync(installed, lock);
-}
-
-/** The packages of many systems have an older one, with which the build ends in a fault that doesn't name its cause. */
-function expectNode() {
-  const { engines } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
-  const [needed, { node }] = [engines.node.replace(">=", ""), process.versions];
-  if (node.localeCompare(needed, "en", { numeric: true }) >= 0) return;
-  console.error(
-    `Velmura needs Node.js ${needed} or newer, and this is ${node}. Get one at https://nodejs.org/en/download`,
-  );
-  process.exit(1);
 }
 
 /** For when an earlier version has installed, which didn't note for which Node.js. A database that was built for another doesn't open. */
@@ -189,5 +177,17 @@ function changedAt(path) {
 /** @param {string} command @param {string[]} args */
 function run(command, args, env = process.env) {
   const { status } = spawnSync(command, args, { cwd: root, env, stdio: "inherit", shell: command === "npm" });
-  if (status !== 0) process.exit(status ?? 1);
+  if (status === 0) return;
+  nameNode();
+  process.exit(status ?? 1);
+}
+
+/** The packages of many systems have an older one, and what fails with it doesn't say so. Some older ones do well. */
+function nameNode() {
+  const { engines } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+  const [needed, { node }] = [engines.node.replace(">=", ""), process.versions];
+  if (node.localeCompare(needed, "en", { numeric: true }) >= 0) return;
+  console.error(
+    `Velmura needs Node.js ${needed} or newer, and this is ${node}. Get one at https://nodejs.org/en/download`,
+  );
 }

@@ -44,8 +44,10 @@ test("what builds Velmura is installed where NODE_ENV is production, also after 
   expect([install().status, existsSync(vite)]).toEqual([0, true]);
 });
 
-test("whoever has an older Node.js is told which one Velmura needs", async () => {
+test("whoever can't build Velmura with an older Node.js is told which one it needs", async () => {
   await writePackage({ node: ">=99.5" });
+  expect(install(), "some do well").toMatchObject({ status: 0, stderr: "" });
+  await write("package-lock.json", {});
   const { status, stderr } = install();
   expect([status, stderr]).toEqual([1, expect.stringMatching(/needs Node\.js 99\.5 or newer, .*https:/)]);
 });

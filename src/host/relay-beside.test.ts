@@ -1,9 +1,11 @@
+import { spawn } from "node:child_process";
 import { randomInt } from "node:crypto";
 import { once } from "node:events";
 import { mkdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { ownRelay, startRelay } from "./relay-beside.ts";
@@ -48,4 +50,29 @@ test("two users of a computer keep their accounts, whoever starts first", async 
   const { url } = await start("ben");
   expect((await new PlainDevice(url, account).signIn()).status).toBe(200);
   expect(await ownRelay(), "another folder of his uses the same").toBe(url);
+});
+
+test("a relay that is started by hand is where this user's applications look for it", async () => {
+  const home = await emptyFolder();
+  const port = 10_000 + randomInt(20_000);
+  await mkdir(join(home, "velmura-relay"));
+  await writeFile(join(home, "velmura-relay/port"), String(port));
+  const env = { ...process.env, XDG_DATA_HOME: home };
+  const relay = spawn(process.execPath, [join(programFolder, "dist/node/relay.js")], { env });
+  onTestFinished(() => void relay.kill("SIGKILL"));
+  const [line] = await once(relay.stdout, "data");
+  expect(String(line)).toBe(`The relay is at http://127.0.0.1:${port}\n`);
+});
+
+test("another user's relay that is slow to answer isn't taken for one's own", async () => {
+  const home = await emptyFolder();
+  vi.stubEnv("XDG_DATA_HOME", home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const slow = createServer(() => {}).listen(0, "127.0.0.1");
+  onTestFinished(() => void slow.close());
+  await once(slow, "listening");
+  const { port } = slow.address() as { port: number };
+  await mkdir(join(home, "velmura-relay"));
+  await writeFile(join(home, "velmura-relay/port"), String(port));
+  expect(await ownRelay()).not.toBe(`http://127.0.0.1:${port}`);
 });

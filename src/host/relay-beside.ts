@@ -7,7 +7,7 @@ import { type DiallerTable, localCallServer, relayPort } from "#build";
 import { orNone } from "#core/or-none.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { logError } from "#platform/log-error.ts";
-import { relayFolder } from "#platform/node/files/data-home.ts";
+import { notedRelayPort, relayFolder } from "#platform/node/files/data-home.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import type { Platform } from "#platform/platform.ts";
 import { usualFolder } from "./options.ts";
@@ -32,18 +32,22 @@ export const callServerBeside: DiallerTable = {
  * the port, ours takes the next.
  */
 export async function ownRelay(): Promise<string> {
-  const file = join(relayFolder(), "port");
-  const noted = Number(orNone(() => readFileSync(file, "utf8")));
-  let port = noted || relayPort;
+  const noted = notedRelayPort();
+  let port = noted ?? relayPort;
   const urlHere = () => `http://127.0.0.1:${port}`;
-  const isOthers = async () => (await ask(urlHere()).catch(() => undefined))?.ok && !isInUse();
+  const isOthers = async () => {
+    const answer = await ask(urlHere()).catch((error: Error) => error);
+    // While another user's programs wait in the background, their relay may be slow to answer.
+    const isThere = answer instanceof Response ? answer.ok : answer.name === "TimeoutError";
+    return isThere && !isInUse();
+  };
   // Earlier versions noted no port, and made accounts with whatever relay was there.
   if (!noted && (await isOthers()) && (await readRunning(usualFolder))) return urlHere();
   // The port between two relays is for the call server of one.
   while (await isOthers()) port -= 2;
   const note = () => {
     mkdirSync(relayFolder(), { recursive: true, mode: 0o700 });
-    writeFileSync(file, String(port));
+    writeFileSync(join(relayFolder(), "port"), String(port));
   };
   // A full disk keeps nobody from their chats.
   if (port !== noted) orNone(note);

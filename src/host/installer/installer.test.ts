@@ -100,7 +100,9 @@ test("a build that doesn't come up leaves the relay's files to the one before", 
   await expect(promisify(execFile)(process.execPath, command, { env, timeout: 60_000 })).rejects.toThrow(
     "could not start",
   );
-  expect(await readdir(home)).toEqual(["data"]);
+  expect(await readdir(join(home, "velmura-relay")), "it only notes where the relay is to be").toEqual([
+    "port",
+  ]);
 }, 90_000);
 
 // Only root can give a folder away.

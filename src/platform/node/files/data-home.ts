@@ -1,5 +1,7 @@
+import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { orNone } from "#core/or-none.ts";
 
 /** Where programs of this user keep their data. */
 export function dataHome(): string {
@@ -12,4 +14,9 @@ export function dataHome(): string {
 /** All that a relay of this user keeps, unless it was told another place. */
 export function relayFolder(): string {
   return join(dataHome(), "velmura-relay");
+}
+
+/** Where this user's relay was put, if it was: other users of the computer have theirs, and one of them the usual port. */
+export function notedRelayPort(): number | undefined {
+  return Number(orNone(() => readFileSync(join(relayFolder(), "port"), "utf8"))) || undefined;
 }
