@@ -43,18 +43,20 @@ export class Blocks {
     this.relay.keys.changed(account);
   }
 
-  /** Ends the blocks that have run out. The device is removed then, so it has to join anew, or still erase itself. */
+  /** Removes devices whose blocks have run out, so that they have to join anew. One that is to erase itself stays blocked until it has. */
   sweep(): Pieces {
     const { clock, devices, store, tokens } = this.relay;
     return store.inPieces((most) => {
-      const due = store.all<Block>("SELECT * FROM blocks WHERE until <= ? LIMIT ?", clock.now(), most);
+      const due = store.all<Block>(
+        `SELECT * FROM blocks WHERE until <= ? AND (proof IS NULL OR EXISTS
+         (SELECT 1 FROM devices WHERE account = blocks.account AND id = blocks.device)) LIMIT ?`,
+        ...[clock.now(), most],
+      );
       for (const { account, device, proof } of due) {
-        if (proof)
-          store.run("INSERT OR IGNORE INTO lost_devices VALUES (?, ?, ?, NULL)", account, device, proof);
         const left = devices.find(account, device);
         if (left) devices.remove(left);
         else tokens.endDevice(account, device);
-        this.lift(account, device);
+        if (!proof) this.lift(account, device);
       }
       return due.length;
     });

@@ -5,7 +5,7 @@ import { hours } from "#test/clock.ts";
 import { relayAlone } from "#test/relay.ts";
 
 test("a reported device can neither cancel the report, nor answer it with its own, nor remove another", async () => {
-  const { clock, device } = await relayAlone();
+  const { clock, device, relay } = await relayAlone();
   const owner = await device().signUp();
   const lost = owner.sibling();
   await lost.signIn();
@@ -24,9 +24,7 @@ test("a reported device can neither cancel the report, nor answer it with its ow
 
   // Nothing is left of the report once its block ends.
   await clock.jump(hours(31 * 24));
-  await owner.call("DELETE /api/lost/report");
-  const { notices } = (await owner.call("GET /api/security/notices")).body;
-  expect(notices.map(({ kind }: { kind: string }) => kind)).not.toContain("lost_cancelled");
+  expect(relay.store.all("SELECT * FROM blocks")).toEqual([]);
 });
 
 test("a stolen device that the owner's new one holds can't strike back, nor get out without the PIN", async () => {

@@ -96,9 +96,9 @@ export class Lost {
     },
   };
 
-  /** It was reported, and hasn't said yet that it is erased. */
+  /** It was reported or turned away, and hasn't said yet that it is erased. */
   has(account: string, device: string): boolean {
-    return this.#of(account, device) !== undefined;
+    return this.#of(account, device) !== undefined || this.proofFor(account, device) !== undefined;
   }
 
   /** What shows a device that it is to erase itself. Nothing while it isn't. */

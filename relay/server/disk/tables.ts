@@ -69,7 +69,8 @@ CREATE TABLE device_lists (
   list TEXT NOT NULL
 ) STRICT, WITHOUT ROWID;
 
--- A device that was turned away. With a proof, it is to erase itself.
+-- A device that was turned away. With a proof, it is to erase itself, and stays here until it has: it may be switched on again only
+-- after months.
 CREATE TABLE blocks (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,
@@ -236,8 +237,7 @@ CREATE TABLE hiding_devices (
 
 const lost = `
 -- A device that was reported lost, until it says that it is erased. Before erase_at it is only cut off; without one
--- it is to erase itself. This outlasts its block, since it may be switched on again only after months. Devices that "Not me"
--- has turned away come here when their block ends.
+-- it is to erase itself.
 CREATE TABLE lost_devices (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,

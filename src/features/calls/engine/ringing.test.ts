@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { blockMessages, blockVideo } from "#features/people/contacts/blocks.ts";
+import { blockAudio, blockMessages, blockVideo } from "#features/people/contacts/blocks.ts";
 import {
   engineOf,
   followCalls,
@@ -300,13 +300,15 @@ test("a friend's invite lets its holder call before anybody has written, and nob
   await a.app.contacts.addContactFromInvite(invite);
   await stranger.app.contacts.addContactFromInvite({ ...invite, preAuth: "made up" });
   await ring(stranger, b);
-  await b.app.blocks.setBlockFlag(accountOf(a), blockMessages, true);
-  await ring(a, b);
+  for (const part of [blockMessages, blockAudio]) {
+    await b.app.blocks.setBlockFlag(accountOf(a), part, true);
+    await ring(a, b);
+    await a.clock.skip(minutes(1));
+    await b.app.blocks.setBlockFlag(accountOf(a), part, false);
+  }
   const known = [stranger, a].filter((one) => b.app.contacts.hasContact(accountOf(one)));
   expect([engineOf(b).phase, known]).toEqual(["idle", []]);
 
-  await b.app.blocks.setBlockFlag(accountOf(a), blockMessages, false);
-  await a.clock.skip(minutes(1));
   await ring(a, b);
   await pickUp(b);
   expect([...phasesOf(a, b), b.app.requests.isRequest(accountOf(a))]).toEqual(["active", "active", false]);

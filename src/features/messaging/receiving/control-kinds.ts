@@ -134,10 +134,11 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   }),
   call: control(v.unknown(), {
     peer: (app, { from, fields, relayAt }) => app.calls.engine.handleCtl(from, fields, relayAt),
-    // An invite lets its holder call as well as write.
+    // An invite lets its holder call as well as write, unless the user has blocked some of that.
     async stranger({ blocks, calls, incoming }, { from, fields, relayAt }) {
       const { kind, pa } = asObject(fields) ?? {};
-      if (kind !== "offer" || blocks.blocksMessages(from) || !incoming.invitedBy(from, pa, relayAt)) return;
+      if (blocks.isBlocked(from) || blocks.flagsFor(from)) return;
+      if (kind !== "offer" || !incoming.invitedBy(from, pa, relayAt)) return;
       await incoming.conversationForSender(from, pa, relayAt);
       calls.engine.handleCtl(from, fields, relayAt);
     },

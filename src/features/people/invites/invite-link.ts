@@ -1,7 +1,7 @@
 import { orNone } from "#core/or-none.ts";
 import { plainHandle, validateHandle } from "../handles/handle-rules.ts";
 
-/** A link that names an account, and lets whoever has it write without asking first. */
+/** A link that names an account, and lets whoever has it write and call without asking first. */
 export interface VelmuraInvite {
   accountId: string;
   handle?: string | undefined;

@@ -11,7 +11,7 @@ const lettersWait = 30 * day;
 /** A code is reused for as long as it has at least this much time left. */
 const freshFor = 6 * day;
 
-/** Links by which people find each other, and the codes in them that let their friends write without asking. */
+/** Links by which people find each other, and the codes in them that let their friends write and call without asking. */
 export class Invites extends Family {
   /** Codes in links that the user gave away, with their ends. */
   preAuthIssued = new Map<string, number>();

@@ -248,6 +248,8 @@ test("a device that was switched off for months after Not me still erases itself
   expect(await a.app.accountPin.notMe(deviceId, pin, "271830")).toBeUndefined();
   await a.clock.jump(hours(100 * 24));
   await a.clock.skip(hours(1));
+  // That is about devices that the user has found again.
+  expect(await a.app.lost.cancelLostReport({ pin: "271830" })).toBeUndefined();
   await stolen.start();
   await expectErased(stolen);
 });

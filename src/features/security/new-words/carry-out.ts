@@ -39,8 +39,6 @@ export async function carryOutRotation(app: AppState): Promise<"again" | undefin
       return secureStore.rotationKeysOwed.save(JSON.stringify(owed));
     };
     if (!(await pqKat.run()).ok) return;
-    // While nobody sees the window, the anonymous line rests, and takes nothing until it is woken.
-    await relayChannel.whenCarrying();
     const { from, seq } = owed;
     const { missing, vouched } = receivers(app, identity, from);
     const failures: (Answer | undefined)[] = [];
@@ -120,6 +118,8 @@ async function sendKeys(
     ),
   );
   if (!ciphertext) return undefined;
+  // While nobody sees the window, the anonymous line rests, and takes nothing until it is woken.
+  await relayChannel?.whenCarrying();
   return relayChannel?.deliver({ to: account, ciphertext, type: "seal", dev: id, wake: "none" });
 }
 

@@ -5,7 +5,7 @@ import { putPin } from "./pending-pin.ts";
 /** Each of these signs out all devices that don't have the new PIN. The others let those go on that are signed in. */
 const changes = ["pin_changed", "device_blocked"];
 const others = ["pin_recovered", "pin_reset_done"];
-/** The relay keeps its notices for 90 days. */
+/** Earlier relays keep their notices for 90 days. */
 const remembered = 80 * 86_400_000;
 
 /**
