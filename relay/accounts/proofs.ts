@@ -1,7 +1,6 @@
 import { asTexts, readJsonList } from "#core/json.ts";
 import type { Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
-import { Refusal } from "../server/requests/refusal.ts";
 
 /** Far more moves to new words than anybody makes. */
 const mostFormer = 100;
@@ -13,9 +12,9 @@ const mostFormer = 100;
  */
 export function readProofs(body: Given): string | undefined {
   const proof = body.maybeText("proof");
-  const former = body.has("former") ? body.texts("former", mostFormer) : [];
-  if (!former.every((one) => /^[\da-f]{64}$/.test(one)))
-    throw new Refusal(400, "bad_request", { field: "former" });
+  const given = body.has("former") ? body.texts("former", mostFormer) : [];
+  // A device may know former keys without their proofs, and nobody is kept from deleting their account by that.
+  const former = given.filter((one) => /^[\da-f]{64}$/.test(one));
   return proof && former.length > 0 ? JSON.stringify([proof, ...former]) : proof;
 }
 

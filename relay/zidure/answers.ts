@@ -57,13 +57,17 @@ export function fitting<Sized extends { readonly bytes: number }>(
 }
 
 /** The posts that an answer has room for. The others aren't even read. */
-export function readFitting(store: Store, found: readonly { n: number; bytes: number }[]): ShownRow[] {
-  const rows = fitting(found).flatMap(({ n }) => {
+export function readFitting(
+  store: Store,
+  found: readonly { n: number; bytes: number }[],
+  room?: number,
+): ShownRow[] {
+  const rows = fitting(found, room).flatMap(({ n }) => {
     const row = store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, n);
     return row ? { row, bytes: Buffer.byteLength(JSON.stringify(row.body)) } : [];
   });
   // Some characters take six times as much in an answer.
-  return fitting(rows).map(({ row }) => row);
+  return fitting(rows, room).map(({ row }) => row);
 }
 
 /** So many posts are on a page, unless they are long. */

@@ -16,6 +16,8 @@ import type { Zidure } from "./zidure.ts";
 
 /** How far back a thread is read. */
 const newest = 5000;
+/** How many bytes an answer has of a profile's own posts. Nobody else writes them, and their author finds them nowhere else. */
+const mostOwn = 8_000_000;
 /** Of a post from before that, and how many of those somebody may have open. */
 const mostReplies = 200;
 const mostOpened = 10;
@@ -59,7 +61,7 @@ export class Posts {
       const echo = this.zidure.echo(call.part(0));
       this.zidure.tokens.expectAttune(call.headers, echo.id);
       const { shown } = this.zidure;
-      const rows = this.#thread(echo.id, call.query.get("post")?.split(",") ?? []);
+      const rows = this.#thread(echo, call.query.get("post")?.split(",") ?? []);
       return { posts: rows.map((row) => shown.post(row)) };
     },
 
@@ -79,7 +81,7 @@ export class Posts {
   }
 
   /** Oldest first: the newest posts, those that somebody has open, and whatever they answer. */
-  #thread(echo: string, opened: readonly string[]): ShownRow[] {
+  #thread({ id: echo, kind }: EchoRow, opened: readonly string[]): ShownRow[] {
     const { store } = this.zidure;
     const latest = store.all<Found>(
       `${sizes} AND status IN ('live', 'removed') ORDER BY created DESC, n DESC LIMIT ${newest}`,
@@ -97,6 +99,7 @@ export class Posts {
       readFitting(
         store,
         [...found.values()].filter(({ parent }) => (parent !== null) === isReply),
+        kind === "voice" && !isReply ? mostOwn : undefined,
       );
     // Anybody may reply, and leaves the posts themselves their room.
     const rows = [...read(false), ...read(true)];

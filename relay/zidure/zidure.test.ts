@@ -264,6 +264,11 @@ test("however long replies and Vazads are, everybody can fetch them, and the sho
   expect(Buffer.byteLength(JSON.stringify(posts))).toBeLessThan(2_500_000);
   expect(posts.map(({ body }) => body)).toEqual(expect.arrayContaining(["Top", "Reply", escaped]));
 
+  // Its author has no other list of them.
+  const chapters = Array.from({ length: 40 }, (_, at) => `${at} ${"\u0915".repeat(19_000)}`);
+  for (const body of chapters) expect((await ana.post(ana.id, { body, form: "chapter" })).status).toBe(201);
+  expect((await ana.thread(ana.id)).map(({ body }) => body)).toEqual(expect.arrayContaining(chapters));
+
   await ana.post(ana.id, { body: "Now", kind: "flash" });
   for (let post = 0; post < 8; post++) await eve.post(eve.id, { body: accents, kind: "flash" });
   const { flashes } = (await ana.call(`GET /api/echo/flashes?voices=${ana.id},${eve.id}`)).body;

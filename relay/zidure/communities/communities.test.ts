@@ -440,21 +440,27 @@ test("very long posts take the place of no others, and are there for whoever rea
   await conductor.read();
   const { body: news } = await conductor.post("News");
   await conductor.post("Good news", { parent: news.id });
-  for (let post = 0; post < 21; post++) {
+  const long: string[] = [];
+  while (long.length < 21) {
     await clock.skip(1);
-    expect((await conductor.post("x".repeat(299_000))).status).toBe(201);
+    long.push((await conductor.post("x".repeat(299_000))).body.id);
   }
   expect(await conductor.words()).toEqual(expect.arrayContaining(["News", "Good news"]));
 
-  const ids = new Set<string>();
-  let before = Number.MAX_SAFE_INTEGER;
-  while (before) {
-    const { next, posts } = (await conductor.user.in(id, `GET /open?before=${before}`)).body;
-    for (const { id } of posts) ids.add(id);
-    expect(next).not.toBe(before);
-    before = next;
+  // Those that are pinned come first, and leave no room for the newest.
+  for (const pins of [[], long.slice(0, 14)]) {
+    await conductor.pin(...pins);
+    const ids = new Set<string>();
+    let before: number | undefined;
+    while (before !== null) {
+      const { next, posts } = (await conductor.user.in(id, `GET /open${before ? `?before=${before}` : ""}`))
+        .body;
+      for (const { id } of posts) ids.add(id);
+      expect(next).not.toBe(before);
+      before = next;
+    }
+    expect(ids.size).toBe(23);
   }
-  expect(ids.size).toBe(23);
 });
 
 test("a code lets one person in, also when the relay is killed between two who have it", {

@@ -67,13 +67,13 @@ export function threadsOf(
   }
   const given = fitting([...found.values()], mostText);
   const isGiven = new Set(given.map(({ n }) => n));
-  // Whoever reads on gets those that there was no room for, with what came before them.
-  const missing = page.findIndex(({ n }) => !isGiven.has(n));
-  const last = missing >= 0 ? page[missing - 1] : page[newest - 1];
+  const missing = page.find(({ n }) => !isGiven.has(n));
   const posts = given
     .sort((one, other) => one.created - other.created || one.n - other.n)
     .flatMap(({ n }) => store.get<PostRow>("SELECT * FROM posts WHERE n = ?", n) ?? []);
-  return { posts: posts.map(sealedPost), next: last?.created ?? null };
+  // Whoever reads on gets those that there was no room for, with what came before them.
+  const next = missing ? missing.created + 1 : page[newest - 1]?.created;
+  return { posts: posts.map(sealedPost), next: next ?? null };
 }
 
 export function openKeysOf(store: Store, community: string): { epoch: number; key: string }[] {

@@ -99,7 +99,11 @@ export const ownerCalls = {
 /** Any other call, by its path. Paths are written with `pathOf`, since ids in them come from outside. */
 export const openCalls = {
   v4Get: (path: string, { attune, q }: { attune?: string; q?: Record<string, string> } = {}) =>
-    asked("v4", { to: `GET ${checked(path)}`, token: attune, query: q ?? {} }, (answer) => answer),
+    asked(
+      "v4",
+      { to: `GET ${checked(path)}`, token: attune, query: q ?? {}, limit: "paced" },
+      (answer) => answer,
+    ),
 
   v4Post: (
     path: string,

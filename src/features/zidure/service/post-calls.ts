@@ -23,7 +23,10 @@ export const postCalls = {
   posts: (echo: string, token: string, opened?: readonly string[]) =>
     asked(
       "posts",
-      { to: pathOf`GET /api/echo/${echo}/posts`, query: { since: "0", post: opened?.join() }, token },
+      {
+        ...{ to: pathOf`GET /api/echo/${echo}/posts`, query: { since: "0", post: opened?.join() }, token },
+        limit: "paced",
+      },
       ({ posts }) => readAll(posts, EchoPost.fromJson),
     ),
 

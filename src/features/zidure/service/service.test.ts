@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { loggablePath } from "#platform/log-text.ts";
 import type { HttpAnswer, HttpRequest } from "#platform/platform.ts";
+import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { formOf } from "./form.ts";
 import { movedClient } from "./moved-client.ts";
@@ -70,6 +71,22 @@ test("the page of a company's filter is no word of the service's", async () => {
   for (const [status, ask] of calls) {
     a.relay.test.answer("/api/echo/x", status, page);
     await expect(ask(), String(ask)).rejects.toThrow("isn't JSON");
+  }
+});
+
+test("posts may take their time on a slow line", async () => {
+  const [{ app, clock, relay }] = await phones(1, { registered: true });
+  const { echoApi } = app.zidure.access;
+  for (const ask of [() => echoApi.posts("x", ""), () => echoApi.v4Get("/api/echo/x/posts")]) {
+    async function* slowly() {
+      yield Buffer.from('{"posts":[');
+      await clock.sleep(seconds(25));
+      yield Buffer.from("]}");
+    }
+    relay.test.answer("/api/echo/x/posts", 200, slowly(), { times: 1 });
+    const outcome = ask().then(JSON.stringify, String);
+    await clock.skip(seconds(26));
+    expect(await outcome).toContain("[]");
   }
 });
 

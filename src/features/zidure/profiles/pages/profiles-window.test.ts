@@ -24,6 +24,14 @@ test("the user follows an author, sees who else does and shows it, and blocks so
   relay.test.answer(pictures, 503);
 
   await inWindow(page, ({ zidure }) => zidure.home.feed("clip").reload());
+  const { store } = relay.zidure;
+  const columns = store.all<{ name: string }>("SELECT name FROM pragma_table_info('posts')");
+  const copied = columns.map(({ name }) => name).filter((name) => !/^(n|id|body|created|media)$/.test(name));
+  store.run(
+    `WITH RECURSIVE many (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM many WHERE i < 50)
+      INSERT INTO posts (id, body, created, media, ${copied})
+        SELECT 'earlier' || i, 'Day ' || (51 - i), created - i, '', ${copied} FROM posts, many WHERE body = 'The sea'`,
+  );
   await page
     .getByTestId(/^v4-author-/)
     .first()
@@ -40,6 +48,12 @@ test("the user follows an author, sees who else does and shows it, and blocks so
       return profilePage.getByTestId("media-picture-0").locator("img").count();
     })
     .toBe(1);
+  const older = profilePage.getByTestId("v4-visitor-older");
+  relay.test.answer("/api/echo/voice/bea", 503, {}, { times: 1 });
+  await older.click();
+  await profilePage.getByRole("alert").waitFor();
+  await older.click();
+  await profilePage.getByText("Day 1", { exact: true }).waitFor();
   await page.getByTestId("v4-visitor-follow").click();
   await page.getByTestId("v4-visitor-following").waitFor();
   await followers.getByText("2", { exact: true }).waitFor();

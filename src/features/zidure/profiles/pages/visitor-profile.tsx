@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
@@ -29,10 +30,10 @@ interface V4VisitorProfileProps extends KnownVoice {
 
 /** Somebody else's @handle, with what they have posted in public. */
 export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileProps & PageProps) {
-  const { load, loaded } = useVoice(handle);
+  const { load, loaded, more } = useVoice(handle);
   const [tab, setTab] = useState(0);
   const [query, setQuery] = useState<string>();
-  const { cards, error, loading, voice } = loaded;
+  const { cards, error, loading, next, voice } = loaded;
   const shown = voice ?? seed;
   const name = voice?.handle ?? seed?.handle ?? handle;
   const verified = useApp(({ zidure }) => zidure.access.verified.of(shown?.id));
@@ -117,6 +118,16 @@ export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileP
           <V4Empty icon="searchOff" title="No match" text="Nothing in this profile matches." />
         ) : (
           <V4Empty icon="editNote" title="Nothing here yet" text="Public posts show here." />
+        )}
+        {next !== undefined && (
+          <div className={styles.older}>
+            {error && (
+              <Text as="p" role="alert">
+                {error}
+              </Text>
+            )}
+            <TextButton label="Show more" busy={loading} onPressed={more} testId="v4-visitor-older" />
+          </div>
         )}
       </div>
     </PageScaffold>
