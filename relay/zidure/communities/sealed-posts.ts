@@ -69,7 +69,7 @@ export function threadsOf(
   const isGiven = new Set(given.map(({ n }) => n));
   // Whoever reads on gets those that there was no room for, with what came before them.
   const missing = page.findIndex(({ n }) => !isGiven.has(n));
-  const last = missing >= 0 ? page[missing - 1] : page[newest - 1];
+  const last = missing >= 0 ? page[Math.max(0, missing - 1)] : page[newest - 1];
   const posts = given
     .sort((one, other) => one.created - other.created || one.n - other.n)
     .flatMap(({ n }) => store.get<PostRow>("SELECT * FROM posts WHERE n = ?", n) ?? []);
