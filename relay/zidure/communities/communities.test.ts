@@ -315,6 +315,32 @@ test("a block and a ban hold for every mark that somebody has had", async () => 
   expect((await conductor.remark()).status).toBe(403);
 });
 
+test("whoever reads on gets to each post, also where long ones that are pinned leave no room for the newest", async () => {
+  const { conductor, id, relay } = await community(0);
+  await conductor.found("gardeners", { listing: "open" });
+  await conductor.rekey({ isOpen: true });
+  await conductor.read();
+  await conductor.post("Words");
+  relay.zidure.store.run(
+    `WITH RECURSIVE many (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM many WHERE i < 50)
+      INSERT INTO posts (echo, id, pn, kind, form, created, status, epoch, open, body, title, sig, fc, media, tags, at, og)
+        SELECT echo, 'post ' || i, pn, kind, form, created + i, status, epoch, open, printf('%.400000c', 'x'), title, sig, fc,
+            media, tags, at, og
+          FROM many, posts`,
+  );
+  const pins = Array.from({ length: 30 }, (_, at) => `post ${at + 1}`);
+  expect((await conductor.pin(...pins)).status).toBe(200);
+  const found = new Set<string>();
+  let query = "";
+  for (let pages = 0; pages < 10; pages++) {
+    const { next, posts } = (await conductor.user.in(id, `GET /open${query}`)).body;
+    for (const post of posts) found.add(post.id);
+    if (next === null) break;
+    query = `?before=${next}`;
+  }
+  expect(found.size).toBe(51);
+});
+
 test("a key counts in one form alone: others get around a ban, and make the list of requests too long to be read", async () => {
   const { conductor, id, rest } = await community(2);
   const [eve, other] = rest;

@@ -114,11 +114,12 @@ CREATE UNIQUE INDEX community_reports_of_member ON community_reports (post, memb
 
 /**
  * Keys used to count with any padding, and some were too long for a list of members ever to be read. No device of ours pads its
- * marks. Whoever loses their place here may have the present key.
+ * marks. Whoever loses their place here may have the present key. The length comes first: what stands behind the words of a post is
+ * only found by reading all of them.
  */
 export const wholeMarks = `
 UPDATE communities SET rekey = 1
   WHERE id IN (SELECT community FROM community_members WHERE length(mark) > 43 AND state = 'active');
 DELETE FROM community_members WHERE length(mark) > 43;
-UPDATE posts SET pn = substr(trim(pn), 1, 43) WHERE kind = 'sealed' AND length(pn) > 43;
+UPDATE posts SET pn = substr(trim(pn), 1, 43) WHERE length(pn) > 43 AND kind = 'sealed';
 `;

@@ -2,6 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import type { Phone } from "#test/phone.ts";
 import { sample } from "#test/samples.ts";
 import { communityOf, letIn, lost, readingOf } from "#test/zidure/communities.ts";
 import { publicPhones } from "#test/zidure/public-phones.ts";
@@ -105,18 +106,7 @@ test.each([
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a, hidden ? [b] : [], { hidden });
   const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
-  const fill = (from: number, to: number) => {
-    const { store } = a.relay.zidure;
-    const columns = store.all<{ name: string }>("SELECT name FROM pragma_table_info('posts')");
-    const copied = columns
-      .map(({ name }) => name)
-      .filter((name) => !["n", "id", "pn", "created"].includes(name));
-    store.run(
-      `WITH RECURSIVE many (i) AS (SELECT ${from} UNION ALL SELECT i + 1 FROM many WHERE i < ${to})
-        INSERT INTO posts (id, pn, created, ${copied}) SELECT 'post ' || i, '', created + i, ${copied}
-          FROM many, (SELECT * FROM posts WHERE parent IS NULL ORDER BY created LIMIT 1)`,
-    );
-  };
+  const fill = (from: number, to: number) => fillUp(a, from, to);
   expect(await ana.posting.postToCommunity(id, "First")).toBeUndefined();
   const [first] = ana.memberships.mine.get(id)?.posts ?? [];
   fill(1, 1100);
@@ -150,6 +140,65 @@ test.each([
   fill(1401, 2000);
   await read();
   expect([threads(), ben.reading.hasOlder(reading)]).toEqual([500, true]);
+});
+
+test("the likes of an old post are no news when its author reads on to it", async () => {
+  const [a] = await publicPhones("ana");
+  const id = await communityOf(a);
+  const { communities, notifications, refreshes } = a.app.zidure;
+  expect(await communities.posting.postToCommunity(id, "Long ago")).toBeUndefined();
+  a.relay.zidure.store.run("UPDATE posts SET amp = 3");
+  fillUp(a, 1, 600);
+  expect(await communities.reading.refreshCommunity(id)).toBeUndefined();
+  await refreshes.refreshHome();
+  await a.clock.settle();
+  notifications.opened();
+  const mine = communities.memberships.mine.get(id);
+  expect(mine && (await communities.reading.readOlder(mine))).toBeUndefined();
+  notifications.opened();
+  expect(mine?.posts.flatMap(({ text }) => text ?? [])).toEqual(["Long ago"]);
+  expect(notifications.entries?.map(({ kind }) => kind)).toEqual(["update"]);
+});
+
+test("whoever has read on doesn't keep what is removed, and misses nothing that came while they were away", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const [{ memberships, posting }, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  for (const words of ["First", "Rude", "Mistaken"])
+    expect(await posting.postToCommunity(id, words)).toBeUndefined();
+  const remove = async (words: string) => {
+    const post = memberships.mine.get(id)?.posts.find(({ text }) => text === words);
+    expect(post && (await posting.removeCommunityPost(post))).toBeUndefined();
+    return post?.id ?? "";
+  };
+  fillUp(a, 1000, 2100);
+  expect(await ben.reading.refreshCommunity(id, { anew: true })).toBeUndefined();
+  const mine = ben.memberships.mine.get(id);
+  if (!mine) throw new Error("nothing to read");
+  const readAll = async () => {
+    while (ben.reading.hasOlder(mine)) expect(await ben.reading.readOlder(mine)).toBeUndefined();
+    return mine.posts.flatMap(({ text }) => text ?? []).sort();
+  };
+  expect(await ben.reading.readOlder(mine)).toBeUndefined();
+  // The way further back stays open where the last post on this page has gone.
+  const last = mine.posts.find(({ created }) => created === mine.since)?.id ?? "";
+  a.relay.zidure.store.run("UPDATE posts SET status = 'removed' WHERE id = ?", last);
+  expect(await ben.reading.refreshThread(id, last)).toBeUndefined();
+  expect(await readAll()).toEqual(["First", "Mistaken", "Rude"]);
+
+  expect(await ben.reading.refreshThread(id, await remove("Rude"))).toBeUndefined();
+  expect(await readAll()).toEqual(["First", "Mistaken"]);
+  await remove("Mistaken");
+  ben.reading.beginAgain(id);
+  expect(await ben.reading.refreshCommunity(id)).toBeUndefined();
+  expect(await readAll()).toEqual(["First"]);
+
+  fillUp(a, 3000, 3600);
+  await a.clock.skip(seconds(4));
+  expect(await ben.posting.postToCommunity(id, "Back again")).toBeUndefined();
+  expect(await ben.reading.refreshCommunity(id)).toBeUndefined();
+  expect(ben.reading.hasOlder(mine)).toBe(true);
+  expect(await readAll()).toEqual(["Back again", "First"]);
 });
 
 test("a new post stays in sight when an answer to an earlier question comes late", async () => {
@@ -382,3 +431,17 @@ test("a member's report counts, and that of somebody who was banned hides nothin
   expect(await readingOf(a, id)).toEqual([]);
   expect(await ana.communities.staff.staffList(id, "reports")).toHaveLength(2);
 });
+
+/** Posts that came so many milliseconds after the first one, which nobody can read. */
+function fillUp({ relay }: Phone, from: number, to: number): void {
+  const { store } = relay.zidure;
+  const columns = store.all<{ name: string }>("SELECT name FROM pragma_table_info('posts')");
+  const copied = columns
+    .map(({ name }) => name)
+    .filter((name) => !["n", "id", "pn", "created"].includes(name));
+  store.run(
+    `WITH RECURSIVE many (i) AS (SELECT ${from} UNION ALL SELECT i + 1 FROM many WHERE i < ${to})
+      INSERT INTO posts (id, pn, created, ${copied}) SELECT 'post ' || i, '', created + i, ${copied}
+        FROM many, (SELECT * FROM posts WHERE parent IS NULL ORDER BY created LIMIT 1)`,
+  );
+}

@@ -28,8 +28,12 @@ export function communityNotes({ clock, zidure }: AppState): NotifFound[] {
   const notes: NotifFound[] = [];
   for (const membership of communities.memberships.mine.values()) {
     const isMine = ({ pn }: CommunityPost) => communities.marks.isMine(membership.id, pn);
+    // The likes of old posts would pass for news whenever the user reads on to them.
+    const isNewest = ({ id }: CommunityPost) => communities.reading.isNewest(membership, id);
     const mine = new Map(
-      membership.posts.filter((post) => isMine(post) && isUp(post)).map((post) => [post.id, post]),
+      membership.posts
+        .filter((post) => isMine(post) && isUp(post) && isNewest(post))
+        .map((post) => [post.id, post]),
     );
     for (const post of mine.values()) if (post.amp > 0) notes.push(likesNote(membership, post));
     for (const reply of membership.posts) {

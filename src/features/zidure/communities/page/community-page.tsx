@@ -7,15 +7,12 @@ import { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
-import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useAction } from "#ui/use-action.ts";
 import { v4MarkTones } from "../../avatars/marks.ts";
 import { openV4Composer } from "../../composer/open-composer.ts";
 import { V4Band } from "../../elements/forms/rules.tsx";
@@ -25,6 +22,7 @@ import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import type { KnownCommunity } from "../../front/ways.ts";
 import { V4CommunityPost } from "../cards/community-post.tsx";
 import { CommunityGone } from "../elements/community-gone.tsx";
+import { ShowOlder } from "../elements/show-older.tsx";
 import styles from "./community-page.module.css";
 import { PageBar } from "./page-bar.tsx";
 import { CommunityHeader } from "./page-header.tsx";
@@ -95,7 +93,6 @@ function Locked() {
 
 function Posts({ view, reading }: { view: CommunityView; reading: Membership | undefined }) {
   const here = usePlace();
-  const { communities } = here.app.zidure;
   const { info, loading, problem, reads } = view;
   const { muted, rev } = useApp(({ zidure }) => ({
     muted: zidure.holdings.mutedMarks.value.size,
@@ -106,11 +103,8 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
     () => (reading ? rowsOf(reading, (pn) => isMuted(reading.id, pn)) : []),
     [reading, muted, rev],
   );
-  const more = useAction(
-    async () => reading && tellOutcome(here, await communities.reading.readOlder(reading)),
-  );
   function isMuted(id: string, pn: string): boolean {
-    return communities.memberships.isMarkMuted(id, pn);
+    return here.app.zidure.communities.memberships.isMarkMuted(id, pn);
   }
   if (rows.length === 0 && loading)
     return (
@@ -124,7 +118,9 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
         {problem}
       </Text>
     );
-  if (rows.length === 0 || !reading) {
+  // All that is here may be by somebody whom the user has muted.
+  const hasOlder = reading && here.app.zidure.communities.reading.hasOlder(reading);
+  if (!reading || (rows.length === 0 && !hasOlder)) {
     return (
       <V4Empty
         icon="forum"
@@ -154,11 +150,7 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
           </>
         )}
       </RowsInSight>
-      {communities.reading.hasOlder(reading) && (
-        <div className={styles.more}>
-          <TextButton label="Show more" busy={more.busy} onPressed={more.run} testId="v4-c-older" />
-        </div>
-      )}
+      <ShowOlder membership={reading} />
     </>
   );
 }

@@ -30,6 +30,7 @@ export function useCommunity(id: string, { info: known }: KnownCommunity): Commu
 
   const reload = useCallback(async () => {
     setState((before) => ({ ...before, loading: true }));
+    reading.beginAgain(id);
     const answer = await load();
     if (!left.current) setState({ ...answer, loading: false });
 

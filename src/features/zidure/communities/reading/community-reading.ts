@@ -51,7 +51,7 @@ export class CommunityReading extends Family {
   #counting = new WeakMap<Membership, number>();
   /** Those whose posts are here. The lock takes them away. */
   readonly #fetched = new WeakSet<Membership>();
-  /** The posts that came with the last refresh, where there are older ones. */
+  /** The posts that came with the last refresh. */
   readonly #newest = new WeakMap<Membership, ReadonlySet<string>>();
 
   override storeClosed(): void {
@@ -192,15 +192,30 @@ export class CommunityReading extends Family {
     const isMember = memberships.readsAsMember(id);
     const refusal = isMember ? await this.refreshCommunity(id) : (await this.visit(id)).error;
     const membership = memberships.readingOf(id);
-    const newest = membership && this.#newest.get(membership);
-    if (refusal || !newest || newest.has(post)) return refusal;
+    if (refusal || !membership || this.isNewest(membership, post)) return refusal;
+    // Where all posts are here, one that isn't has been removed.
+    if (membership.since === 0 && !postIds(membership).has(post)) return undefined;
     return this.#readMore(membership, { before: "0", post });
+  }
+
+  /** Whether a post comes with each refresh. The user has read on to the others, or followed a link. */
+  isNewest(membership: Membership, post: string): boolean {
+    return this.#newest.get(membership)?.has(post) === true;
+  }
+
+  /** With the next refresh, only the newest posts are here. Nobody tells which of the older ones were removed. */
+  beginAgain(id: string): void {
+    const membership = this.app.zidure.communities.memberships.readingOf(id);
+    if (membership) change(membership, { since: Number.POSITIVE_INFINITY });
   }
 
   /** Whether there are posts before those that are here, from a time whose keys the user has. */
   hasOlder({ keys, posts, since }: Membership): boolean {
-    const oldest = posts.find(({ created }) => created === since);
-    return oldest !== undefined && Math.min(...keys.keys()) <= oldest.epoch;
+    if (since === 0 || since === Number.POSITIVE_INFINITY) return false;
+    const [oldest] = posts
+      .filter(({ created, parent }) => !parent && created >= since)
+      .sort((one, other) => one.created - other.created);
+    return Math.min(...keys.keys()) <= (oldest?.epoch ?? Number.MAX_VALUE);
   }
 
   readOlder(membership: Membership): Promise<string | undefined> {
@@ -366,10 +381,16 @@ export class CommunityReading extends Family {
     const { memberships, requests } = this.app.zidure.communities;
     const { access, tokens } = this.app.zidure;
     const { id, since } = membership;
+    const before = postIds(membership);
+    const isAsked = ({ id, parent }: CommunityPost) => q.post !== undefined && [id, parent].includes(q.post);
     const add = async (answer: Answer) => {
       const posts = await this.#openAll(membership, answer.posts);
-      const known = postIds(membership);
-      change(membership, { posts: [...membership.posts, ...posts.filter(({ id }) => !known.has(id))] });
+      const ids = new Set(posts.map(({ id }) => id));
+      // What was asked for by its name, and didn't come, has been removed.
+      const kept = membership.posts.filter(
+        (one) => !ids.has(one.id) && !(before.has(one.id) && isAsked(one)),
+      );
+      change(membership, { posts: [...kept, ...posts] });
       // A refresh may have begun anew meanwhile, with other posts between those and these.
       if (!q.post && membership.since === since) change(membership, { since: asInteger(answer.next) ?? 0 });
       this.app.changed();
@@ -399,17 +420,16 @@ export class CommunityReading extends Family {
     const ids = new Set(posts.map(({ id }) => id));
     const next = asInteger(answer.next) ?? 0;
     // After a long time, there may be posts between the older ones and these that nobody has fetched.
-    const goesOn = membership.posts.some(
-      ({ created, id, parent }) => !parent && created >= next && before.has(id),
-    );
+    const goesOn =
+      membership.since < Number.POSITIVE_INFINITY &&
+      posts.some(({ created, id, parent }) => !parent && created >= next && this.isNewest(membership, id));
     const older = goesOn ? begunBefore(next, membership.posts) : new Set();
     const kept = membership.posts.filter(({ id }) => !ids.has(id) && (!before.has(id) || older.has(id)));
     change(membership, {
       posts: [...posts, ...kept],
       since: goesOn ? Math.min(membership.since, next) : next,
     });
-    if (next > 0) this.#newest.set(membership, ids);
-    else this.#newest.delete(membership);
+    this.#newest.set(membership, ids);
   }
 
   async #openAll(membership: Membership, values: unknown): Promise<CommunityPost[]> {

@@ -13,6 +13,7 @@ import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import { V4CommunityPost } from "../cards/community-post.tsx";
+import { ShowOlder } from "../elements/show-older.tsx";
 import styles from "./thread.module.css";
 
 /** Finds words in the posts and replies of a community that this device holds. */
@@ -63,6 +64,7 @@ export function CommunitySearch({ community, close }: { community: string } & Pa
           )}
         </RowsInSight>
       )}
+      {membership && query.trim() && <ShowOlder membership={membership} />}
     </PageScaffold>
   );
 }
