@@ -261,8 +261,28 @@ test("what never opens doesn't come again after the next start", async () => {
   await a.clock.settle();
   const waiting = () => a.relay.envelopes.waiting(idOf(a), a.app.devices.deviceId ?? "", 0, 10).length;
   expect(waiting()).toBe(2);
-  await a.clock.skip(minutes(5));
+  // A stranger's repair comes first.
+  await a.clock.skip(minutes(40));
   expect(waiting()).toBe(0);
+});
+
+test("what came before the first envelope of its session isn't given up while that waits for room on the disk", async () => {
+  const { a, b } = await friends();
+  const [first, second] = [await write(b, a, "one"), await write(b, a, "two")];
+  const send = async (envelope: string) => {
+    b.app.relayChannel?.sendMessage(idOf(a), envelope, "none");
+    await a.clock.skip(minutes(4));
+  };
+  await send(second);
+  // Their repair has brought certified sessions.
+  a.app.rows.certifiedOnly.delete(idOf(b));
+  await a.app.rows.saved();
+  a.disk.fill();
+  await send(first);
+  await a.kill();
+  a.disk.free();
+  await a.start();
+  expect(await storedAt(a, b)).toMatchObject([{ text: "one" }, { text: "two" }]);
 });
 
 test("what arrives while the disk is full waits, and nothing of its sender overtakes it", async () => {

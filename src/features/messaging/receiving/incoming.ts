@@ -15,6 +15,7 @@ import { keysPrefix } from "#features/security/new-words/rotation-keys.ts";
 import { takeRotationKeys } from "#features/security/new-words/take-keys.ts";
 import { relayAtMs } from "#net/channel/relay-time.ts";
 import { WireSeen } from "#net/channel/wire-seen.ts";
+import type { Timer } from "#platform/clock.ts";
 import { shortId } from "#platform/log-text.ts";
 import { Over } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -56,6 +57,8 @@ export class Incoming extends Family {
   /** What is being dealt with, and whether the relay has brought it again meanwhile. */
   readonly #underWay = new Map<string, boolean>();
   readonly #failures = new RecentMap<number>(mostFailed);
+  /** Envelopes that don't open, and when the relay is told to forget each, unless more comes of it first. */
+  readonly #hopeless = new Map<string, Timer>();
   /** Envelopes that came before the first one of their session. They have their turn right after it. */
   readonly #early = new RecentMap<Arrival>(50);
   /** The relay may have one envelope under two ids. */
@@ -154,7 +157,7 @@ export class Incoming extends Family {
     const { fate } = await this.#unsealing.run(async () => {
       const isRepeat = relayId !== undefined && this.#recent.has(relayId);
       const arrival = isRepeat ? "done" : await this.#findSender(payload, relayId);
-      if (typeof arrival === "string") return { fate: this.#settle(relayId, arrival) };
+      if (typeof arrival === "string") return { fate: this.#settle(relayId, "", arrival) };
       return { fate: this.#inTurnOf(arrival.from, () => this.#openAndPlace(arrival)) };
     });
     return fate;
@@ -181,16 +184,16 @@ export class Incoming extends Family {
   }
 
   async #openAndPlace(arrival: Arrival): Promise<Fate> {
-    const { open, relayId } = arrival;
+    const { from, open, relayId } = arrival;
     // The end of the program stops an envelope that waits for the disk, and those behind it must not overtake it.
     if (this.app.ended.aborted) return "later";
     const keep: KeepLetter = (letter) => this.#letters.rowFor(relayId, letter);
     const opened = await whenThereIsRoom(this.app, () => open(keep));
     if (typeof opened === "string") {
       if (opened === "again" && relayId !== undefined) this.#early.set(relayId, arrival);
-      return this.#settle(relayId, opened);
+      return this.#settle(relayId, from, opened);
     }
-    const fate = this.#settle(relayId, "done");
+    const fate = this.#settle(relayId, from, "done");
     await this.#letters.place(relayId, opened);
     if (arrival.beginsSession) await this.#openEarly(arrival.from);
     return fate;
@@ -331,12 +334,14 @@ export class Incoming extends Family {
     return count;
   }
 
-  #settle(relayId: string | undefined, fate: Fate): Fate {
+  #settle(relayId: string | undefined, from: string, fate: Fate): Fate {
     const { identity, relayChannel } = this.app;
     // Without keys nothing opens: that says nothing about the envelope.
     const comesAgain = fate === "again" || fate === "later" || (fate === "broken" && !identity);
     if (relayId === undefined) return fate;
-    if (identity && (fate === "again" || fate === "broken")) this.#giveUpLater(relayId);
+    this.#hopeless.get(relayId)?.stop();
+    this.#hopeless.delete(relayId);
+    if (identity && (fate === "again" || fate === "broken")) this.#giveUpLater(relayId, from);
     if (comesAgain) return fate;
     this.#recent.set(relayId, true);
     // Without a connection it comes again, and what waits to be sent isn't crowded out.
@@ -345,13 +350,20 @@ export class Incoming extends Family {
   }
 
   /** Otherwise it would come after each start, ahead of all that is new, for as long as the relay keeps it. */
-  #giveUpLater(relayId: string): void {
-    const { clock, connection } = this.app;
+  #giveUpLater(relayId: string, from: string): void {
+    const { clock, connection, ended, sessions } = this.app;
     const { letInAt } = connection;
-    clock.after(patience, () => {
+    const giveUp = async () => {
+      if (this.#hopeless.get(relayId) !== timer) return;
+      this.#hopeless.delete(relayId);
       // A new connection brings it again, and maybe what it lacked.
-      if (connection.letInAt === letInAt && connection.channelJoined) this.app.relayChannel?.ack(relayId);
-    });
+      if (ended.aborted || connection.letInAt !== letInAt || !connection.channelJoined) return;
+      if (this.#undecided.has(from) || sessions.isRepairWaiting(from)) this.#giveUpLater(relayId, from);
+      else this.app.relayChannel?.ack(relayId);
+    };
+    // In its sender's turn: what it lacks may have come, and wait for room on the disk.
+    const timer = clock.after(patience, () => this.#inTurnOf(from, giveUp));
+    this.#hopeless.set(relayId, timer);
   }
 
   /** Does here what another device of the user did in the chat with `peer`. */

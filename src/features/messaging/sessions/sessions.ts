@@ -189,6 +189,11 @@ export class Sessions extends Family {
     return this.#strangers.repairFor(peer, repair);
   }
 
+  /** A stranger's repair waits for its time, and would be lost with this run. */
+  isRepairWaiting(peer: string): boolean {
+    return this.#strangers.isWaiting(peer);
+  }
+
   /** For an envelope that was "failed": its device is asked to begin anew, and more than that when it goes on. */
   envelopeFailed(peer: string, envelope: string, relayAt: number | undefined): Promise<void> {
     return this.#repair.failed(peer, envelope, relayAt);

@@ -68,6 +68,17 @@ test.each([
   },
 );
 
+test("a stranger gets their repair also when the user is only here for a few minutes at a time", async () => {
+  const [a, stranger] = await phones(2, { registered: true });
+  const heard = heardBy(stranger);
+  await write(stranger, a, "lost");
+  stranger.app.relayChannel?.sendMessage(idOf(a), await write(stranger, a, "x"), "none");
+  await a.clock.skip(minutes(6));
+  await a.restart();
+  await a.clock.skip(longestWait + minutes(1));
+  expect(heard()).toBeGreaterThan(0);
+});
+
 test("whoever waits for an answer to their request learns as little, and a member of a group is answered at once", async () => {
   const [a, stranger] = await phones(2, { registered: true });
   await stranger.app.contacts.addContact("", "", idOf(a));

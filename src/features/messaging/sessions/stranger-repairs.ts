@@ -25,6 +25,10 @@ export class StrangerRepairs {
     this.#wait(peer, repair);
   }
 
+  isWaiting(peer: string): boolean {
+    return this.#waiting.has(peer);
+  }
+
   #wait(peer: string, repair: () => Promise<void>): void {
     const { clock, connection } = this.app;
     clock.after(shortestWait + randomBelow(longestWait - shortestWait), () => {
