@@ -201,6 +201,27 @@ test("whoever has read on doesn't keep what is removed, and misses nothing that 
   expect(await readAll()).toEqual(["Back again", "First"]);
 });
 
+test("a thread has all of its replies, also where those of the whole community are too long for one answer", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [b]);
+  const [{ memberships, posting }, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  for (const words of ["One", "Two"]) expect(await posting.postToCommunity(id, words)).toBeUndefined();
+  fillUp(a, 1, 24);
+  const { store } = a.relay.zidure;
+  const threads = memberships.mine.get(id)?.posts.map((post) => post.id) ?? [];
+  for (const [at, thread] of threads.entries())
+    store.run(
+      `UPDATE posts SET parent = ?, body = hex(zeroblob(149000)) WHERE id LIKE 'post %' AND n % 2 = ${at}`,
+      thread,
+    );
+  store.run("UPDATE posts SET reverbs = 12 WHERE parent IS NULL");
+  for (const thread of threads) {
+    expect(await ben.reading.refreshThread(id, thread)).toBeUndefined();
+    const replies = ben.memberships.mine.get(id)?.posts.filter(({ parent }) => parent === thread);
+    expect(replies).toHaveLength(12);
+  }
+});
+
 test("a new post stays in sight when an answer to an earlier question comes late", async () => {
   const [a] = await publicPhones("");
   const id = await communityOf(a);

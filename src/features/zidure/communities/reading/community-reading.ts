@@ -192,9 +192,12 @@ export class CommunityReading extends Family {
     const isMember = memberships.readsAsMember(id);
     const refusal = isMember ? await this.refreshCommunity(id) : (await this.visit(id)).error;
     const membership = memberships.readingOf(id);
-    if (refusal || !membership || this.isNewest(membership, post)) return refusal;
-    // Where all posts are here, one that isn't has been removed.
-    if (membership.since === 0 && !postIds(membership).has(post)) return undefined;
+    if (refusal || !membership) return refusal;
+    // A refresh has no room for all replies of a busy community.
+    const { posts } = membership;
+    const counted = posts.find(({ id }) => id === post)?.reverbs ?? 0;
+    const replies = posts.filter(({ parent }) => parent === post).length;
+    if (this.isNewest(membership, post) && replies >= counted) return undefined;
     return this.#readMore(membership, { before: "0", post });
   }
 

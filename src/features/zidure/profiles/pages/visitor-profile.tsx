@@ -117,7 +117,9 @@ export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileP
         ) : words ? (
           <V4Empty icon="searchOff" title="No match" text="Nothing in this profile matches." />
         ) : (
-          <V4Empty icon="editNote" title="Nothing here yet" text="Public posts show here." />
+          next === undefined && (
+            <V4Empty icon="editNote" title="Nothing here yet" text="Public posts show here." />
+          )
         )}
         {next !== undefined && (
           <div className={styles.older}>
