@@ -152,7 +152,7 @@ test("a passkey stands in for the PIN, once it was registered", async () => {
 });
 
 test("'not me' turns a device away, signs out the rest and renews what guards the backups", async () => {
-  const { device } = await relayAlone();
+  const { device, relay } = await relayAlone();
   const a = await device().signUp();
   const { share } = (await a.call("PUT /api/pin", { pin })).body;
   const [thief, b] = [a.sibling(), a.sibling()];
@@ -161,6 +161,8 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
     await one.register();
   }
   const line = await thief.connect();
+  // It was reported lost before.
+  relay.store.run("INSERT INTO lost_devices VALUES (?, ?, 'proof', NULL)", a.account.id, thief.id);
   const accuse = (given: string) =>
     a.call("POST /api/security/not-me", { device_id: thief.id, pin: given, new_pin: third, proof: "proof" });
   expect((await accuse(other)).body).toEqual({ error: "pin_wrong", tries_left: 4 });
@@ -178,7 +180,8 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   await guest.register();
   expect((await guest.call("DELETE /api/pin/previous-share")).body.error).toBe("device_too_new");
 
-  // It can do nothing any more but hear that it is to erase itself, and say that it did.
+  // It can do nothing any more but hear that it is to erase itself, and say that it did, also once that report is taken back.
+  expect((await a.call("DELETE /api/lost/report", { pin: third })).status).toBe(200);
   expect((await thief.connect()).joining.response.reason).toBe("device_blocked");
   expect((await thief.call("GET /api/devices")).body.error).toBe("device_blocked");
   expect((await thief.call(`GET /api/lost/check/${thief.id}`)).body).toEqual({

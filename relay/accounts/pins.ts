@@ -122,7 +122,7 @@ export class Pins {
     },
 
     "POST /api/security/not-me": (call) => {
-      const { blocks, clock, devices, notices, rotations, tokens, website } = this.relay;
+      const { blocks, clock, devices, notices, rotations, store, tokens, website } = this.relay;
       const device = tokens.device(call);
       const { account } = device;
       const other = devices.find(account, call.body.text("device_id"));
@@ -132,7 +132,10 @@ export class Pins {
       if (!other || other.id === device.id) throw new Refusal(404, "no_device");
 
       rotations.stopOf(account, other.id, "not_me");
-      const until = blocks.add(account, other.id, readProofs(call.body) ?? null);
+      const proof = readProofs(call.body) ?? null;
+      const until = blocks.add(account, other.id, proof);
+      // Or whoever takes back an earlier report of lost devices would let this one in again.
+      if (proof) store.run("DELETE FROM lost_devices WHERE account = ? AND device = ?", account, other.id);
       this.cancelReset(account);
       // The intruder may have enrolled a key of which the owner's devices know nothing.
       website.turnOff(account);

@@ -36,7 +36,8 @@ export async function ownRelay(): Promise<string> {
   let port = noted ?? relayPort;
   const urlHere = () => `http://127.0.0.1:${port}`;
   const isOthers = async () => {
-    const answer = await ask(urlHere()).catch((error: Error) => error);
+    // Older Windows takes two seconds to say that nobody has a port.
+    const answer = await ask(urlHere(), 4000).catch((error: Error) => error);
     // While another user's programs wait in the background, their relay may be slow to answer.
     const isThere = answer instanceof Response ? answer.ok : answer.name === "TimeoutError";
     return isThere && !isInUse();
@@ -122,6 +123,6 @@ async function answers(url: string): Promise<void> {
   throw new Error(`no relay answers at ${url}; another program may have its port`);
 }
 
-function ask(url: string): Promise<Response> {
-  return fetch(`${url}/api/health`, { signal: AbortSignal.timeout(1000) });
+function ask(url: string, longest = 1000): Promise<Response> {
+  return fetch(`${url}/api/health`, { signal: AbortSignal.timeout(longest) });
 }

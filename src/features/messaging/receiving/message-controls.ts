@@ -47,7 +47,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
       const { conversation, fields, from } = told;
       const { text } = fields;
       // Or somebody whose messages are blocked would go on writing, in those that are there already.
-      if (!conversation.group && blocks.blocksMessages(from)) return;
+      if (!message.mine && !conversation.group && blocks.blocksMessages(from)) return;
       // The text of a card holds its fields, which its schema has checked.
       if (!text.trim() || message.deleted || message.viewOnce || !isWritten(message)) return;
       const change = { ...timeOf(app, told), value: text };

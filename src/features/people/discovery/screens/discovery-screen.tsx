@@ -115,13 +115,7 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
     setError(undefined);
     await (on ? turnOn() : turnOff());
   });
-  const skip = useAction(async () => {
-    if (!hasBeacon) return leave();
-    // It is left of an earlier installation, and the settings would say that nobody finds the user. Where the relay can't be reached,
-    // a second tap leads on.
-    setHasBeacon(undefined);
-    await turnOff();
-  });
+  const skip = useAction(() => leave());
   const whenOn = findable.discoveryOn ? "Save" : "Turn on";
   const whenOff = findable.discoveryOn || hasBeacon ? "Turn off" : "Continue";
   const label = on ? (canChoose || readSims.busy ? whenOn : "OK") : whenOff;

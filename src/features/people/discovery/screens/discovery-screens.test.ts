@@ -1,9 +1,7 @@
 import { expect, test } from "vitest";
 import { atHome, inWindow, somebody } from "#test/at-home.ts";
 import { makeFindable, vCards } from "#test/discovery.ts";
-import { emptyFolder } from "#test/folder.ts";
-import { startRelay } from "#test/relay.ts";
-import { comes, gone, startWindow } from "#test/window.ts";
+import { gone } from "#test/window.ts";
 
 test("after the tour a number is made findable, and somebody of the address book is found and greeted", {
   timeout: 90_000,
@@ -33,34 +31,6 @@ test("after the tour a number is made findable, and somebody of the address book
   await choose(vCards({ "Bea Smith": "0151 23456702", Cy: "0151 23456703" }));
   await press("+ Velmura");
   await page.getByText("2 of 3 hellos left this week.").waitFor();
-});
-
-test("whoever comes back with their words and wants no number now isn't found by the one from before", {
-  timeout: 90_000,
-}, async () => {
-  const relay = await startRelay({ folder: await emptyFolder() });
-  const before = await somebody(relay);
-  await makeFindable(before, "+4915123456702");
-  const beacons = () => relay.store.all("SELECT * FROM beacons").length;
-  expect(beacons()).toBe(1);
-  await before.program.stop();
-  const { page } = await startWindow(relay, "/", { prompts: true });
-  await comes(page, () => window.velmura?.app.storeBoot.dataReady);
-  await inWindow(
-    page,
-    async ({ accountPin, backups, calls, onboarding, recovery }, words) => {
-      accountPin.deferPinSetup();
-      await calls.ringQuestion.markRingBlockerAsked("overlay");
-      await recovery.restoreFromPhrase(words);
-      onboarding.completeOnboarding();
-      await onboarding.markTourSeen();
-      await backups.offer.answer(false);
-    },
-    before.onboarding.recoveryPhrase.join(" "),
-  );
-  await page.getByRole("button", { name: "Not now" }).click();
-  await page.getByText("Discovery is off").waitFor();
-  expect(beacons()).toBe(0);
 });
 
 test("whose number is verified already learns it from asking for a code", async () => {
