@@ -7,7 +7,6 @@ import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day, hour } from "../server/times.ts";
 import { bytesAnswer } from "./answers.ts";
-import { isKey } from "./ids.ts";
 import { pictureIn, readMp4 } from "./media-types.ts";
 import { readForm } from "./multipart.ts";
 import type { Zidure } from "./zidure.ts";
@@ -120,7 +119,6 @@ export class Uploads {
     const { shelf } = this.zidure;
     const echo = this.zidure.echo(call.part(0));
     this.zidure.limitWrites(this.zidure.tokens.expectAttune(call.headers, echo.id));
-    if (!isKey(pn)) throw new Refusal(403, "forbidden");
     this.zidure.expectSigned(pn, signature, EchoPublicCrypto.mediaMessage(echo.id, file));
     if (shelf.member(echo.id, pn)?.muted) throw new Refusal(403, "muted");
     if (echo.closed) throw new Refusal(403, "closed");

@@ -43,7 +43,7 @@ export async function ownRelay(): Promise<string> {
     return isThere && !isInUse();
   };
   // Earlier versions noted no port, and made accounts with whatever relay was there.
-  if (!noted && (await isOthers()) && (await readRunning(usualFolder))) return urlHere();
+  if (!noted && (await readRunning(usualFolder)) && (await isOthers())) return urlHere();
   // The port between two relays is for the call server of one.
   while (await isOthers()) port -= 2;
   const note = () => {

@@ -4,7 +4,6 @@ import type { Call, Calls } from "../../server/requests/calls.ts";
 import { Given } from "../../server/requests/given.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
 import { day } from "../../server/times.ts";
-import { isKey } from "../ids.ts";
 import type { Asker, Communities } from "./communities.ts";
 import { takeDownAll } from "./post-removal.ts";
 import { isLapsed, type MemberRow } from "./roster.ts";
@@ -77,7 +76,7 @@ export class Joining {
       if (!member && known?.mark === next && known.n === roster.known(community.id, mark)?.n) return {};
       if (member?.state !== "active") throw new Refusal(403, "not_member");
       if (member.role === "conductor") throw new Refusal(403, "forbidden");
-      if (!isKey(next) || !isBox(box)) throw new Refusal(400, "bad_box");
+      if (!isBox(box)) throw new Refusal(400, "bad_box");
       if (known && known.n !== member.n) throw new Refusal(409, "duplicate");
       // Each new mark asks for a new key. Whoever changed theirs all the time would keep the staff from ever making one.
       if (!zidure.marks.once(token, `remark ${community.id}`, next)) throw new Refusal(401, "bad_token");

@@ -6,7 +6,6 @@ import type { Call, Calls } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
 import { day } from "../../server/times.ts";
 import { pictureAnswer } from "../answers.ts";
-import { isKey } from "../ids.ts";
 import { pictureIn } from "../media-types.ts";
 import { badgeOf } from "../shown.ts";
 import type { Zidure } from "../zidure.ts";
@@ -61,7 +60,6 @@ export class Members {
     const token = tokens.expectAttune(call.headers, id);
     this.zidure.limitWrites(token);
     const pn = call.body.textOrEmpty("pn");
-    if (!isKey(pn)) throw new Refusal(403, "forbidden");
     this.zidure.expectSigned(pn, call.body.textOrEmpty("sig"), statement);
     if (store.get("SELECT 1 FROM retired_keys WHERE old = ?", pn)) throw new Refusal(403, "retired");
     if (shelf.member(id, pn)?.muted) throw new Refusal(403, "muted");

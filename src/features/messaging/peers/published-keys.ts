@@ -43,11 +43,11 @@ export class PublishedKeys {
       return taken;
     };
     const proof = await pqAuth.payload(identity, identity.signedPreKeyPub());
-    if (proof) told(await relay.putPqAuth(proof), "pq_auth");
+    const isProven = !proof || told(await relay.putPqAuth(proof), "pq_auth");
     const prekey = await pqPrekey.publishPayload(identity);
-    if (!prekey) return true;
+    if (!prekey) return isProven;
     // Whoever reads that this account takes sealed envelopes needs the prekey to seal them.
-    return told(await relay.putPqPrekey(prekey), "pq") && told(await relay.putCaps(), "caps");
+    return told(await relay.putPqPrekey(prekey), "pq") && told(await relay.putCaps(), "caps") && isProven;
   }
 
   /** Peers used a prekey that this device can't answer; without it they write in the classical way. */

@@ -119,8 +119,7 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
       </Text>
     );
   // All that is here may be by somebody whom the user has muted.
-  const hasOlder = reading && here.app.zidure.communities.reading.hasOlder(reading);
-  if (!reading || (rows.length === 0 && !hasOlder)) {
+  if (!reading || (rows.length === 0 && !here.app.zidure.communities.reading.hasOlder(reading))) {
     return (
       <V4Empty
         icon="forum"

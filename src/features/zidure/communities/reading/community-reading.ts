@@ -110,14 +110,13 @@ export class CommunityReading extends Family {
   /** Looks into an open community without joining it. */
   async visit(id: string): Promise<Refused> {
     const { marks, memberships, requests } = this.app.zidure.communities;
-    const { access, tokens } = this.app.zidure;
+    const { access } = this.app.zidure;
     if (access.publicGate) return { error: access.publicGate };
     if (marks.isElsewhere(id)) return { error: notAvailable };
     const asked = this.ask();
     const before = postIds(memberships.visited.get(id));
     try {
-      const path = pathOf`/api/echo/${id}/open`;
-      const answer = await tokens.withAttune(id, (attune) => access.echoApi.v4Get(path, { attune }));
+      const answer = await this.#readOpen(id);
       const info = infoOf(id, answer.community ?? {});
       const visited = memberships.visit(info);
       takeOpenKeys(visited, answer.keys);
@@ -183,7 +182,9 @@ export class CommunityReading extends Family {
     const found = cardIn((isMember ? mine : visited).get(id), post);
     if (found && (isMember || found.post.text !== undefined)) return found;
     const refusal = await this.refreshThread(id, post);
-    return isMember || !refusal ? cardIn((isMember ? mine : visited).get(id), post) : undefined;
+    const card = cardIn((isMember ? mine : visited).get(id), post);
+    // It may have come, and only its replies haven't.
+    return isMember || !refusal || card?.post.text !== undefined ? card : undefined;
   }
 
   /** Fetches a community, and a post with its replies also where that is too old to come along. */
@@ -363,16 +364,21 @@ export class CommunityReading extends Family {
     return asked >= (this.#counting.get(membership) ?? 0);
   }
 
+  /** What anybody may read of an open community. */
+  #readOpen(id: string, q: Readonly<Record<string, string>> = {}): Promise<Answer> {
+    const { access, tokens } = this.app.zidure;
+    const path = pathOf`/api/echo/${id}/open`;
+    return tokens.withAttune(id, (attune) => access.echoApi.v4Get(path, { attune, q }));
+  }
+
   /** An open community publishes its keys, also those from before the user came. */
   async #fetchOpenKeys(membership: Membership, posts: unknown): Promise<void> {
     const { id, info, keys } = membership;
     const isClosed = ({ epoch, sealed }: Answer) =>
       typeof sealed === "string" && !keys.has(asInteger(epoch) ?? 0);
     if (CommunityInfo.isHidden(info) || !asObjects(posts).some(isClosed) || !this.#openKeys.take(id)) return;
-    const { access, tokens } = this.app.zidure;
     try {
-      const path = pathOf`/api/echo/${id}/open`;
-      const answer = await tokens.withAttune(id, (attune) => access.echoApi.v4Get(path, { attune }));
+      const answer = await this.#readOpen(id);
       takeOpenKeys(membership, answer.keys);
     } catch {
       this.#openKeys.forget(id);
@@ -382,7 +388,6 @@ export class CommunityReading extends Family {
 
   async #readMore(membership: Membership, q: Readonly<Record<string, string>>): Promise<string | undefined> {
     const { memberships, requests } = this.app.zidure.communities;
-    const { access, tokens } = this.app.zidure;
     const { id, since } = membership;
     const before = postIds(membership);
     const isAsked = ({ id, parent }: CommunityPost) => q.post !== undefined && [id, parent].includes(q.post);
@@ -407,8 +412,7 @@ export class CommunityReading extends Family {
         return add(answer);
       });
     try {
-      const path = pathOf`/api/echo/${id}/open`;
-      return await add(await tokens.withAttune(id, (attune) => access.echoApi.v4Get(path, { attune, q })));
+      return await add(await this.#readOpen(id, q));
     } catch (error) {
       return requests.refusal(error);
     }
