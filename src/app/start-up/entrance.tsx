@@ -61,8 +61,7 @@ export function Entrance() {
     program.rest = async (task) => {
       if (!arrived.isLeftAlone() || !showsOnlyLock(program.app) || holdsUnkept(program.app)) return;
       program.isResting = true;
-      // Whatever fails there, the window has to come back.
-      await program.stop().finally(() => arrived.rest(task));
+      await arrived.rest(task, program.stop());
     };
     program.noteUse = arrived.noteUse;
     if (arrived.build.testing) window.velmura = program;

@@ -73,7 +73,11 @@ test(
     await reacted.getByText(":Bea").waitFor();
     const { height = 0, width = 0, x = 0, y = 0 } = (await reacted.boundingBox()) ?? {};
     const finger = await fingerOn(page);
-    await finger([x + 9, y + height / 2], [x + width / 2, y + height / 2], [x + width - 9, y + height / 2]);
+    // Not over the whole width: the browser foretells the finger's way, and would be past the next page already.
+    await finger([x + 9, y + height / 2], [x + width / 3, y + height / 2], [x + 0.6 * width, y + height / 2]);
+    // Until the pages have stopped, they would go on to where the finger has sent them.
+    const replied = page.getByRole("tabpanel", { name: "Replied" });
+    await expect.poll(async () => (await replied.boundingBox())?.x, patient).toBe(x);
     await tab("Replied").press("ArrowLeft");
     await tab("Viewed").waitFor();
     await page.keyboard.press("Escape");

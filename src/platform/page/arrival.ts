@@ -28,8 +28,11 @@ export interface Connection {
   isLeftAlone(): boolean;
   /** Somebody does use it now. */
   noteUse(): void;
-  /** Lets the host have the account until it has done this task, or until somebody uses the window. */
-  rest(task: Task): void;
+  /**
+   * Lets the host have the account until it has done this task, or until somebody uses the window. The application that had it is
+   * `over` first, and answers no notice any more.
+   */
+  rest(task: Task, over: Promise<void>): Promise<void>;
 }
 
 /** Whoever reads what a window says, or has begun to type a PIN, is done or goes on within so many milliseconds. */
@@ -106,14 +109,13 @@ function connect(admission: Admission): Promise<Connection | Apart> {
         platform.stop(comesBack);
       };
       const isLeftAlone = () => touches.quietFor() > longestPause;
-      let rest: Connection["rest"] = () => {};
+      let rest: Connection["rest"] = async () => {};
       const ended = new Promise<Apart | "rested">((settle) => {
         socket.onclose = ({ code }) => {
           end(code === calledBack);
           settle(code === takenOver ? "elsewhere" : code === calledBack ? "rested" : "alone");
         };
-        rest = (task) => {
-          platform.rest();
+        const letGo = (task: Task) => {
           // It ends the connection, so there is no answer to wait for.
           bridge
             .remote<Remote<Hold>>("hold")
@@ -126,6 +128,11 @@ function connect(admission: Admission): Promise<Connection | Apart> {
             end(true);
             settle("rested");
           });
+        };
+        rest = async (task, over) => {
+          platform.rest();
+          // Whatever fails there, the window has to come back.
+          await over.finally(() => letGo(task));
         };
       });
       resolve({ platform, build: admission.build, ended, isLeftAlone, noteUse: touches.note, rest });

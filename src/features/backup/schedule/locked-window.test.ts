@@ -161,6 +161,8 @@ test("a device that is reported lost during a backup doesn't wait for its end", 
   );
   await launched(page);
   await backsUpToNobody(page);
+  // Before that, the relay can't reach a device that isn't joined.
+  await inWindow(page, ({ notices, program }) => program.app.until(() => notices.wake.relayWakeOk));
   await fallsDue(page);
   await expect.poll(() => isResting(page)).toBe(true);
   await owner.lost.reportOtherDevicesLost();
