@@ -116,6 +116,8 @@ class AppStateBase extends ChangeNotifier {
   /** Its timers end with the account. */
   readonly clock: Clock;
   readonly log: Platform["log"];
+  /** What the families keep of the chats. */
+  readonly untilLock: { clear(): void }[] = [];
 
   constructor(
     readonly program: Program,

@@ -44,7 +44,7 @@ export class CallLog extends Family {
   readonly #refused = new Map<() => Promise<void>, CallLogEntry>();
   #retry: Timer | undefined;
   /** By call id, the oldest first. */
-  readonly #recentMissed = new Map<string, RecentMiss>();
+  readonly #recentMissed = this.untilLock(new Map<string, RecentMiss>());
   /** By call id: whether anybody was talked to. */
   readonly #groupCallsLogged = new RecentMap<boolean>(mostGroupCalls);
 
@@ -86,7 +86,6 @@ export class CallLog extends Family {
   }
 
   override storeClosed(): void {
-    this.#recentMissed.clear();
     this.#show([]);
   }
 

@@ -33,12 +33,8 @@ interface Opened extends Expected {
 
 /** Finds the chain that opens a group's envelope, and keeps those for which there is none yet. */
 export class GroupEnvelopes extends Family {
-  readonly #tags = new RecentMap<string>(10_000);
+  readonly #tags = this.untilLock(new RecentMap<string>(10_000));
   readonly #pace = new Pace(this.app.clock);
-
-  override storeClosed(): void {
-    this.#tags.clear();
-  }
 
   /** The group's envelopes may have come before it did. */
   override groupChanged({ id }: Group): void {

@@ -13,13 +13,9 @@ const keptEvery = 200;
 /** What the user's device itself tells people of being online, and asks them. */
 export class PresenceAnnouncer extends Family {
   /** Who was told "online", and is owed an "offline". */
-  readonly #announced = new Set<string>();
+  readonly #announced = this.untilLock(new Set<string>());
   readonly #asked = new OncePer(this.app.clock, 60_000);
   readonly #answered = new OncePer(this.app.clock, 20_000);
-
-  override storeClosed(): void {
-    this.#announced.clear();
-  }
 
   announceOnline(account: string): void {
     const { connection, presence } = this.app;

@@ -13,11 +13,7 @@ const popularReplies = 3;
 /** The communities that the user has joined, asked to join or looked at, and what is new there. */
 export class Memberships extends Family {
   /** Communities that were opened without joining, as anybody sees them. */
-  #visited = new Map<string, Membership>();
-
-  override storeClosed(): void {
-    this.#visited = new Map();
-  }
+  readonly #visited = this.untilLock(new Map<string, Membership>());
 
   /** Those that the user has joined, asked to join or was a member of. */
   get mine(): ReadonlyMap<string, Membership> {

@@ -43,7 +43,7 @@ const mostTries = 3;
 export class CommunityReading extends Family {
   readonly #refreshes = new SharedRuns((id) => this.#refresh(id));
   readonly #standings = new SharedRuns((id) => this.#refresh(id, { posts: false }));
-  readonly #openKeys = new OncePer(this.app.clock, openKeysPause);
+  readonly #openKeys = this.untilLock(new OncePer(this.app.clock, openKeysPause));
   readonly #pace = new Pace(this.app.clock);
   /** Requests are numbered, so that a late answer doesn't bring back what has changed since it was asked for. */
   #asked = 0;
@@ -53,10 +53,6 @@ export class CommunityReading extends Family {
   readonly #fetched = new WeakSet<Membership>();
   /** The posts that came with the last refresh. */
   readonly #newest = new WeakMap<Membership, ReadonlySet<string>>();
-
-  override storeClosed(): void {
-    this.#openKeys.clear();
-  }
 
   /**
    * Fetches a community that the user has joined, and does what its staff owe it. Whoever has just changed something asks for
