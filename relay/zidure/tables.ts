@@ -189,14 +189,13 @@ CREATE TABLE media (
   ms INTEGER NOT NULL,
   made_at INTEGER NOT NULL,
   post INTEGER REFERENCES posts ON DELETE CASCADE,
-  bytes BLOB NOT NULL,
-  file TEXT,
-  size INTEGER
+  file TEXT NOT NULL,
+  size INTEGER NOT NULL
 ) STRICT;
 CREATE INDEX media_by_key ON media (pn, made_at);
 CREATE INDEX media_of_post ON media (post);
 CREATE INDEX media_untaken ON media (made_at) WHERE post IS NULL;
-CREATE UNIQUE INDEX files_of_media ON media (file) WHERE file IS NOT NULL;
+CREATE UNIQUE INDEX files_of_media ON media (file);
 ${endedFilesOf("media")}
 -- What the owner of a profile is told. kind: "mention", "reported" or "reported_profile".
 CREATE TABLE notices (

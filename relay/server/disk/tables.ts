@@ -327,11 +327,10 @@ CREATE TABLE blob_parts (
   blob TEXT NOT NULL REFERENCES blobs ON DELETE CASCADE,
   part INTEGER NOT NULL,
   digests BLOB,
-  bytes BLOB NOT NULL,
-  file TEXT,
+  file TEXT NOT NULL,
   UNIQUE (blob, part)
 ) STRICT;
-CREATE UNIQUE INDEX files_of_blobs ON blob_parts (file) WHERE file IS NOT NULL;
+CREATE UNIQUE INDEX files_of_blobs ON blob_parts (file);
 ${endedFilesOf("blob_parts")}
 -- Who says that it has a blob now: a mark for the account, one for the device, and how many devices it has.
 CREATE TABLE blob_marks (
