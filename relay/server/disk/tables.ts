@@ -219,7 +219,7 @@ CREATE TABLE pending_rotations (
   prekeys TEXT NOT NULL,
   pin BLOB NOT NULL,
   lost_verifier TEXT NOT NULL,
-  identity_key TEXT
+  identity_key TEXT NOT NULL
 ) STRICT, WITHOUT ROWID;
 CREATE INDEX awaited_keys ON pending_rotations (identity_key);
 
@@ -255,12 +255,9 @@ CREATE TABLE letters (
   ciphertext TEXT NOT NULL,
   type TEXT NOT NULL,
   sender TEXT,
-  at INTEGER NOT NULL,
-  wakes INTEGER NOT NULL DEFAULT 0,
-  ring TEXT,
-  ring_end TEXT
+  at INTEGER NOT NULL
 ) STRICT;
-CREATE INDEX letters_by_time ON letters (at, wakes);
+CREATE INDEX letters_by_time ON letters (at);
 
 -- One for each device that is to get the letter, in the order in which they came. Without a device, it waits for
 -- the account's first one.
