@@ -345,7 +345,7 @@ export class Pins {
 
   /**
    * A device that lacks the share in force chooses the PIN: whoever has reset it may have done so against the owner's will, and
-   * mustn't be able to open what is backed up from now on. Earlier versions don't say what they have.
+   * mustn't be able to open what is backed up from now on.
    */
   #shareAfterChange(account: string, pin: Pin, body: Given): string {
     if (!body.has("share_id") || body.textOrEmpty("share_id") === idOf(pin.share)) return pin.share;
