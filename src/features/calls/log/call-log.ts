@@ -154,7 +154,6 @@ export class CallLog extends Family {
   /** A tap on a call's card leads to what was shared during it, or else to the calls of its chat. */
   openCallCard(chat: Conversation, callId: string, filedFrom?: string): void {
     const { conversations, navigation, rows } = this.app;
-    // Cards of earlier versions count files of which there is no list.
     if (rows.callAttachments.has(callId)) {
       navigation.openCallRecords(callId, chat.contact.id);
       return;
