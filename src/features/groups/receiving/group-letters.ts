@@ -68,11 +68,9 @@ export class GroupLetters extends Family {
     const { connection, groups, relayAccountId: from, storeBoot, zidure } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
-    const op = asObject(copy.ctl)?.op;
-    if (op === "echo_attune" || op === "echo_fade") {
+    if (asObject(copy.ctl)?.op === "echo_attune") {
       if (!storeBoot.isOpen) throw new Over("the history is closed");
-      const { privateVaros } = zidure;
-      return op === "echo_fade" ? privateVaros.keepOut(mark.id) : privateVaros.wantBack(mark.id);
+      return zidure.privateVaros.wantBack(mark.id);
     }
     if (Object.hasOwn(copy, "meta")) {
       await groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
