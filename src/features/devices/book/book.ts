@@ -19,7 +19,7 @@ import { decisionKinds } from "./decisions.ts";
 
 /** Clocks differ by so much. */
 const leeway = 60_000;
-/** A new device speaks first: when two begin a session at once, earlier versions lose what is said in that moment. */
+/** A new device speaks first, so that no two begin a session at once. */
 const untilHeard = 10_000;
 const day = 86_400_000;
 /** The relay may have dropped some of what the others told a device that was off for longer. */

@@ -208,7 +208,7 @@ export class Transfer extends Family {
     if (peer !== undefined) await this.app.linking.signals.sendXf(peer, body, how);
   }
 
-  /** What comes of the words alone, which earlier versions open too. A device without them has the key that all devices share. */
+  /** What comes of the words alone. A device without them has the key that all devices share. */
   async #keyFor(device: string): Promise<string | undefined> {
     const { devices, identity, secureStore } = this.app;
     const role = devices.ownDevices.find(({ device_id }) => device_id === device)?.role;
