@@ -148,9 +148,9 @@ export class Transfer extends Family {
   }
 
   #takeInvite(op: "invite" | "pull", sid: string, device: string, body: Json): void {
-    const { onboarding, quiet, storeBoot } = this.app;
+    const { onboarding, storeBoot } = this.app;
     // Nobody is asked above the lock.
-    if (!storeBoot.isOpen || !onboarding.onboarded || quiet.decoyActive) return;
+    if (!storeBoot.isOpen || !onboarding.onboarded) return;
     const label = listedName(this.app, device);
     const bytes = op === "pull" ? 0 : Math.max(asInteger(body.bytes) ?? 0, 0);
     const invite = { sid, device, bytes, label, kind: op === "pull" ? "pull" : "send" } as const;
