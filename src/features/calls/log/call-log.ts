@@ -231,8 +231,8 @@ export class CallLog extends Family {
   }
 
   #notifyMissed(call: EndedCall): void {
-    const { program, quiet, slot, start } = this.app;
-    if (program.platform.front.inFront || start.isClosed || quiet.decoyActive) return;
+    const { program, slot, start } = this.app;
+    if (program.platform.front.inFront || start.isClosed) return;
     const name = callerName(this.app, call) ?? program.lang.tx("Velmura call");
     void program.push.showMissedCall(slot, name, call.peer, call.video);
   }
