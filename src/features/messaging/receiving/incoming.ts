@@ -310,6 +310,7 @@ export class Incoming extends Family {
     if (writer.first === envelope) writer.first = undefined;
     if (device === undefined) this.#unreadable.nudgeDevlist(from);
     else if (certified) sessions.certified.heard(from, device);
+    else if (from === relayAccountId) sessions.certified.heardOlder(device);
     return letterOf(body, certified);
   }
 
