@@ -115,7 +115,7 @@ export class PrivateVaros extends Family {
     // Until everybody has heard of it, a removal counts as the last thing that happened. But they may ask anew.
     const madeAt = ({ at, came }: Recent) => Math.min(at, connection.toShared(came));
     const wasRemoved = counted.some(
-      (step) => madeAt(step.one) > relayAt && isUndoing(step, ["letFollow", from]),
+      (step) => madeAt(step.one) > relayAt && isUndoing(step, ["letFollow", from], []),
     );
     if (hasLeft || wasRemoved) return log("echo", "attune_reject", { why: "late" });
     const refusal = await groups.admin.change(chat, ["letFollow", from]);
