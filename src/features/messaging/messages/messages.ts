@@ -99,8 +99,8 @@ export class Messages extends Family {
 
   /** The user has done so on another device. The copy of the message may still be to come. */
   async followDeleteForThem(conversation: Conversation, wire: string): Promise<void> {
-    const { conversations, messageStore, redrive } = this.app;
-    redrive.keepWithdrawn(conversation, wire);
+    const { conversations, messageStore, takenBack } = this.app;
+    takenBack.keep(conversation.contact.id, wire);
     const stored = await messageStore.messageByWire(conversation.contact.id, wire, byUser);
     if (!stored) return;
     const message = conversations.asItStands(conversation, stored) ?? stored;
@@ -285,8 +285,8 @@ export class Messages extends Family {
   }
 
   async #noteKeptBack(conversation: Conversation, message: Message, wire: string): Promise<void> {
-    const { cards, outbox, redrive } = this.app;
-    redrive.keepWithdrawn(conversation, wire);
+    const { cards, outbox, takenBack } = this.app;
+    takenBack.keep(conversation.contact.id, wire);
     outbox.withdraw(conversation.contact.id, wire, { staysHere: true });
     await cards.locations.noteWithdrawn(conversation, message);
   }
@@ -323,11 +323,11 @@ export class Messages extends Family {
 
   /** The unsend goes also for a message that still waits here: an earlier try may have arrived unanswered. */
   async #takeFromPeer(conversation: Conversation, message: Message, options: QueueOptions): Promise<void> {
-    const { outbox, redrive } = this.app;
+    const { outbox, takenBack } = this.app;
     await this.#tell(conversation, message, { op: "unsend" }, options);
     if (!message.wireId) return;
     outbox.withdraw(conversation.contact.id, message.wireId);
-    redrive.noteWithdrawn(message.wireId);
+    takenBack.noteUnsent(message.wireId);
   }
 
   /** The other side can't know a message without a wire id. */

@@ -108,7 +108,7 @@ test("a kill right after a message was taken back from the others doesn't bring 
   a.wire.mend();
   await a.start();
   await a.clock.settle();
-  expect(a.app.redrive.isWithdrawn(chatOf(a, b), oops.wireId ?? "")).toBe(true);
+  expect(a.app.takenBack.has(chatOf(a, b).contact.id, oops.wireId ?? "")).toBe(true);
   expect(textsOf(await storedAt(b, a))).toEqual(["hi"]);
 });
 

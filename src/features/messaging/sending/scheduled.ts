@@ -179,14 +179,14 @@ export class Scheduled extends Family {
   ): Promise<Pick<TextOptions, "replyToText" | "replyToWire"> | undefined> {
     if (rw === undefined) return undefined;
     if (isProfilePhotoWire(rw)) return { replyToText: reply, replyToWire: rw };
-    const { connection, messageStore, redrive } = this.app;
+    const { connection, messageStore, takenBack } = this.app;
     // A message on a damaged page isn't quoted. It would keep this text here for good, and all that are due after it.
     const named = await messageStore.messagesNamed(cid, [rw]).catch(() => []);
     const answered = named.find((message) => ra === undefined || isBy(message, ra));
     if (!answered || isGone(conversation, answered) || isOver(answered, connection.sharedNow))
       return undefined;
     // The user may have taken it back from the others, and kept it here.
-    if (answered.mine && redrive.isWithdrawn(conversation, rw)) return undefined;
+    if (answered.mine && takenBack.has(cid, rw)) return undefined;
     return { replyToText: quoteOf(answered), replyToWire: rw };
   }
 

@@ -109,11 +109,11 @@ export class SessionWriter {
 
   async #stands({ about }: Opening): Promise<boolean> {
     if (!about) return true;
-    const { conversations, messageStore, redrive } = this.app;
+    const { conversations, messageStore, takenBack } = this.app;
     const message = await unlessOver(messageStore.messageByWire(about.chat, about.wire, byUser));
     const chat = conversations.byId(about.chat);
     const isTakenBack =
-      chat && (chat.removed.has(message?.id ?? "") || redrive.isWithdrawn(chat, about.wire));
+      chat && (chat.removed.has(message?.id ?? "") || takenBack.has(about.chat, about.wire));
     return message !== undefined && !message.deleted && !isTakenBack;
   }
 

@@ -220,10 +220,9 @@ function packControl(app: AppState, item: OutboxItem): Packed {
 }
 
 function packUnsend(app: AppState, item: OutboxItem): Packed {
-  const conversation = app.conversations.byId(item.chat);
   // After a kill, the message that stays here may not be marked yet.
   const staysHere = asObject(item.content.siblings) !== undefined;
-  if (conversation && staysHere && item.wire) app.redrive.keepWithdrawn(conversation, item.wire);
+  if (staysHere && item.wire && app.conversations.byId(item.chat)) app.takenBack.keep(item.chat, item.wire);
   return packControl(app, item);
 }
 
@@ -231,10 +230,9 @@ function packUnsend(app: AppState, item: OutboxItem): Packed {
  * The others don't have the message any more, and the user's other devices do. Whoever keeps the original of a live location still
  * has to hear that it has ended.
  */
-function staysHome({ conversations, redrive }: AppState, { chat, content, kind, wire }: OutboxItem): boolean {
-  const conversation = conversations.byId(chat);
+function staysHome({ takenBack }: AppState, { chat, content, kind, wire }: OutboxItem): boolean {
   if (kind === "unsend" || !wire || asObject(content.ctl)?.op === "locend") return false;
-  return conversation !== undefined && redrive.isWithdrawn(conversation, wire);
+  return takenBack.has(chat, wire);
 }
 
 function noteControl({ controls, log }: AppState, item: OutboxItem): void {

@@ -53,8 +53,6 @@ export class Redrive extends Family {
   readonly #renewed = new Set<string>();
   /** When the relay took a message in this run, by wire id. */
   readonly #leftAt = new RecentMap<number>(10_000);
-  /** Wire ids of what the user took back from the other side in this run. It must not get there again. */
-  readonly #withdrawn = new Set<string>();
 
   override joined(): void {
     this.#stalePeers.clear();
@@ -62,20 +60,6 @@ export class Redrive extends Family {
 
   noteLeft(wire: string): void {
     this.#leftAt.set(wire, this.app.clock.now());
-  }
-
-  noteWithdrawn(wire: string): void {
-    this.#withdrawn.add(wire);
-  }
-
-  /** The same for what stays here, where later runs find it. */
-  keepWithdrawn({ contact: { id } }: Conversation, wire: string): void {
-    const { withdrawn } = this.app.rows;
-    if (!withdrawn.get(id)?.has(wire)) withdrawn.set(id, new Set(withdrawn.get(id)).add(wire));
-  }
-
-  isWithdrawn({ contact: { id } }: Conversation, wire: string): boolean {
-    return this.#withdrawn.has(wire) || this.app.rows.withdrawn.get(id)?.has(wire) === true;
   }
 
   /** The history has an index of such messages, so a pass costs next to nothing while there are none. */
@@ -120,7 +104,7 @@ export class Redrive extends Family {
 
   /** It was read from the history a while ago, and may have been deleted since. */
   #stands(chat: Conversation, { id, wireId }: SentMessage): boolean {
-    return this.app.conversations.has(chat) && !chat.removed.has(id) && !this.isWithdrawn(chat, wireId);
+    return this.app.conversations.has(chat) && !chat.removed.has(id) && !this.app.takenBack.has(chat.contact.id, wireId);
   }
 
   /**
