@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
@@ -110,6 +111,40 @@ test("a kill right after a message was taken back from the others doesn't bring 
   await a.clock.settle();
   expect(a.app.takenBack.has(chatOf(a, b).contact.id, oops.wireId ?? "")).toBe(true);
   expect(textsOf(await storedAt(b, a))).toEqual(["hi"]);
+});
+
+test("a member who couldn't be reached never hears what was taken back meanwhile, also after a kill", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  const gid = await makeGroup(a, [b]);
+  await sayIn(a, gid, "hi");
+  a.relay.test.answer(`/api/keys/${idOf(c)}`, 503);
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(c)]);
+  const oops = await sayIn(a, gid, "oops");
+  await a.clock.skip(seconds(10));
+  expect(oops.status).toBe("delivered");
+  a.wire.cut();
+  await a.clock.settle();
+  await a.app.messages.deleteForThem(groupChat(a, gid), oops);
+  await a.kill();
+  a.relay.test.answer(`/api/keys/${idOf(c)}`, 503, {}, { times: 1 });
+  a.wire.mend();
+  await a.start();
+  await a.clock.skip(minutes(2));
+  await sayIn(a, gid, "ho");
+  expect(c.log.filter((line) => line.includes("[group] recv "))).toHaveLength(1);
+  expect(textsOf(await writtenAt(c, gid))).toEqual(["ho"]);
+});
+
+test("an edit that is being kept while its text is taken back doesn't leave", async () => {
+  const { a, b, atA } = await friends();
+  const text = await say(a, b, "helo");
+  const sealed = vi.spyOn(a.app.outgoing, "stampEnvelope");
+  const { messages } = a.app;
+  await Promise.all([messages.unsend(atA, text), messages.editMessage(atA, text, "hello")]);
+  await a.clock.settle();
+  const bodies = sealed.mock.calls.map(([body]) => fromUtf8(body)).join();
+  expect(bodies).toContain("unsend");
+  expect(bodies).not.toContain("hello");
 });
 
 test("what couldn't be taken back on a full disk still leaves", async () => {

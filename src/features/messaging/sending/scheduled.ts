@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asText } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
-import { type Conversation, isGone } from "#records/conversation.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { byUser, isBy, isOver, type Json } from "#records/message.ts";
 import { isProfilePhotoWire } from "#records/profile-photo-wire.ts";
 import { quoteOf } from "../kinds/message-kinds.ts";
@@ -32,6 +32,8 @@ export interface ScheduledSend {
   /** Its time has come, it can't leave, and the chat has said why. */
   readonly held?: boolean | undefined;
 }
+
+type Quote = Pick<TextOptions, "replyToText" | "replyToWire">;
 
 const blocked =
   "A scheduled text wasn’t sent, since you blocked this :Handle. It goes when you unblock them, unless you cancel it.";
@@ -162,7 +164,7 @@ export class Scheduled extends Family {
     this.scheduledSends = this.scheduledSends.map((one) => (one.id === id ? { ...entry, mid } : one));
     await this.#save();
     const isThere = (await messageStore.knownWire(cid, mid, byUser)) !== undefined;
-    const quote = isThere ? undefined : await this.#quoteFor(conversation, entry);
+    const quote = isThere ? undefined : await this.#quoteFor(entry);
     // The lock may have taken the chats meanwhile, or the user the text.
     if (!storeBoot.isOpen || !this.scheduledSends.some((one) => one.id === id)) return;
     const isSent =
@@ -173,20 +175,15 @@ export class Scheduled extends Family {
   }
 
   /** As the answered message is now: what its author has taken back or changed since must not be published again. */
-  async #quoteFor(
-    conversation: Conversation,
-    { cid, ra, reply, rw }: ScheduledSend,
-  ): Promise<Pick<TextOptions, "replyToText" | "replyToWire"> | undefined> {
+  async #quoteFor({ cid, ra, reply, rw }: ScheduledSend): Promise<Quote | undefined> {
     if (rw === undefined) return undefined;
     if (isProfilePhotoWire(rw)) return { replyToText: reply, replyToWire: rw };
-    const { connection, messageStore, takenBack } = this.app;
+    const { connection, gate, messageStore } = this.app;
     // A message on a damaged page isn't quoted. It would keep this text here for good, and all that are due after it.
     const named = await messageStore.messagesNamed(cid, [rw]).catch(() => []);
     const answered = named.find((message) => ra === undefined || isBy(message, ra));
-    if (!answered || isGone(conversation, answered) || isOver(answered, connection.sharedNow))
+    if (!answered || !gate.mayLeave(cid, answered) || isOver(answered, connection.sharedNow))
       return undefined;
-    // The user may have taken it back from the others, and kept it here.
-    if (answered.mine && takenBack.has(cid, rw)) return undefined;
     return { replyToText: quoteOf(answered), replyToWire: rw };
   }
 

@@ -8,7 +8,7 @@ import { portions } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { groupIdOf } from "#records/group.ts";
-import type { Json, Message } from "#records/message.ts";
+import { byUser, type Json, type Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { kindOf } from "../../kinds/message-kinds.ts";
 import { mostReceipts } from "../../messages/owed-receipts.ts";
@@ -146,7 +146,7 @@ export function joinRead(items: readonly OutboxItem[]): OutboxItem[] {
 }
 
 async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
-  const { connection, conversations, media, messageStore, outbox, outgoing } = app;
+  const { connection, conversations, gate, media, messageStore, outbox, outgoing } = app;
   const { to, wire = "" } = item;
   const inGroup = groupIdOf(item.chat) !== undefined;
   const chat = inGroup ? conversations.byId(item.chat) : conversations.byAccount(to);
@@ -154,15 +154,15 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
   if (!chat) return inGroup && app.storeBoot.isOpen ? "void" : "wait";
   const message =
     chat.messages.findLast(({ mine, wireId }) => mine && wireId === wire) ??
-    (await messageStore.messageByWire(chat.contact.id, wire, ""));
-  if (!message || message.deleted) return "void";
+    (await messageStore.messageByWire(chat.contact.id, wire, byUser));
+  if (!message) return "void";
   if (outbox.outboxStuck(message)) {
     app.log("msg", "outbox_gave_up", { wire });
     return "void";
   }
-  // Deleted here, but that can still be undone.
-  const isWanted = () => !chat.removed.has(message.id);
-  if (!isWanted()) return "wait";
+  const isWanted = () => gate.mayLeave(chat.contact.id, message);
+  // What was just deleted here can be brought back.
+  if (!isWanted()) return chat.removed.has(message.id) ? "wait" : "void";
   const hasFile = kindOf(message).copy === "file";
   const file = hasFile ? media.uploads.announcementOf(item, chat, message) : undefined;
   if (file === "uploading") return file;
@@ -277,7 +277,7 @@ async function withFile(app: AppState, { chat, wire }: OutboxItem, copy: Json): 
   const { connection, conversations, media, messageStore } = app;
   const conversation = conversations.byId(chat);
   if (!conversation || !wire || !copy.media) return copy;
-  const message = await messageStore.messageByWire(chat, wire, "");
+  const message = await messageStore.messageByWire(chat, wire, byUser);
   const extras = message && (await media.uploads.extrasAnew(conversation, message));
   const body = extras && copyBody(message, connection.sharedNow, extras);
   return body?.media ? { ...copy, media: body.media } : copy;
