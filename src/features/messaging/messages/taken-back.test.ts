@@ -6,6 +6,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import { copyOfFolder } from "#test/older-copies.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { sendPicture } from "#test/send-media.ts";
 
@@ -145,6 +146,58 @@ test("an edit that is being kept while its text is taken back doesn't leave", as
   const bodies = sealed.mock.calls.map(([body]) => fromUtf8(body)).join();
   expect(bodies).toContain("unsend");
   expect(bodies).not.toContain("hello");
+});
+
+/** What a friend's new device gets from the user's other device, while the first is off. */
+async function broughtBy(tablet: Phone, a: Phone, b: Phone): Promise<string[]> {
+  const ann = idOf(a);
+  await a.stop();
+  const newer = await b.another();
+  await a.clock.skip(minutes(6));
+  await tablet.app.redrive.resendOpenedElsewhere(idOf(b), newer.app.devices.deviceId ?? "", 1);
+  await a.clock.settle();
+  return textsOf(newer.app.conversations.byAccount(ann)?.messages ?? []);
+}
+
+test("an own device that had no such chat when a text was taken back doesn't bring it there again", async () => {
+  const { a, b, atA } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await say(a, b, "hi");
+  await a.clock.skip(minutes(1));
+  await tablet.app.conversations.deleteConversation(chatOf(tablet, b));
+  // The copy of the text comes with the next start.
+  const release = a.relay.test.hold(idOf(b));
+  a.relay.test.drop(idOf(a));
+  await a.app.messages.deleteForThem(atA, await say(a, b, "oops"));
+  await a.clock.settle();
+  await tablet.restart();
+  await release();
+  await a.clock.skip(minutes(1));
+  expect(textsOf(await storedAt(tablet, b))).toEqual(["oops"]);
+  expect(await broughtBy(tablet, a, b)).toEqual([]);
+});
+
+test("an own device that gets a text again also learns that it was taken back", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await say(a, b, "one");
+  const putBack = await copyOfFolder(a);
+  for (const text of ["two", "three"]) await say(a, b, text);
+  await a.clock.skip(minutes(1));
+  // The tablet can't open what is written next, and asks for it only after the writer's next start.
+  await putBack();
+  await tablet.stop();
+  await a.start();
+  await a.app.messages.deleteForThem(chatOf(a, b), await say(a, b, "oops"));
+  await a.clock.skip(minutes(1));
+  await a.restart();
+  await a.clock.jump(hours(8));
+  await tablet.start();
+  await a.clock.skip(minutes(2));
+  expect(textsOf(await storedAt(tablet, b))).toEqual(["one", "two", "three", "oops"]);
+  expect(await broughtBy(tablet, a, b)).toEqual(["one", "two", "three"]);
 });
 
 test("what couldn't be taken back on a full disk still leaves", async () => {

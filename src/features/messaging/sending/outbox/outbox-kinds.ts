@@ -250,13 +250,20 @@ function groupCopy(
   return to === wholeGroup && group && copy ? { grp: { id: group.id, e: group.epoch }, ...copy } : undefined;
 }
 
-/** What the user's other devices were told when the message left, once more. */
+/** What the user's other devices were told when the message left, and when it was taken back from the others, once more. */
 export function copyAnew(app: AppState, conversation: Conversation, message: Message): OutboxItem[] {
-  const { connection, outbox } = app;
+  const { connection, outbox, takenBack } = app;
   const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
-  const copy = copyBody(message, connection.sharedNow);
-  const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
-  return to !== undefined && told ? outbox.copyOf({ chat, to, wire: message.wireId }, told) : [];
+  const { wireId: wire = "" } = message;
+  const copyOf = (copy: Json | undefined) => {
+    const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
+    return to !== undefined && told ? outbox.copyOf({ chat, to, wire }, told) : [];
+  };
+  const text = copyOf(copyBody(message, connection.sharedNow));
+  if (!takenBack.has(chat, wire)) return text;
+  // The same name each time, since repeats are counted by it.
+  const withdrawn = copyOf({ ctl: { op: "withdrawn", target: wire } });
+  return [...text, ...withdrawn.map((item) => ({ ...item, id: `withdrawn ${wire}` }))];
 }
 
 async function packCopy(app: AppState, item: OutboxItem): Promise<Packed> {
