@@ -20,15 +20,15 @@ export interface ScheduledSend {
   /** What it answers: the words, and the message, by its wire id or without one its id. */
   readonly reply?: string | undefined;
   readonly rw?: string | undefined;
-  /** Who wrote that message: an account, or nobody for the user. Earlier versions didn't keep it. */
+  /** Who wrote that message, where it matters: an account, or nobody for the user. */
   readonly ra?: string | undefined;
   /** What its reader may not do with it. */
   readonly perms?: number | undefined;
   /**
-   * The wire id of the message that it becomes. Should it go a second time, as from an older copy of the data folder, it passes for a
-   * repeat. Earlier versions gave it one when its time had come.
+   * The wire id of the message that it becomes. Should it go a second time, as after a kill or from an older copy of the data folder, it
+   * passes for a repeat.
    */
-  readonly mid?: string | undefined;
+  readonly mid: string;
   /** Its time has come, it can't leave, and the chat has said why. */
   readonly held?: boolean | undefined;
 }
@@ -157,12 +157,9 @@ export class Scheduled extends Family {
     return group.ended ? ended : noMember;
   }
 
-  /** It knows its message before that is there, so that an end in between neither loses nor doubles it. */
   async #sendIn(conversation: Conversation, entry: ScheduledSend): Promise<void> {
-    const { linkCards, log, messageStore, outgoing, storeBoot } = this.app;
-    const { cid, id, mid = outgoing.newWireId(), perms, text } = entry;
-    this.scheduledSends = this.scheduledSends.map((one) => (one.id === id ? { ...entry, mid } : one));
-    await this.#save();
+    const { linkCards, log, messageStore, storeBoot } = this.app;
+    const { cid, id, mid, perms, text } = entry;
     const isThere = (await messageStore.knownWire(cid, mid, byUser)) !== undefined;
     const quote = isThere ? undefined : await this.#quoteFor(entry);
     // The lock may have taken the chats meanwhile, or the user the text.
@@ -213,6 +210,6 @@ function scheduledSendOf(stored: Json): ScheduledSend[] {
   const [id, cid, text] = [stored.id, stored.cid, stored.text].map(asText);
   const [at, lead, perms] = [stored.at, stored.lead, stored.perms].map(asInteger);
   if (!id || !cid || !text || at === undefined) return [];
-  const [reply, rw, ra, mid] = [stored.reply, stored.rw, stored.ra, stored.mid].map(asText);
+  const [reply, rw, ra, mid = id] = [stored.reply, stored.rw, stored.ra, stored.mid].map(asText);
   return [{ id, cid, text, at, lead, reply, rw, ra, perms, mid, held: stored.held === true }];
 }

@@ -204,15 +204,12 @@ export function previewFor(
   return key ? previewCrypto.seal(text, key) : undefined;
 }
 
-/** Stands for `false`, which earlier versions kept for groups too, where it meant nothing. */
-export const toldNothing = null;
-
 function packControl(app: AppState, item: OutboxItem): Packed {
   const { chat, content, to } = item;
   const inGroup = groupIdOf(chat) !== undefined;
   const ctl = asObject(content.ctl);
   const told = asObject(content.siblings) ?? (content.siblings === true || inGroup ? ctl : undefined);
-  const forSiblings = told && content.siblings !== toldNothing ? { ctl: told } : undefined;
+  const forSiblings = told && content.siblings !== false ? { ctl: told } : undefined;
   const copy = inGroup ? groupCopy(app, item, forSiblings) : forSiblings;
   if (!ctl || staysHome(app, item)) return copy ? { copy } : "void";
   const isWanted = () => !staysHome(app, item);
