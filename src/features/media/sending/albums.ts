@@ -153,7 +153,7 @@ export class Albums extends Family {
     await storeBoot.whenOpen();
     const chat = conversations.byId(id);
     if (!chat) return true;
-    const left = wires.filter((wire) => !takenBack.has(id, wire));
+    const left = wires.filter((wire) => !takenBack.has(wire));
     if (left.length === 0) return wires.length > 0;
     if (chat.messages.some(({ wireId = "" }) => left.includes(wireId))) return false;
     // What was deleted a moment ago can still be brought back.

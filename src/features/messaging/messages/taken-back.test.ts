@@ -105,13 +105,16 @@ test("a kill right after a message was taken back from the others doesn't bring 
   const oops = await say(a, b, "oops");
   a.wire.cut();
   await a.clock.settle();
-  await a.app.messages.deleteForThem(atA, oops);
+  const waiting = await say(a, b, "never");
+  for (const text of [oops, waiting]) await a.app.messages.deleteForThem(atA, text);
   await a.kill();
   a.wire.mend();
   await a.start();
   await a.clock.settle();
-  expect(a.app.takenBack.has(chatOf(a, b).contact.id, oops.wireId ?? "")).toBe(true);
+  expect(a.app.takenBack.has(oops.wireId ?? "")).toBe(true);
   expect(textsOf(await storedAt(b, a))).toEqual(["hi"]);
+  // It hasn't even left.
+  expect((await storedAt(a, b)).at(-1)).toMatchObject({ text: "never", status: "sending" });
 });
 
 test("a member who couldn't be reached never hears what was taken back meanwhile, also after a kill", async () => {

@@ -53,7 +53,7 @@ export class Gate extends Family {
    */
   mayLeave(chat: string, message: Message): boolean {
     const conversation = this.app.conversations.byId(chat);
-    const isTakenBack = message.mine && this.app.takenBack.has(chat, message.wireId ?? "");
+    const isTakenBack = message.mine && this.app.takenBack.has(message.wireId ?? "");
     return conversation !== undefined && !isGone(conversation, message) && !isTakenBack;
   }
 

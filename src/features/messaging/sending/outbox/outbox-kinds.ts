@@ -43,6 +43,8 @@ type Packed = Parcel | ForSiblings | "wait" | "uploading" | "void";
 interface OutboxKind {
   readonly exception?: GateException;
   readonly outlivesChat?: true;
+  /** It was just queued, or an earlier run has left it. Then this comes for all of them before anything leaves. */
+  entered?(app: AppState, item: OutboxItem): void;
   pack(app: AppState, item: OutboxItem): Packed | Promise<Packed>;
   /** The relay has taken it for every device that there is. */
   taken?(app: AppState, item: OutboxItem): void;
@@ -72,7 +74,15 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   },
   /** The content has the operation under "ctl", and what the user's other devices are told under "siblings". */
   control: { pack: packControl, taken: noteControl },
-  unsend: { pack: packUnsend, taken: noteControl, exception: "unsend", outlivesChat: true },
+  unsend: {
+    entered: noteTakenBack,
+    pack: packControl,
+    taken: noteControl,
+    // The rows may have been unreadable until it left.
+    done: noteTakenBack,
+    exception: "unsend",
+    outlivesChat: true,
+  },
   /** The content has the "ids" of what the user has read in a chat of two. */
   read: {
     pack: ({ gate }, { content: { ids }, to }) =>
@@ -216,20 +226,19 @@ function packControl(app: AppState, item: OutboxItem): Packed {
   return { body: inGroup ? { ctl } : app.gate.controlBody(to, ctl), copy, options: { isWanted } };
 }
 
-function packUnsend(app: AppState, item: OutboxItem): Packed {
-  // After a kill, the message that stays here may not be marked yet.
-  const staysHere = asObject(item.content.siblings) !== undefined;
-  if (staysHere && item.wire && app.conversations.byId(item.chat)) app.takenBack.keep(item.chat, item.wire);
-  return packControl(app, item);
+function noteTakenBack({ conversations, takenBack }: AppState, { chat, content, wire }: OutboxItem): void {
+  if (!wire || asObject(content.ctl)?.op !== "unsend") return;
+  // Where the user's other devices are told something else, the message stays with the user.
+  if (asObject(content.siblings) && conversations.byId(chat)) takenBack.keep(chat, wire);
+  else takenBack.note(wire);
 }
 
 /**
  * The others don't have the message any more, and the user's other devices do. Whoever keeps the original of a live location still
  * has to hear that it has ended.
  */
-function staysHome({ takenBack }: AppState, { chat, content, kind, wire }: OutboxItem): boolean {
-  if (kind === "unsend" || !wire || asObject(content.ctl)?.op === "locend") return false;
-  return takenBack.has(chat, wire);
+function staysHome({ takenBack }: AppState, { content, kind, wire }: OutboxItem): boolean {
+  return kind !== "unsend" && asObject(content.ctl)?.op !== "locend" && takenBack.has(wire ?? "");
 }
 
 function noteControl({ controls, log }: AppState, item: OutboxItem): void {
@@ -257,7 +266,7 @@ export function copyAnew(app: AppState, conversation: Conversation, message: Mes
     return to !== undefined && told ? outbox.copyOf({ chat, to, wire }, told) : [];
   };
   const text = copyOf(copyBody(message, connection.sharedNow));
-  if (!takenBack.has(chat, wire)) return text;
+  if (!takenBack.has(wire)) return text;
   // The same name each time, since repeats are counted by it.
   const withdrawn = copyOf({ ctl: { op: "withdrawn", target: wire } });
   return [...text, ...withdrawn.map((item) => ({ ...item, id: `withdrawn ${wire}` }))];
