@@ -262,19 +262,8 @@ export class Outbox extends Family {
   outboxStuck({ deleted, mediaGone, mine, status, wireId }: Message): boolean {
     if (!mine || deleted || status !== "sending" || !wireId) return false;
     // A file that couldn't be sealed never leaves.
-    if (mediaGone || this.notSent.wasRefused(wireId) || this.notSent.wasTakenBack(wireId)) return true;
+    if (mediaGone || this.notSent.wasRefused(wireId) || this.app.takenBack.has(wireId)) return true;
     return this.notSent.isStuck(wireId) && !this.#isQueued(wireId);
-  }
-
-  /** The user takes back a message that hasn't left. It leaves after all when `keep` fails. */
-  async takeBack(wire: string, keep: () => Promise<void>): Promise<void> {
-    await this.notSent.takeBack(wire);
-    try {
-      await keep();
-    } catch (error) {
-      if (this.#isQueued(wire)) this.notSent.forget(wire);
-      throw error;
-    }
   }
 
   #isQueued(message: string): boolean {
@@ -284,12 +273,12 @@ export class Outbox extends Family {
 
   /** Those that are tried together have one `batch`, so that their reader is woken once. */
   async retryStuck(conversation: Conversation, message: Message, batch?: string): Promise<void> {
-    const { log, messagePins, messageStore, outgoing } = this.app;
+    const { log, messagePins, messageStore, outgoing, takenBack } = this.app;
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
     const { wireId: failed } = message;
     if (to === undefined || !failed || !this.outboxStuck(message) || outgoing.refusesIn(conversation)) return;
     // The other side drops what has the name of a message that was taken back.
-    const wire = this.notSent.wasTakenBack(failed) ? outgoing.newWireId() : failed;
+    const wire = takenBack.has(failed) ? outgoing.newWireId() : failed;
     for (const line of this.#linesOf(chat))
       line.drop((item) => item.kind === "message" && item.wire === failed);
     const items = [newItem("message", { chat, to, wire }, { batch })];
@@ -324,6 +313,7 @@ export class Outbox extends Family {
   #enter(item: OutboxItem, { isFresh = true } = {}): OutboxLine | undefined {
     if (!this.#lines) return undefined;
     if (isFresh) this.#fresh.add(item);
+    outboxKinds[item.kind].entered?.(this.app, item);
     const line = this.#lines.get(nameOf(item)) ?? new OutboxLine(this.app, this.#owner, item.chat, item.to);
     this.#lines.set(nameOf(item), line);
     line.add(item);
