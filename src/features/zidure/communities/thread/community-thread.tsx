@@ -5,6 +5,7 @@ import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -63,13 +64,7 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
 
   const bar = (
     <div className={styles.bar}>
-      <IconButton
-        icon="arrowBack"
-        size={24}
-        label="Back"
-        data-testid="v4-thread-back"
-        onClick={() => close()}
-      />
+      <BackButton data-testid="v4-thread-back" onClick={() => close()} />
       <Text verbatim as="h1" maxLines={1} className={styles.title}>
         {membership ? CommunityInfo.display(membership.info) : ""}
       </Text>
