@@ -1,11 +1,10 @@
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popups/popup-menu.tsx";
-import { useAction } from "#ui/use-action.ts";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
+import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import { showBusinessPortalSheet } from "../ads/show-sheets.ts";
 import { v4MenuItem } from "../elements/menu-item.ts";
 import { showReviewModeSheet } from "./review-mode-sheet.tsx";
@@ -23,7 +22,6 @@ interface VaroMenuProps {
 export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
   const { program, zidure } = useAppState();
   const here = usePlace();
-  const menu = useMenu();
   const { id } = echo;
   const name = PublicEcho.display(echo);
 
@@ -71,12 +69,12 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
     onUnfollowed();
   }
 
-  const { run } = useAction(async (below: HTMLElement) => {
+  function entries(): MenuItem<() => unknown>[] {
     const { activity, portal } = zidure;
     const [conducts, moderates] = [activity.isConductorOf(echo), activity.isModOf(echo)];
     const isVoice = echo.kind === "voice";
     const { label } = reviewModeOf(echo.review);
-    const entries = [
+    return [
       v4MenuItem(
         () => zidure.ways.showEcho(here, { echo: id }),
         "infoOutlined",
@@ -109,16 +107,6 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
       // Without their own, the user would hear of no answer.
       !zidure.profile.isOwnVoice(echo) && v4MenuItem(unfollow, "personRemove", "Unfollow", { danger: true }),
     ].filter((entry) => entry !== false);
-    const deed = await menu<() => unknown>(below, { name: "More", entries });
-    if (!here.gone) await deed?.();
-  });
-  return (
-    <IconButton
-      icon="moreVert"
-      size={24}
-      label="More"
-      data-testid="varo-menu"
-      onClick={({ currentTarget }) => run(currentTarget)}
-    />
-  );
+  }
+  return <MenuButton size={24} entries={entries} onChosen={(deed) => deed()} testId="varo-menu" />;
 }

@@ -1,13 +1,12 @@
-import type { CSSProperties } from "react";
 import { attempt } from "../../attempt.ts";
 import { GradientIcon } from "../../elements/buttons/gradient.tsx";
 import buttons from "../../elements/buttons/icon-button.module.css";
 import { Icon, type IconName } from "../../elements/icons/icon.tsx";
-import { TipButton } from "../notices/tip-button.tsx";
+import { TipButton, type TipButtonProps } from "../notices/tip-button.tsx";
 import { usePlace } from "../place-scope.tsx";
 import { type MenuEntry, useMenu } from "./popup-menu.tsx";
 
-interface MenuButtonProps<Value> {
+interface MenuButtonProps<Value> extends Pick<TipButtonProps, "className" | "style" | "tabIndex"> {
   label?: string;
   icon?: IconName;
   size?: number;
@@ -15,20 +14,20 @@ interface MenuButtonProps<Value> {
   isLit?: boolean;
   entries: () => readonly MenuEntry<Value>[];
   onChosen: (value: Value) => unknown;
-  style?: CSSProperties;
   testId?: string;
 }
 
 /** An icon that opens a menu. */
 export function MenuButton<Value>({
+  className = "",
   entries,
   icon = "moreVert",
   isLit = false,
   label = "More",
   onChosen,
   size = 20,
-  style,
   testId,
+  ...rest
 }: MenuButtonProps<Value>) {
   const here = usePlace();
   const openMenu = useMenu();
@@ -40,11 +39,11 @@ export function MenuButton<Value>({
   return (
     <TipButton
       label={label}
-      className={buttons.button}
-      style={style}
+      className={`${buttons.button} ${className}`}
       aria-haspopup="menu"
       data-testid={testId}
       onClick={({ currentTarget }) => open(currentTarget)}
+      {...rest}
     >
       <Sign name={icon} size={size} />
     </TipButton>
