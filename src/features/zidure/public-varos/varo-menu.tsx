@@ -1,7 +1,7 @@
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { MenuButton } from "#ui/over/popups/menu-button.tsx";
 import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
@@ -9,6 +9,7 @@ import { showBusinessPortalSheet } from "../ads/show-sheets.ts";
 import { v4MenuItem } from "../elements/menu-item.ts";
 import { showReviewModeSheet } from "./review-mode-sheet.tsx";
 import { reviewModeOf } from "./review-modes.ts";
+import { shareVaro } from "./share-varo.ts";
 import { showReviewQueueSheet } from "./show-review-queue.ts";
 
 interface VaroMenuProps {
@@ -24,17 +25,6 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
   const here = usePlace();
   const { id } = echo;
   const name = PublicEcho.display(echo);
-
-  async function share(): Promise<void> {
-    const { can, desk } = program.platform;
-    const text = program.lang.tx("Follow {0} on Velmura: open Zidure, then Search, and look for {0}", name);
-    const copy = async () => {
-      await desk.copy(text);
-      showVelmuraSnack(here, "Copied", { kind: "success" });
-    };
-    const title = program.lang.tx("{0} on Velmura", name);
-    await (can.share ? desk.share({ title, text }).catch(copy) : copy());
-  }
 
   async function close(): Promise<void> {
     const confirmed = await velmuraConfirm(here, {
@@ -80,7 +70,7 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
         "infoOutlined",
         isVoice ? "About this profile" : "About this community",
       ),
-      v4MenuItem(share, "share", ["Share {0}", name]),
+      v4MenuItem(() => shareVaro(here, echo), "share", ["Share {0}", name]),
       v4MenuItem(onRefresh, "refresh", "Refresh"),
       moderates &&
         v4MenuItem(

@@ -1,5 +1,6 @@
+import { copyText } from "#ui/copy-text.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { MenuButton } from "#ui/over/popups/menu-button.tsx";
 import { v4MenuItem } from "../elements/menu-item.ts";
@@ -42,8 +43,7 @@ export function ReplyMenu<Node extends ThreadNode>({ node, actions }: ReplyMenuP
 
   async function act(chosen: string): Promise<void> {
     if (chosen === "copy") {
-      await here.app.program.platform.desk.copy(node.body.trim());
-      showVelmuraSnack(here, "Copied", { kind: "success" });
+      await copyText(here, node.body.trim());
     }
     if (chosen === "delete" && actions) await remove(actions);
     if (chosen === "report") await actions?.report(node);
