@@ -44,7 +44,7 @@ import { type Limits, usualLimits } from "./server/limits.ts";
 import { HttpDoor } from "./server/requests/http.ts";
 import { Refusal } from "./server/requests/refusal.ts";
 import { Sockets } from "./server/requests/sockets.ts";
-import { Switches } from "./server/requests/switches.ts";
+import type { Staging } from "./server/requests/staging.ts";
 import { DiskShare } from "./server/shares/disk-share.ts";
 import { Rates } from "./server/shares/rates.ts";
 import { Shares } from "./server/shares/shares.ts";
@@ -77,8 +77,8 @@ export interface RelayOptions {
   shippedFolder?: string;
   clock?: Clock;
   limits?: Partial<Limits>;
-  /** Adds the switches by which tests stage faults. */
-  testing?: boolean;
+  /** Only tests have it. */
+  staging?: (relay: Relay) => Staging;
   /** Told of faults of the relay's own, never of what somebody sent. */
   log?: (what: string, error: unknown) => void;
 }
@@ -131,8 +131,6 @@ abstract class RelayBase {
   }
 }
 
-export type TestRelay = Relay & { readonly test: Switches };
-
 /** Passes on envelopes without knowing who wrote them. */
 export class Relay extends RelayBase {
   readonly tokens = new Tokens(this);
@@ -169,8 +167,7 @@ export class Relay extends RelayBase {
   readonly corpus = new Corpus(join(this.options.folder, "corpus.json"));
   readonly published = new PublishedFiles(join(this.options.folder, "published"), this.options.shippedFolder);
   readonly pages = new PageFiles();
-  /** Only there for tests. */
-  readonly test: Switches | undefined = this.options.testing ? new Switches(this) : undefined;
+  readonly test = this.options.staging?.(this);
 
   #stores = [this.store, this.zidure.store, this.orgs.store, this.cloud.store];
   #sockets = new Sockets(this);
@@ -215,8 +212,6 @@ export class Relay extends RelayBase {
   }
 
   /** Fails with EADDRINUSE when the port is taken. */
-  static start(options: RelayOptions & { testing: true }): Promise<TestRelay>;
-  static start(options: RelayOptions): Promise<Relay>;
   static async start(options: RelayOptions): Promise<Relay> {
     await loadSodium();
     const server = createServer();

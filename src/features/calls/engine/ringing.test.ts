@@ -180,7 +180,7 @@ test("two who call each other at once have one call, which is logged once", asyn
 test.each<[string, boolean, (engine: CallEngine) => unknown]>([
   ["a camera that the user's own call never had", false, () => {}],
   ["a camera that the user has turned off", true, (engine) => engine.toggleVideo()],
-  ["a microphone that the user has muted", true, (engine) => engine.toggleMute()],
+  ["a microphone that the user has muted", true, (engine) => engine.live?.devices.toggleMute()],
 ])("calling back while it rings doesn't open %s", async (_, video, holdBack) => {
   const { a, b } = await friends();
   await ring(a, b, video);

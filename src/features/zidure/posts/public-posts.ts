@@ -24,9 +24,6 @@ export class PublicPosts extends Keeper {
   viewingEcho: string | undefined;
   /** The one that the user has before them. */
   echoInFront: string | undefined;
-  /** The last `loadPublicPosts` runs; and the service's word for why the last one failed. */
-  publicLoading = false;
-  publicError: string | undefined;
   readonly #posts = this.untilLock(new Map<string, readonly EchoPost[]>());
   /** Echoes that are open without being followed, and how many have each open. */
   readonly #reading = this.untilLock(new Map<string, PublicEcho>());
@@ -120,19 +117,12 @@ export class PublicPosts extends Keeper {
   async loadPublicPosts(echo: string): Promise<string | undefined> {
     const { access } = this.app.zidure;
     if (access.publicGate) return access.publicGate;
-    this.publicError = undefined;
-    this.publicLoading = true;
-    this.app.changed();
     try {
       await this.reload(echo);
       return undefined;
     } catch (error) {
-      if (error instanceof EchoApiError) this.publicError = error.code;
       const refusals = { offline: notOnline, echoes_closed: switchedOff, gone: notAvailable };
       return refusalText(this.app, error, refusals, (code) => `Could not load (${code}).`);
-    } finally {
-      this.publicLoading = false;
-      this.app.changed();
     }
   }
 

@@ -144,7 +144,7 @@ export class GroupCall implements LiveCall {
   }
 
   /** Rings one more member for this call. Gives whether they are being rung. */
-  ring(member: string): boolean {
+  ringMember(member: string): boolean {
     const { scope } = this;
     if (!scope.isMember(member) || scope.info?.participants.has(member)) return false;
     // Nothing is sent to them, so it would only seem to ring.

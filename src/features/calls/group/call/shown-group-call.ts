@@ -21,7 +21,7 @@ function shownMember({ scope: { app }, state }: GroupCall, id: string) {
 }
 
 /** The member whose network gives the most trouble; none when all are good. */
-export function worstPeerNet({ legs, net, state }: GroupCall) {
+function worstPeerNet({ legs, net, state }: GroupCall) {
   const members = new Set([...net.speakers, ...state.legs.keys()]);
   const nets = Array.from(members, (member): { member: string; net: CallNet } => {
     const said = net.netOf(member);

@@ -3,13 +3,11 @@ import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useAction } from "#ui/use-action.ts";
 import { v4MarkTone, v4TagOf } from "../../avatars/marks.ts";
 import { V4WaveLetters } from "../../avatars/wave-letters.tsx";
 import { WaveMark } from "../../avatars/wave-mark.tsx";
@@ -149,19 +147,13 @@ function Mark({ icon, tip, accent = false }: { icon: IconName; tip: string; acce
 /** Further things to do with a post. */
 function PostMenu({ membership, post }: { membership: Membership; post: CommunityPost }) {
   const here = usePlace();
-  const menu = useMenu();
-  const { run } = useAction(async (below: HTMLElement) => {
-    const entries = v4CommunityPostItems(here.app, membership, post);
-    const chosen = await menu(below, { name: "More", entries });
-    if (chosen) await v4CommunityPostAct(here, membership, post, chosen);
-  });
   return (
-    <IconButton
+    <MenuButton
       icon="moreHoriz"
       size={22}
-      label="More"
-      data-testid={`v4-cmore-${post.id}`}
-      onClick={({ currentTarget }) => run(currentTarget)}
+      entries={() => v4CommunityPostItems(here.app, membership, post)}
+      onChosen={(chosen) => v4CommunityPostAct(here, membership, post, chosen)}
+      testId={`v4-cmore-${post.id}`}
     />
   );
 }
