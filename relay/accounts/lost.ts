@@ -5,6 +5,7 @@ import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
 import { hour, iso } from "../server/times.ts";
 import { readProofs, shownProofs } from "./proofs.ts";
+import type { Caller } from "./tokens.ts";
 
 interface Report {
   account: string;
@@ -69,10 +70,10 @@ export class Lost {
 
     "DELETE /api/lost/report": (call) => {
       const { blocks, clock, devices, notices, pins, store, tokens } = this.relay;
-      const { account, device: id = "" } = tokens.caller(call);
+      const { account, device: id } = tokens.caller(call, { cutOff: true });
       this.#flagDue(account);
       blocks.refuse(account, id);
-      // A token that no device has used yet shares the tries of all who sign in.
+      // One that hasn't registered yet shares the tries of all who sign in.
       const device = devices.find(account, id) ?? { account, id: "", settles_at: 0 };
       if (pins.has(account)) pins.expect(device, call.body.maybeText("pin"));
       const reports = store.all<Report>("DELETE FROM lost_devices WHERE account = ? RETURNING *", account);
@@ -120,9 +121,9 @@ export class Lost {
   }
 
   /** A new PIN signs a lost device out, and it must still hear that it is to erase itself. */
-  #formerOrPresent(call: Call): { account: string; device: string | null | undefined } {
+  #formerOrPresent(call: Call): Caller {
     const { tokens } = this.relay;
-    return tokens.signedOut(call) ?? tokens.caller(call, { blocked: true });
+    return tokens.signedOut(call) ?? tokens.caller(call, { cutOff: true });
   }
 
   /** A second report doesn't put off the first. */

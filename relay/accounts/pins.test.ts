@@ -64,12 +64,14 @@ test("whoever signs in again and again leaves little at the relay, however often
     [pin, other],
     [other, third],
   ] as const) {
-    const newcomer = a.sibling();
-    for (let times = 0; times < 110; times++) await newcomer.signIn({ pin: now });
-    expect((await newcomer.call("GET /api/me")).status).toBe(200);
+    for (let times = 0; times < 60; times++) {
+      const newcomer = a.sibling();
+      await newcomer.signIn({ pin: now });
+      if (times === 59) expect((await newcomer.call("GET /api/me")).status).toBe(200);
+    }
     expect((await a.call("PUT /api/pin", { pin: next })).status).toBe(200);
   }
-  expect(relay.store.all("SELECT 1 FROM signed_out").length).toBeLessThan(110);
+  expect(relay.store.all("SELECT 1 FROM tokens").length).toBeLessThan(110);
 });
 
 test("a forgotten PIN is replaced after seven days, unless a device of the account objects", async () => {

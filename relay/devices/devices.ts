@@ -54,7 +54,7 @@ export class Devices {
     },
 
     "DELETE /api/devices/{id}": (call) => {
-      const device = this.relay.tokens.device(call, { blocked: true });
+      const device = this.relay.tokens.device(call, { cutOff: true });
       const leaves = call.part(0) === device.id;
       if (!leaves) {
         this.refuseCutOff(device.account, device.id);
@@ -122,21 +122,15 @@ export class Devices {
     this.relay.lost.refuse(account, id);
   }
 
-  /** Which device connects. Unknown before it has registered; refused when it can't show that it is the one. */
-  proven(caller: Caller, id = "", deviceToken = ""): string | undefined {
-    const { approvals, removed, tokens } = this.relay;
-    const { account } = caller;
-    for (const device of [id, caller.device]) if (device) this.refuseCutOff(account, device);
-    removed.refuse(account, id);
-    const request = approvals.pending(account, id);
+  /** Refuses the connection of a device that has no place on the account, or that says it is another one. */
+  refuseStranger({ account, device }: Caller, id: string): void {
+    const { approvals, removed } = this.relay;
+    this.refuseCutOff(account, device);
+    removed.refuse(account, device);
+    const request = approvals.pending(account, device);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
-    const known = this.find(account, id) !== undefined;
-    // A device that was removed is refused too, or it would wait for envelopes that never come.
-    const proven = known
-      ? [caller.device, tokens.deviceOf(caller, deviceToken)].includes(id)
-      : !caller.device && !approvals.needed(account);
-    if (!proven) throw new Refusal(403, "device_auth_required");
-    return known ? id : undefined;
+    // One that gave up its place is refused too, or it would wait for envelopes that never come.
+    if (id !== device || !this.find(account, device)) throw new Refusal(403, "device_auth_required");
   }
 
   seen(account: string, id: string): void {
@@ -160,19 +154,16 @@ export class Devices {
   }
 
   #register(call: Call): Fields | Answer {
-    const { approvals, blocks, clock, keys, online, removed, tokens } = this.relay;
-    const caller = tokens.caller(call);
-    const { account } = caller;
+    const { approvals, clock, keys, removed, tokens } = this.relay;
+    const { account, device } = tokens.caller(call);
     const record = readRecord(call.body, account, keys.of(account), clock.now());
-    blocks.refuse(account, record.id);
-    // Or a reported device would come back under a new id, without the PIN.
-    if (caller.device && caller.device !== record.id) this.refuseCutOff(account, caller.device);
     const at = call.body.whole("device_ts");
     const statement = `velmura.device-auth.v1|${account}|${record.id}|${at}`;
     const late = Math.abs(at * 1000 - clock.now()) > proofTolerance;
-    if (late || !signedBy(record.pub, call.body.key("device_proof", 64), statement)) {
+    const proof = call.body.key("device_proof", 64);
+    // Or a reported device would come back under a new id, without the PIN.
+    if (record.id !== device || late || !signedBy(record.pub, proof, statement))
       throw new Refusal(403, "device_auth_required");
-    }
     // The PIN was asked for with the sign-in, since the removal has ended the device's tokens.
     if (call.body.flag("again")) removed.forget(account, record.id);
     else removed.refuse(account, record.id);
@@ -185,8 +176,7 @@ export class Devices {
     if (request) return new Answer(202, { pending: true, request });
 
     const replaced = this.#put(record, known);
-    tokens.bind(caller, record.id);
-    online.registered(caller, record.id);
+    tokens.forgetSignedOut(account, record.id);
     const token = tokens.issue("device", account, record.id);
     return { device_token: token, ...(replaced.length > 0 && { replaced }) };
   }

@@ -33,18 +33,21 @@ CREATE TABLE one_time_prekeys (
   PRIMARY KEY (account, key_id)
 ) STRICT, WITHOUT ROWID;
 
--- kind: "account" lets somebody act for the account, "device" shows which of its devices it is.
+-- kind: "account" lets a device act for the account, and "device" proves once more which one it is. One that was signed out serves for
+-- nothing but to ask what has become of the device.
 CREATE TABLE tokens (
   id INTEGER PRIMARY KEY,
   digest BLOB NOT NULL UNIQUE,
   kind TEXT NOT NULL,
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
-  device TEXT
+  device TEXT NOT NULL,
+  signed_out INTEGER NOT NULL DEFAULT 0
 ) STRICT;
 CREATE INDEX tokens_of_account ON tokens (account, device);
 
--- Tokens of accounts that were deleted: their other devices learn from them that the account is gone.
-CREATE TABLE gone (digest BLOB PRIMARY KEY) STRICT, WITHOUT ROWID;
+-- Accounts that were deleted. The proof shows their other devices that one of them did that.
+CREATE TABLE gone_accounts (id TEXT PRIMARY KEY, proof TEXT) STRICT, WITHOUT ROWID;
+CREATE TABLE gone_tokens (digest BLOB PRIMARY KEY, account TEXT NOT NULL) STRICT, WITHOUT ROWID;
 
 CREATE TABLE devices (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -245,14 +248,6 @@ CREATE TABLE lost_devices (
   erase_at INTEGER,
   PRIMARY KEY (account, device)
 ) STRICT, WITHOUT ROWID;
-
--- Tokens of devices that were signed out. They serve for nothing but to ask whether the device was reported lost.
-CREATE TABLE signed_out (
-  digest BLOB PRIMARY KEY,
-  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
-  device TEXT
-) STRICT, WITHOUT ROWID;
-CREATE INDEX signed_out_of_account ON signed_out (account, device);
 `;
 
 const website = `
@@ -390,11 +385,6 @@ CREATE UNIQUE INDEX files_of_blobs ON blob_parts (file) WHERE file IS NOT NULL;
 CREATE INDEX begun_blobs ON blobs (id) WHERE NOT whole;
 ${endedFilesOf("blob_parts")}`;
 
-const deletionProofs = `
--- By which the other devices see that one of them has deleted the account.
-ALTER TABLE gone ADD COLUMN proof TEXT;
-`;
-
 const removals = `
 -- Devices that another one has removed. Of those that had to make room only the linked ones are among them.
 CREATE TABLE removed_devices (
@@ -506,7 +496,6 @@ export const steps: readonly string[] = [
   wakingEnvelopes,
   sweptByTime,
   blobFiles,
-  deletionProofs,
   removals,
   previews,
   settledCalls,

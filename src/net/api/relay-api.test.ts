@@ -31,15 +31,17 @@ async function deviceOn({ app, clock, relay }: Phone, first?: PlainDevice): Prom
 }
 
 async function challenge({ app }: Phone, identityKey: string, sign: (message: Uint8Array) => string) {
-  const { challenge, nonce } = await app.relay.loginChallenge(identityKey);
-  return [challenge, sign(loginMessageV2(challenge, nonce))] as const;
+  const { accountId, challenge, nonce } = await app.relay.loginChallenge(identityKey);
+  const device = await app.devices.signedLogin(accountId, nonce);
+  return [challenge, sign(loginMessageV2(challenge, nonce)), device] as const;
 }
 
 test("an identity registers after the work that is asked for, and from then on it signs in", async () => {
   const [phone] = await phones(1);
   const { app, relay } = phone;
   const identity = VelmuraIdentity.generate();
-  const bundle = identity.buildRegistrationBundle();
+  const device_pub = toBase64((await app.devices.signing()).pub);
+  const bundle = { ...identity.buildRegistrationBundle(), device_pub };
   relay.test.limits.workBits = 4;
   relay.test.answer("/api/pow", 503, {}, { times: 1 });
   const { accountId, token } = await app.relay.register(bundle);
@@ -85,7 +87,7 @@ test("an identity registers after the work that is asked for, and from then on i
 
 test("a refused registration says what stands in its way", async () => {
   const [{ app, relay }] = await phones(1);
-  const bundle = VelmuraIdentity.generate().buildRegistrationBundle();
+  const bundle = { ...VelmuraIdentity.generate().buildRegistrationBundle(), device_pub: "" };
   const refusals: [status: number, body: Fields, error: object][] = [
     [403, { error: "beta_full", cap: 250.7 }, { message: "beta_full", cap: 250 }],
     [403, { error: "beta_full" }, { cap: 0 }],
@@ -212,8 +214,8 @@ test("the PIN guards the account, and its people hear of it", async () => {
     resetDueAt: dueAt,
   });
   expect(await errorOf(verify({ pin, reset: "complete" }))).toMatchObject({ resetDueAt: dueAt });
-  const status = await challenge(phoneA, identityKey, (message) => first.account.sign(message));
-  expect(await relay.pinStatus(...status)).toEqual({
+  const [asked, signature] = await challenge(phoneA, identityKey, (message) => first.account.sign(message));
+  expect(await relay.pinStatus(asked, signature)).toEqual({
     recoverySet: true,
     resetDone: false,
     resetDueAt: dueAt,

@@ -381,7 +381,7 @@ export class RelayConnection extends Family {
 
   async #connect(attempt: { identity: VelmuraIdentity }): Promise<void> {
     const { identity } = attempt;
-    const { accountPin, accounts, devices, ended, log, lost, secureStore } = this.app;
+    const { accountPin, accounts, devices, ended, log, lost } = this.app;
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
     if (accountPin.waitsForReset) {
       log("relay", "connect_skip", { why: "pin_reset_wait" });
@@ -395,11 +395,9 @@ export class RelayConnection extends Family {
     this.channelIdentity = identity;
     await devices.ensureDeviceId();
     await devices.loadDeviceToken();
-    const token = await secureStore.token.read();
     const login = await relayCredentials(this.app, identity);
-    // The relay has signed this device out, and would turn it away until it has shown again which one it is.
-    if (login && login.token !== token && devices.deviceTokenCache && attempt.identity.isHolder)
-      await devices.ensureDeviceRecord();
+    // The relay lets no device connect that it doesn't know.
+    if (login) await devices.deviceToken();
     // The lock, or another account, may have come first.
     if (login && !this.turnedAway && !ended.aborted && this.app.identity === attempt.identity)
       this.#open(login.accountId, login.token);

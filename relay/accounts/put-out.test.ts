@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { hours } from "#test/clock.ts";
+import type { PlainDevice } from "#test/plain/plain-device.ts";
+import { Line } from "#test/plain/plain-line.ts";
+import { relayAlone } from "#test/relay.ts";
+
+const [pin, other, third] = [1, 2, 3].map(() => toBase64(randomBytes(32))) as [string, string, string];
+
+/** An account with a PIN, and a second device of it on which the PIN was typed again after it had registered. */
+async function withSecond() {
+  const { clock, device, relay } = await relayAlone();
+  const owner = await device().signUp();
+  await owner.call("PUT /api/pin", { pin });
+  const second = owner.sibling();
+  await second.signIn({ pin });
+  await second.register();
+  await second.signIn({ pin });
+  return { clock, device, owner, relay, second };
+}
+
+test("a removed device's token opens nothing, wherever it comes from", async () => {
+  const { owner, second } = await withSecond();
+  // It doesn't say which device it is.
+  const line = await Line.open(
+    `${second.relay}/socket/websocket?token=${second.token}`,
+    `queue:${owner.account.id}`,
+  );
+  expect((await line.push("phx_join", {})).status).toBe("error");
+  await owner.call(`DELETE /api/devices/${second.id}`);
+  expect((await second.call("GET /api/security/notices")).status).toBe(401);
+  expect((await second.register({ again: true })).status).toBe(401);
+});
+
+test("a stolen device hears that it is to erase itself, however often the PIN has changed since", async () => {
+  const { clock, owner, second } = await withSecond();
+  await owner.call("POST /api/lost/report", { proof: "proof" });
+  for (const next of [other, third, pin]) await owner.call("PUT /api/pin", { pin: next });
+  // Its place among the devices goes after a month, and it may be switched on only then.
+  await clock.jump(hours(40 * 24));
+  // Whoever has the words can have any number of devices sign in.
+  for (let count = 0; count < 60; count++) {
+    await owner.sibling().signIn({ pin });
+    if (count === 30) await owner.call("PUT /api/pin", { pin });
+  }
+  await owner.call("PUT /api/pin", { pin: other });
+  expect((await second.call(`GET /api/lost/check/${second.id}`)).body.flag).toBeDefined();
+});
+
+test("a held device can do nothing to the account but cancel the report, also under another name", async () => {
+  const { owner: stolen, second: owner } = await withSecond();
+  await stolen.signIn({ pin });
+  expect((await owner.call("POST /api/lost/report", { proof: "proof" })).body.lane).toBe("slow");
+  const disguise = Object.assign(stolen.sibling(), { token: stolen.token });
+  const answers = [
+    await disguise.register(),
+    await stolen.call("PUT /api/account/data_region", { region: "in" }),
+    await stolen.call("DELETE /api/discovery/beacon"),
+    await stolen.call("POST /api/in/verify/sim_changed"),
+  ];
+  expect(answers.map(({ body }) => body.error)).toEqual(answers.map(() => "lost_pending"));
+  expect((await stolen.call("DELETE /api/lost/report", { pin })).status).toBe(200);
+  expect((await stolen.call("PUT /api/account/data_region", { region: "in" })).status).toBe(200);
+});
+
+test("a newcomer who was turned away learns nothing of the account, and silences none of its devices", async () => {
+  const { device } = await relayAlone();
+  const owner = await device().signUp();
+  await owner.call("PUT /api/devices/approval", { on: true });
+  const newcomer: PlainDevice = owner.sibling();
+  await newcomer.signIn();
+  const { request } = (await newcomer.register()).body.request;
+  await owner.call(`POST /api/devices/requests/${request}/deny`);
+  for (const route of ["GET /api/security/notices", "DELETE /api/push_token/android"])
+    expect((await newcomer.call(route)).body.error, route).toBe("device_blocked");
+});
+
+test("nobody comes in as a device whose key they don't have", async () => {
+  const { device } = await relayAlone();
+  const owner = await device().signUp();
+  const thief = owner.sibling();
+  const posing = await thief.signIn({ device_pub: toBase64(owner.keys.pub) });
+  expect(posing).toMatchObject({ status: 401, body: { error: "bad_signature" } });
+  expect((await thief.signIn()).status).toBe(200);
+  expect((await owner.call("GET /api/me")).status).toBe(200);
+  // Nor does its own token let it take another's place.
+  const { device_id, device_pub, device_proof, signature, spk, spk_sig, cert, device_ts } = owner.presented();
+  const record = { device_id, device_pub, device_proof, signature, spk, spk_sig, cert, device_ts };
+  expect((await thief.register(record)).body.error).toBe("device_auth_required");
+});
