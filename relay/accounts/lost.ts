@@ -47,10 +47,9 @@ export class Lost {
       devices.refuseNew({ settles_at: Math.min(settles_at, this.#respites.get(account) ?? now) });
       const eraseAt = lane === "fast" ? now : now + grace;
       const targets = devices.addressed(account).filter((device) => device !== id);
-      for (const device of targets) {
-        if (lane === "fast") this.#flag({ account, device, proof });
-        else this.#hold({ account, device, proof, erase_at: eraseAt });
-      }
+      const reports = targets.map((device) => ({ account, device, proof }));
+      if (lane === "fast") this.#flag(reports);
+      else for (const report of reports) this.#hold({ ...report, erase_at: eraseAt });
       const facts = { lane, erase_at: iso(eraseAt) };
       if (targets.length > 0) notices.write(account, "lost_reported", { ...facts, from: "device" });
       // Also those of an earlier report that haven't heard of it yet.
@@ -134,19 +133,25 @@ export class Lost {
     online.end(account, (socket) => socket.device === device);
   }
 
-  #flag({ account, device, proof }: Omit<Report, "erase_at">): void {
-    const { blocks, online, rotations, store } = this.relay;
-    rotations.stopOf(account, device, "lost_report");
-    store.run("INSERT OR REPLACE INTO lost_devices VALUES (?, ?, ?, NULL)", account, device, proof);
-    online.device(account, device)?.emit("lost:flag", { targets: [device], ...shownProofs(proof) });
-    blocks.add(account, device, proof);
+  #flag(reports: readonly Omit<Report, "erase_at">[]): void {
+    const { blocks, devices, online, pins, rotations, store } = this.relay;
+    const readable = new Set<string>();
+    for (const { account, device, proof } of reports) {
+      rotations.stopOf(account, device, "lost_report");
+      store.run("INSERT OR REPLACE INTO lost_devices VALUES (?, ?, ?, NULL)", account, device, proof);
+      online.device(account, device)?.emit("lost:flag", { targets: [device], ...shownProofs(proof) });
+      blocks.add(account, device, proof);
+      pins.deviceLeaves({ account, id: device });
+      if (devices.find(account, device)?.role === "holder") readable.add(account);
+    }
+    for (const account of readable) pins.putOut(account);
   }
 
   #flagDue(account?: string, most = -1): number {
     const { clock, store } = this.relay;
     const sql = "SELECT * FROM lost_devices WHERE erase_at <= ? AND account = coalesce(?, account) LIMIT ?";
     const due = store.all<Report>(sql, clock.now(), account ?? null, most);
-    for (const report of due) this.#flag(report);
+    this.#flag(due);
     return due.length;
   }
 

@@ -178,9 +178,10 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
 
   // Nobody who has just come takes away what opens the backups from before.
   const guest = a.sibling();
-  await guest.signIn({ pin: third });
+  expect((await guest.signIn({ pin: third })).body).toMatchObject({ share: body.share, former: [share] });
   await guest.register();
-  expect((await guest.call("DELETE /api/pin/previous-share")).body.error).toBe("device_too_new");
+  await guest.call("DELETE /api/pin/previous-share");
+  expect((await guest.call("GET /api/pin/previous-share")).body).toEqual({ share });
 
   // It can do nothing any more but hear that it is to erase itself, and say that it did, also once that report is taken back.
   expect((await a.call("DELETE /api/lost/report", { pin: third })).status).toBe(200);
@@ -203,7 +204,7 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
   const putOut = async (
     recovery: string,
     by: "owner" | "thief",
-    how: "left" | "lost" | "not me" | "removed" | "removed after a new PIN",
+    how: "left" | "lost" | "lost after a new PIN" | "not me" | "removed" | "removed after a new PIN",
   ) => {
     const thief = a.sibling();
     await thief.signIn({ pin });
@@ -211,8 +212,8 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
     await clock.jump(hours(73));
     expect((await (by === "thief" ? thief : a).call("PUT /api/pin/recovery", { recovery })).status).toBe(200);
     if (how !== "not me") {
-      if (how === "removed after a new PIN") await a.call("PUT /api/pin", { pin: other });
-      if (how === "lost") await a.call("POST /api/lost/report", { proof: "proof" });
+      if (how.endsWith("after a new PIN")) await a.call("PUT /api/pin", { pin: other });
+      if (how.startsWith("lost")) await a.call("POST /api/lost/report", { proof: "proof" });
       else await (how === "left" ? thief : a).call(`DELETE /api/devices/${thief.id}`);
       await a.call("PUT /api/pin", { pin: other });
     } else {
@@ -231,6 +232,7 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
   expect(await putOut("5", "thief", "left")).toBe("no_recovery");
   expect(await putOut("6", "thief", "removed after a new PIN")).toBe("no_recovery");
   expect(await putOut("7", "thief", "lost")).toBe("no_recovery");
+  expect(await putOut("8", "thief", "lost after a new PIN")).toBe("no_recovery");
   expect(await noticeOf(a, "pin_recovery_removed")).toBeDefined();
 });
 
@@ -262,8 +264,10 @@ test("a share that waits after a reset is still released when the next one is re
   await b.signIn({ reset: "complete", pin: other });
   await b.register();
   const blocked = { device_id: b.id, pin: other, new_pin: third };
-  a.token = (await a.call("POST /api/security/not-me", blocked)).body.token;
-  expect((await a.call("GET /api/pin/previous-share")).status).toBe(425);
+  const { body } = await a.call("POST /api/security/not-me", blocked);
+  [a.token, a.deviceToken] = [body.token, body.device_token];
+  const before = (await a.call("GET /api/pin/previous-share")).body;
+  expect([before.share, before.former]).toEqual([body.former[0], undefined]);
   await clock.jump(hours(23 * 24));
-  expect((await a.call("GET /api/pin/previous-share")).body).toEqual({ share });
+  expect((await a.call("POST /api/pin/check", { pin: third })).body.former).toEqual([before.share, share]);
 });

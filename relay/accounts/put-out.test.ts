@@ -89,3 +89,49 @@ test("nobody comes in as a device whose key they don't have", async () => {
   const record = { device_id, device_pub, device_proof, signature, spk, spk_sig, cert, device_ts };
   expect((await thief.register(record)).body.error).toBe("device_auth_required");
 });
+
+test("the backups' share is renewed once a device with the words is out, and with the next new PIN", async () => {
+  const { clock, owner, second } = await withSecond();
+  const shareNow = async (now: string): Promise<string> =>
+    (await owner.call("POST /api/pin/check", { pin: now })).body.share;
+  const shares = [await shareNow(pin)];
+  const expectNew = async (now: string, how: string) => {
+    const next = await shareNow(now);
+    expect(shares, how).not.toContain(next);
+    shares.unshift(next);
+  };
+  const joined = async () => {
+    const one = owner.sibling();
+    await one.signIn({ pin });
+    await one.register();
+    return one;
+  };
+  await owner.call(`DELETE /api/devices/${second.id}`);
+  await expectNew(pin, "removed");
+  await owner.call("PUT /api/pin", { pin: other });
+  await expectNew(other, "with the PIN after that");
+  await owner.call("PUT /api/pin", { pin });
+  expect(await shareNow(pin), "with any other PIN").toBe(shares[0]);
+
+  const leaver = await joined();
+  await leaver.call(`DELETE /api/devices/${leaver.id}`);
+  await owner.call("POST /api/devices/link", owner.sibling().record({ role: "linked" }));
+  const { devices } = (await owner.call("GET /api/devices")).body;
+  await owner.call(`DELETE /api/devices/${devices.at(-1).device_id}`);
+  expect(await shareNow(pin), "left by itself, or had no words").toBe(shares[0]);
+
+  await joined();
+  await joined();
+  await owner.call("POST /api/lost/report", { proof: "proof" });
+  await expectNew(pin, "lost");
+  // A newcomer's report holds first.
+  const late = await joined();
+  await clock.jump(hours(1));
+  const later = await joined();
+  await later.call("POST /api/lost/report", { proof: "proof" });
+  expect((await later.call("POST /api/pin/check", { pin })).body.share, "held").toBe(shares[0]);
+  await clock.jump(hours(49));
+  expect((await late.call("GET /api/devices")).body.error).toBe("device_blocked");
+  const { former, share } = (await later.call("POST /api/pin/check", { pin })).body;
+  expect([shares.includes(share), former]).toEqual([false, shares]);
+});

@@ -45,8 +45,8 @@ export class SignIn {
       const pub = call.body.key("device_pub", 32);
       const device = deviceIdOf(pub);
       refuseUnsigned(pub, call.body.key("device_sig", 64), { account, device, nonce });
-      const share = pins.signIn(account, call.body);
-      return { ...this.#letIn(account, device), ...(share && { share }) };
+      const shares = pins.signIn(account, call.body);
+      return { ...this.#letIn(account, device), ...shares };
     },
 
     "POST /api/login/device/challenge": ({ body }) => {

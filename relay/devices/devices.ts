@@ -241,6 +241,7 @@ export class Devices {
     pins.deviceLeaves(device);
     if (kind === "device_removed") {
       removed.add(account, id);
+      if (device.role === "holder") pins.putOut(account);
       online.device(account, id)?.turnAway("device_removed");
     }
     this.#forget(device);

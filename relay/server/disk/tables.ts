@@ -99,13 +99,22 @@ CREATE TABLE pins (
   verifier BLOB NOT NULL,
   previous_verifier BLOB,
   share TEXT NOT NULL,
-  previous_share TEXT,
-  previous_share_from INTEGER,
-  previous_share_told INTEGER NOT NULL DEFAULT 0,
+  renews INTEGER NOT NULL DEFAULT 0,
   reset_at INTEGER,
   last_reset_done INTEGER NOT NULL DEFAULT 0,
   recovery BLOB
 ) STRICT, WITHOUT ROWID;
+
+-- What opens the backups from before the share in force. One from before a reset of the PIN waits until opens_at.
+CREATE TABLE former_shares (
+  id INTEGER PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  share TEXT NOT NULL,
+  opens_at INTEGER NOT NULL DEFAULT 0,
+  told INTEGER NOT NULL DEFAULT 1
+) STRICT;
+CREATE INDEX former_shares_of_account ON former_shares (account, id);
+CREATE INDEX shares_to_tell_of ON former_shares (opens_at) WHERE NOT told;
 
 -- Wrong PINs in a row, of one device or ("") of whoever signs in with the words.
 CREATE TABLE pin_tries (

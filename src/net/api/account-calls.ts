@@ -75,7 +75,7 @@ export const accountCalls = {
       ],
     }),
 
-  /** Gives the share of the backup key too, when a PIN guards it. */
+  /** Gives the shares of the backups' keys too, when a PIN guards them. */
   loginVerify: (
     challenge: string,
     signature: string,
@@ -89,7 +89,11 @@ export const accountCalls = {
         ...{ pin, reset, recovery, new_pin: newPin },
       },
       limit: 20_000,
-      read: (reply) => ({ ...deviceLoginIn(reply), share: asText(reply.json?.share) || undefined }),
+      read: (reply) => ({
+        ...deviceLoginIn(reply),
+        share: asText(reply.json?.share) || undefined,
+        former: asTexts(reply.json?.former),
+      }),
       errors: [pinError, notByRelay, failedSaying("loginVerify")],
     }),
 

@@ -155,13 +155,13 @@ async function turnAway(app: AppState, deviceId: string, pin: string, newPin: st
   const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
   const proofs = await lost.lostProofs();
   try {
-    const { token, deviceToken, share } = await relay.notMe({
+    const { token, deviceToken, shares } = await relay.notMe({
       ...{ deviceId, pin, newPin, proofs },
     });
     await secureStore.saveAccount(account, token);
     await devices.keepDeviceToken(deviceToken);
     await secureStore.pinVerifier.save(newPin);
-    await secureStore.savePinShare(share);
+    await secureStore.savePinShare(shares.share, shares.former);
   } catch (error) {
     // It may have been done at this try or at an earlier one.
     const isRefused = error instanceof RelayException && !(error instanceof RelayUnauthorized);

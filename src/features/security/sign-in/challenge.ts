@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { loginMessageV2, type PinAnswer } from "#net/api/account-calls.ts";
+import type { BackupShares } from "#net/api/pin-calls.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 
 /** Signs in with the account's keys, and keeps nothing of it but the device's own token. */
@@ -14,8 +15,8 @@ export async function answerChallenge(app: AppState, identity: VelmuraIdentity, 
   return login;
 }
 
-export async function keepPinShare(app: AppState, pin: string, share: string): Promise<void> {
-  await Promise.all([app.secureStore.pinVerifier.save(pin), app.accountPin.takeShare(share)]);
+export async function keepPinShare(app: AppState, pin: string, shares: BackupShares): Promise<void> {
+  await Promise.all([app.secureStore.pinVerifier.save(pin), app.accountPin.takeShare(shares)]);
   app.accountPin.accountPinSet = true;
 }
 
