@@ -378,6 +378,9 @@ export class Devices extends ThisDevice {
     log("device", "revoked", { id: shortId(device) });
     if (device === this.deviceId) this.forgetRecord();
     await this.refreshDevices();
+    // The devices that are left hear of it, and no longer the removed one.
+    if (device !== this.deviceId)
+      this.app.aside("web_after_fail", this.app.website.webAfterSecurityChange("put_out"));
     return undefined;
   }
 

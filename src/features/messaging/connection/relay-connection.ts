@@ -64,6 +64,8 @@ export class RelayConnection extends Family {
   eraseAt: number | undefined;
   /** Why the relay isn't asked again in this run, unless the user wants it. */
   turnedAway: TurnedAway | undefined;
+  /** Another device has removed this one, and it hasn't joined again. Unlike `turnedAway`, that outlasts a restart. */
+  isRemoved = false;
   netVerdict: NetVerdict = "healthy";
   reachVerdict: ReachVerdict | undefined;
   reachProbing = false;
@@ -96,6 +98,7 @@ export class RelayConnection extends Family {
     this.relayUrl = effectiveRelayUrl(stored, program.build.relay);
     // Earlier versions wrote the usual one down when an account was deleted, and no other could be named from then on.
     if (stored === program.build.relay) this.app.aside("relay_url_unsaved", secureStore.relayUrl.remove());
+    this.isRemoved = await secureStore.removedHere.read();
     this.#clockLead.recall(await secureStore.clockLead.read());
     await this.#housekeeping.recallFrontends();
     this.app.aside("relay_test_fail", this.testRelay());
@@ -112,6 +115,7 @@ export class RelayConnection extends Family {
 
   override accountForgotten(): void {
     this.turnedAway = undefined;
+    this.isRemoved = false;
     this.signInNeeded = false;
   }
 
@@ -310,12 +314,23 @@ export class RelayConnection extends Family {
   }
 
   noteTurnedAway(why: TurnedAway): void {
+    if (why === "device_removed") {
+      this.#noteRemoved(true);
+      this.app.aside("call_end_fail", Promise.resolve(this.app.calls.live?.end()));
+    }
     this.disconnect();
     this.app.log("security", why);
     this.turnedAway = why;
     // The way to the relay is fine.
     this.netVerdict = "healthy";
     this.setStatus("error", turnedAwayTitles[why]);
+  }
+
+  #noteRemoved(isRemoved: boolean): void {
+    if (this.isRemoved === isRemoved) return;
+    this.isRemoved = isRemoved;
+    this.app.aside("removal_unsaved", this.app.secureStore.removedHere.keep(isRemoved));
+    this.app.aside("backup_schedule_fail", this.app.backups.schedule.armBackupSchedule());
   }
 
   /** The user wants to be let in again. */
@@ -333,6 +348,7 @@ export class RelayConnection extends Family {
   async noteJoined(): Promise<void> {
     const { clock, log, onboarding, program } = this.app;
     this.letInAt = clock.steady();
+    this.#noteRemoved(false);
     this.signInNeeded = false;
     this.eraseAt = undefined;
     this.upgradeRequired = false;
