@@ -87,6 +87,9 @@ export class Lost {
       const { devices, store, tokens } = this.relay;
       const { account, device: id } = this.#formerOrPresent(call);
       if (id !== call.body.text("device")) throw new Refusal(403, "device_auth_required");
+      // One that is only held can't have heard that it is to. Whoever has it would end the report that way.
+      const report = this.#current(account, id);
+      if (report?.erase_at) throw refusalOf(report);
       store.run("DELETE FROM lost_devices WHERE account = ? AND device = ?", account, id);
       store.run("UPDATE blocks SET proof = NULL WHERE account = ? AND device = ?", account, id);
       const device = devices.find(account, id);
@@ -111,8 +114,7 @@ export class Lost {
   /** Turns away a device that was reported lost. */
   refuse(account: string, device: string): void {
     const report = this.#current(account, device);
-    if (report?.erase_at) throw new Refusal(403, "lost_pending", { erase_at: iso(report.erase_at) });
-    if (report) throw new Refusal(403, "device_blocked");
+    if (report) throw refusalOf(report);
   }
 
   sweep(): Pieces {
@@ -142,7 +144,8 @@ export class Lost {
       online.device(account, device)?.emit("lost:flag", { targets: [device], ...shownProofs(proof) });
       blocks.add(account, device, proof);
       pins.deviceLeaves({ account, id: device });
-      if (devices.find(account, device)?.role === "holder") readable.add(account);
+      // One that has left the account while it was held may have had them too.
+      if (devices.find(account, device)?.has_had_words !== 0) readable.add(account);
     }
     for (const account of readable) pins.putOut(account);
   }
@@ -166,4 +169,10 @@ export class Lost {
     const sql = "SELECT * FROM lost_devices WHERE account = ? AND device = ?";
     return this.relay.store.get<Report>(sql, account, device);
   }
+}
+
+function refusalOf({ erase_at: at }: Report): Refusal {
+  return at === null
+    ? new Refusal(403, "device_blocked")
+    : new Refusal(403, "lost_pending", { erase_at: iso(at) });
 }

@@ -135,3 +135,26 @@ test("the backups' share is renewed once a device with the words is out, and wit
   const { former, share } = (await later.call("POST /api/pin/check", { pin })).body;
   expect([shares.includes(share), former]).toEqual([false, shares]);
 });
+
+test("whoever is put out with an altered program can't keep the share from being renewed", async () => {
+  const { clock, owner, second: thief } = await withSecond();
+  const shareNow = async (by: PlainDevice, now: string) =>
+    (await by.call("POST /api/pin/check", { pin: now })).body.share;
+  // It says that it has given up the words.
+  expect((await thief.register({ cert: thief.certificate("linked") })).status).toBe(200);
+  const first = await shareNow(owner, pin);
+  await owner.call(`DELETE /api/devices/${thief.id}`);
+  const next = await shareNow(owner, pin);
+  expect(next).not.toBe(first);
+
+  // Here the thief has the first device, and what the owner reports from a new one holds for two days.
+  const newcomer = owner.sibling();
+  await newcomer.signIn({ pin });
+  await newcomer.register();
+  await newcomer.call("POST /api/lost/report", { proof: "proof" });
+  expect((await owner.call("POST /api/lost/erased", { device: owner.id })).body.error).toBe("lost_pending");
+  expect((await owner.call(`DELETE /api/devices/${owner.id}`)).status).toBe(200);
+  await clock.jump(hours(49));
+  expect((await owner.call(`GET /api/lost/check/${owner.id}`)).body.flag).toBeDefined();
+  expect(await shareNow(newcomer, pin)).not.toBe(next);
+});

@@ -15,6 +15,8 @@ export interface Device {
   label: string;
   is_primary: number;
   role: "holder" | "linked";
+  /** It has come with the words, or got them since. It may say that it gave them up, and keep them. */
+  has_had_words: number;
   spk: string | null;
   spk_sig: string | null;
   cert: string | null;
@@ -77,7 +79,7 @@ export class Devices {
       if (!known && call.body.flag("renews")) throw new Refusal(404, "no_device");
       const renewed = known?.cert && sameDevice(JSON.parse(known.cert), record.cert);
       if (!renewed) this.refuseNew(device);
-      this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known);
+      this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known, { isLetIn: true });
       return {};
     },
   };
@@ -182,20 +184,22 @@ export class Devices {
   }
 
   /** Keeps the record, and gives the devices that had to make room for it. */
-  #put(record: CheckedDeviceRecord, known: Device | undefined): string[] {
+  #put(record: CheckedDeviceRecord, known: Device | undefined, { isLetIn = false } = {}): string[] {
     const { clock, envelopes, keys, notices, removed, store } = this.relay;
     const { account, id } = record;
     const now = clock.now();
     const replaced = known ? [] : this.#makeRoom(account);
     const first = !known && this.#rows(account).length === 0;
+    // Without them, nobody gets here before another device has let them in.
+    const hasHadWords = record.role === "holder" || (known ? known.has_had_words === 1 : !isLetIn);
     const cert = record.cert ? JSON.stringify(record.cert) : (known?.cert ?? null);
     store.run(
-      `INSERT INTO devices VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+      `INSERT INTO devices VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET signature = excluded.signature, label = excluded.label,
-       is_primary = excluded.is_primary, role = excluded.role, spk = excluded.spk, spk_sig = excluded.spk_sig,
-       cert = excluded.cert`,
+       is_primary = excluded.is_primary, role = excluded.role, has_had_words = excluded.has_had_words,
+       spk = excluded.spk, spk_sig = excluded.spk_sig, cert = excluded.cert`,
       ...[account, id, record.pub, record.signature, record.label, Number(record.isPrimary)],
-      ...[record.role, record.spk ?? null, record.spkSig ?? null, cert],
+      ...[record.role, Number(hasHadWords), record.spk ?? null, record.spkSig ?? null, cert],
       ...[now, first ? now : now + settlingTime, now],
     );
     const shown = [record.spk, record.spkSig, cert].join();
@@ -241,7 +245,7 @@ export class Devices {
     pins.deviceLeaves(device);
     if (kind === "device_removed") {
       removed.add(account, id);
-      if (device.role === "holder") pins.putOut(account);
+      if (device.has_had_words) pins.putOut(account);
       online.device(account, id)?.turnAway("device_removed");
     }
     this.#forget(device);

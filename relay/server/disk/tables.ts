@@ -57,6 +57,7 @@ CREATE TABLE devices (
   label TEXT NOT NULL,
   is_primary INTEGER NOT NULL,
   role TEXT NOT NULL,
+  has_had_words INTEGER NOT NULL,
   spk TEXT,
   spk_sig TEXT,
   cert TEXT,
