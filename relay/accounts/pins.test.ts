@@ -172,16 +172,16 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   await line.closed;
   expect((await a.call("GET /api/me")).status).toBe(401);
   [a.token, a.deviceToken] = [body.token, body.device_token];
-  expect((await a.call("GET /api/pin/previous-share")).body).toEqual({ share });
+  expect(body.former).toEqual([share]);
   expect((await b.call("GET /api/me")).status).toBe(401);
   expect((await a.call(`GET /api/keys/${a.account.id}`)).body.devices).toHaveLength(2);
 
   // Nobody who has just come takes away what opens the backups from before.
   const guest = a.sibling();
-  expect((await guest.signIn({ pin: third })).body).toMatchObject({ share: body.share, former: [share] });
+  await guest.signIn({ pin: third });
   await guest.register();
   await guest.call("DELETE /api/pin/previous-share");
-  expect((await guest.call("GET /api/pin/previous-share")).body).toEqual({ share });
+  expect((await guest.signIn({ pin: third })).body).toMatchObject({ share: body.share, former: [share] });
 
   // It can do nothing any more but hear that it is to erase itself, and say that it did, also once that report is taken back.
   expect((await a.call("DELETE /api/lost/report", { pin: third })).status).toBe(200);
@@ -266,8 +266,7 @@ test("a share that waits after a reset is still released when the next one is re
   const blocked = { device_id: b.id, pin: other, new_pin: third };
   const { body } = await a.call("POST /api/security/not-me", blocked);
   [a.token, a.deviceToken] = [body.token, body.device_token];
-  const before = (await a.call("GET /api/pin/previous-share")).body;
-  expect([before.share, before.former]).toEqual([body.former[0], undefined]);
+  expect(body.former).toHaveLength(1);
   await clock.jump(hours(23 * 24));
-  expect((await a.call("POST /api/pin/check", { pin: third })).body.former).toEqual([before.share, share]);
+  expect((await a.call("POST /api/pin/check", { pin: third })).body.former).toEqual([...body.former, share]);
 });

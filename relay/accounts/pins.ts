@@ -64,6 +64,8 @@ export class Pins {
       }
       const sql = "INSERT INTO pins (account, verifier, share) VALUES (?, ?, ?)";
       this.relay.store.run(sql, device.account, verifier, newShare());
+      // Whoever has signed in with the words alone, and isn't on the account yet, could still join it without the PIN.
+      this.relay.tokens.endOthers(device.account, ...this.relay.devices.addressed(device.account));
       this.relay.notices.write(device.account, "pin_set", {});
       return this.#shares(device.account);
     },
@@ -76,7 +78,8 @@ export class Pins {
 
     "GET /api/pin/previous-share": (call) => {
       const { account } = this.relay.tokens.caller(call);
-      const [latest, ...others] = this.#formerShares(account);
+      // The others are for those alone who show the PIN.
+      const [latest, ...others] = this.#formerShares(account, { afterReset: true });
       if (latest) return shown(latest, others);
       const opensAt = this.#oldBackupsAt(account);
       if (opensAt) throw new Refusal(425, "not_yet", { available_at: iso(opensAt) });
@@ -356,10 +359,10 @@ export class Pins {
   }
 
   /** The latest first. */
-  #formerShares(account: string): string[] {
-    const sql = "SELECT share FROM former_shares WHERE account = ? AND opens_at <= ? ORDER BY id DESC";
+  #formerShares(account: string, { afterReset = false } = {}): string[] {
+    const sql = `SELECT share FROM former_shares WHERE account = ? AND opens_at BETWEEN ? AND ? ORDER BY id DESC`;
     return this.relay.store
-      .all<{ share: string }>(sql, account, this.relay.clock.now())
+      .all<{ share: string }>(sql, account, Number(afterReset), this.relay.clock.now())
       .map(({ share }) => share);
   }
 

@@ -158,3 +158,15 @@ test("whoever is put out with an altered program can't keep the share from being
   expect((await owner.call(`GET /api/lost/check/${owner.id}`)).body.flag).toBeDefined();
   expect(await shareNow(newcomer, pin)).not.toBe(next);
 });
+
+test("who came with the words before there was a PIN neither joins past it nor gets a share without it", async () => {
+  const { device } = await relayAlone();
+  const owner = await device().signUp();
+  const [joined, removed, madeUp] = [owner.sibling(), owner.sibling(), owner.sibling()];
+  for (const one of [joined, removed, madeUp]) await one.signIn();
+  for (const one of [joined, removed]) await one.register();
+  await owner.call("PUT /api/pin", { pin });
+  await owner.call(`DELETE /api/devices/${removed.id}`);
+  expect((await madeUp.register()).status).toBe(401);
+  expect((await joined.call("GET /api/pin/previous-share")).status).toBe(404);
+});

@@ -233,7 +233,7 @@ test("the PIN guards the account, and its people hear of it", async () => {
   });
   await app.secureStore.token.save(renewed.token);
   await app.secureStore.deviceToken.save(renewed.deviceToken);
-  expect([renewed.shares.former, await relay.previousShare()]).toEqual([[shares.share], shares]);
+  expect(renewed.shares.former).toEqual([shares.share]);
   expect(await phoneB.app.relay.lostCheck(second.id)).toEqual({
     pending: undefined,
     flag: { targets: [second.id], proof: "proof" },
