@@ -136,7 +136,7 @@ export class Lost {
   }
 
   #flag(reports: readonly Omit<Report, "erase_at">[]): void {
-    const { blocks, devices, online, pins, rotations, store } = this.relay;
+    const { blocks, devices, online, pins, rotations, store, website } = this.relay;
     const readable = new Set<string>();
     for (const { account, device, proof } of reports) {
       rotations.stopOf(account, device, "lost_report");
@@ -144,6 +144,8 @@ export class Lost {
       online.device(account, device)?.emit("lost:flag", { targets: [device], ...shownProofs(proof) });
       blocks.add(account, device, proof);
       pins.deviceLeaves({ account, id: device });
+      // It goes on making valid digits.
+      website.turnOff(account);
       // One that has left the account while it was held may have had them too.
       if (devices.find(account, device)?.has_had_words !== 0) readable.add(account);
     }

@@ -240,11 +240,13 @@ export class Devices {
 
   /** Signs a device out for good. */
   remove(device: Device, kind?: string): void {
-    const { notices, online, pins, removed, tokens } = this.relay;
+    const { notices, online, pins, removed, tokens, website } = this.relay;
     const { account, id, label } = device;
     pins.deviceLeaves(device);
     if (kind === "device_removed") {
       removed.add(account, id);
+      // It goes on making valid digits.
+      website.turnOff(account);
       if (device.has_had_words) pins.putOut(account);
       online.device(account, id)?.turnAway("device_removed");
     }
