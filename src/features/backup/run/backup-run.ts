@@ -96,8 +96,8 @@ export class BackupRun extends Family {
     void snapshot.maybeUploadProfileSnapshot();
     if (places.placesOn.length === 0) return;
     await this.app.aside("backup_owed_unsaved", schedule.oweBackup());
-    // Where another run or a restore is in the way, the schedule makes up for it.
-    this.app.aside("backup_fail", this.backupNow());
+    // Where another run or a restore is in the way, the schedule makes up for it. So it does once a removed device has joined again.
+    if (!this.app.connection.isRemoved) this.app.aside("backup_fail", this.backupNow());
   }
 
   /** A path for a file that is needed only until the run or the restore is over. "tmp" is cleared after an hour. */

@@ -173,7 +173,8 @@ export class AccountPin extends Family {
     await this.changesDone();
     const here = await this.shareId();
     if (inForce === undefined || here === undefined || (here !== inForce && here !== before)) return;
-    if (here === inForce) return this.#noteShareOutdated(false);
+    // A device without the words seals nothing with it. After a move to new words, the relay would count its PIN as a guess.
+    if (here === inForce || !this.app.backups.keys.canSeal) return this.#noteShareOutdated(false);
     await this.#changes.run(() => this.#fetchShare());
   }
 
