@@ -48,13 +48,11 @@ test("a stolen device hears that it is to erase itself, however often the PIN ha
   expect((await second.call(`GET /api/lost/check/${second.id}`)).body.flag).toBeDefined();
 });
 
-test("a held device can do nothing to the account but cancel the report, also under another name", async () => {
+test("a held device can do nothing to the account but cancel the report", async () => {
   const { owner: stolen, second: owner } = await withSecond();
   await stolen.signIn({ pin });
   expect((await owner.call("POST /api/lost/report", { proof: "proof" })).body.lane).toBe("slow");
-  const disguise = Object.assign(stolen.sibling(), { token: stolen.token });
   const answers = [
-    await disguise.register(),
     await stolen.call("PUT /api/account/data_region", { region: "in" }),
     await stolen.call("DELETE /api/discovery/beacon"),
     await stolen.call("POST /api/in/verify/sim_changed"),
@@ -115,9 +113,9 @@ test("the backups' share is renewed once a device with the words is out, and wit
 
   const leaver = await joined();
   await leaver.call(`DELETE /api/devices/${leaver.id}`);
-  await owner.call("POST /api/devices/link", owner.sibling().record({ role: "linked" }));
-  const { devices } = (await owner.call("GET /api/devices")).body;
-  await owner.call(`DELETE /api/devices/${devices.at(-1).device_id}`);
+  const linked = owner.sibling();
+  expect((await owner.call("POST /api/devices/link", linked.record({ role: "linked" }))).status).toBe(200);
+  expect((await owner.call(`DELETE /api/devices/${linked.id}`)).status).toBe(200);
   expect(await shareNow(pin), "left by itself, or had no words").toBe(shares[0]);
 
   await joined();

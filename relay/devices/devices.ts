@@ -156,8 +156,10 @@ export class Devices {
   }
 
   #register(call: Call): Fields | Answer {
-    const { approvals, clock, keys, removed, tokens } = this.relay;
-    const { account, device } = tokens.caller(call);
+    const { approvals, blocks, clock, keys, removed, tokens } = this.relay;
+    // Programs register with each start, and one that is only held would take a refusal for a fault.
+    const { account, device } = tokens.caller(call, { cutOff: true });
+    blocks.refuse(account, device);
     const record = readRecord(call.body, account, keys.of(account), clock.now());
     const at = call.body.whole("device_ts");
     const statement = `velmura.device-auth.v1|${account}|${record.id}|${at}`;

@@ -151,7 +151,8 @@ test("a new account gets its first message at once, also when something else con
   const releaseSecond = test.holdRequests("/api/register");
   const connecting = newcomer.app.connection.connectChannel();
   await newcomer.clock.settle();
-  test.answer("/api/devices", 503, {}, { times: 1 });
+  // Its device is registered only once the other sign-in has ended.
+  test.answer("/api/devices", 503, {}, { times: 6 });
   releaseSecond();
   await newcomer.clock.settle();
   release();

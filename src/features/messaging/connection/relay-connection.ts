@@ -316,7 +316,10 @@ export class RelayConnection extends Family {
   noteTurnedAway(why: TurnedAway): void {
     if (why === "device_removed") {
       this.#noteRemoved(true);
-      this.app.aside("call_end_fail", Promise.resolve(this.app.calls.live?.end()));
+      const { engine, live } = this.app.calls;
+      if (live?.isTaken) this.app.aside("call_end_fail", live.end());
+      // It rings on at the account's devices.
+      else engine.endRing();
     }
     this.disconnect();
     this.app.log("security", why);
