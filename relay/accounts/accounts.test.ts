@@ -10,7 +10,7 @@ import { relayAlone } from "#test/relay.ts";
 test("an identity registers once, and signs in after that", async () => {
   const { device } = await relayAlone();
   const a = await device().signUp();
-  const again = await a.call("POST /api/register", a.account.bundle());
+  const again = await a.call("POST /api/register", a.bundle());
   expect([again.status, JSON.stringify(again.body)]).toEqual([
     422,
     expect.stringContaining("has already been taken"),
@@ -35,9 +35,9 @@ test("a relay that takes no new accounts lets in whoever is there, with new devi
   const { device } = await relayAlone({ accounts: 2 });
   const [a] = [await device().signUp(), await device().signUp()];
   const late = device();
-  const signUp = () => late.call("POST /api/register", late.account.bundle());
+  const signUp = () => late.call("POST /api/register", late.bundle());
   expect(await signUp()).toMatchObject({ status: 403, body: { error: "beta_full", cap: 2 } });
-  const again = await a.call("POST /api/register", a.account.bundle());
+  const again = await a.call("POST /api/register", a.bundle());
   expect(again.status).toBe(422);
   const other = a.sibling();
   await other.signIn();
@@ -51,6 +51,7 @@ test("what an application publishes is accepted, and nothing that its keys didn'
   const prekey = await pqPrekey.publishPayload(identity);
   const bundle = JSON.parse(JSON.stringify(identity.buildRegistrationBundle(proof, prekey)));
   const a = device();
+  bundle.device_pub = toBase64(a.keys.pub);
   const forged = {
     "a prekey": { signed_prekey: { ...bundle.signed_prekey, public_key: toBase64(randomBytes(32)) } },
     "its post-quantum signature": {
@@ -108,11 +109,11 @@ test("each one-time prekey is handed out once", async () => {
 test("where work is asked for, it counts once", async () => {
   const { device, relay } = await relayAlone({ workBits: 8 });
   const [a, b] = [device(), device()];
-  expect((await a.call("POST /api/register", a.account.bundle())).status).toBe(428);
+  expect((await a.call("POST /api/register", a.bundle())).status).toBe(428);
   const { challenge, sig, bits } = (await a.call("GET /api/pow")).body;
   const pow = { challenge, sig, nonce: String(findNonce(challenge, bits, 0, 100_000)) };
-  expect((await a.call("POST /api/register", { ...a.account.bundle(), pow })).status).toBe(201);
-  expect((await b.call("POST /api/register", { ...b.account.bundle(), pow })).status).toBe(428);
+  expect((await a.call("POST /api/register", { ...a.bundle(), pow })).status).toBe(201);
+  expect((await b.call("POST /api/register", { ...b.bundle(), pow })).status).toBe(428);
 
   const lane = await a.lane();
   expect(lane.joining).toEqual({ status: "error", response: { reason: "pow_required" } });
@@ -168,16 +169,14 @@ test("an account on which very much has happened is told of the last", async () 
 test("a deleted account tells its other devices, and a token that never was doesn't", async () => {
   const { device, relay } = await relayAlone();
   const [a, b] = [await device().signUp(), await device().signUp()];
-  const [other, unregistered] = [a.sibling(), a.sibling()];
+  const other = a.sibling();
   await other.signIn();
   await other.register();
-  await unregistered.signIn();
   const line = await other.connect();
   const [proof, old] = ["a".repeat(64), "b".repeat(64)];
-  // They are kept for good, once for each token. A device without the proof of former keys sends an empty one.
+  // It is kept for good. A device without the proof of former keys sends an empty one.
   const flood = Array.from({ length: 98 }, () => "\u0001".repeat(200));
   expect((await a.call("DELETE /api/account", { proof, former: ["", old, ...flood] })).status).toBe(204);
-  expect((await unregistered.call("GET /api/me")).body).toEqual({ error: "account_gone" });
   await line.closed;
   await expect(other.connect()).rejects.toThrow("401");
   expect((await other.call("GET /api/me")).body).toEqual({ error: "account_gone", proof, former: [old] });

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { deviceIdOf } from "../devices/device-records.ts";
 import type { Relay } from "../relay.ts";
 import { Answer, type Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
@@ -15,6 +16,7 @@ export class Accounts {
       const { clock, disk, keys, limits, rotations, shares, store, tokens, work } = this.relay;
       work.expect(body.maybeObject("pow"));
       const bundle = keys.readBundle(body);
+      const device = deviceIdOf(body.key("device_pub", 32));
       rotations.refuseLeft(bundle.identityKey);
       this.refuseMoved(keys.accountOf(bundle.identityKey));
       if (keys.taken(bundle) || rotations.awaits(bundle.identityKey)) {
@@ -26,11 +28,11 @@ export class Accounts {
       const account = randomUUID();
       store.run("INSERT INTO accounts (id, made_at) VALUES (?, ?)", account, clock.now());
       keys.add(account, bundle);
-      return new Answer(201, { account_id: account, token: tokens.issue("account", account) });
+      return new Answer(201, { account_id: account, token: tokens.issue("account", account, device) });
     },
 
     "GET /api/me": (call) => {
-      const { account } = this.relay.tokens.caller(call, { blocked: true });
+      const { account } = this.relay.tokens.caller(call, { cutOff: true });
       this.refuseMoved(account);
       return { account_id: account };
     },
@@ -86,17 +88,15 @@ export class Accounts {
 
   /**
    * The account's other devices learn of it when their tokens are refused, also those that were signed out. They erase
-   * their data only for a proof that one of them has made. Tokens without a device get none: there may be many, and these rows
-   * stay for good.
+   * their data only for a proof that one of them has made.
    */
   remove(account: string, proof?: string): void {
     const { online, store } = this.relay;
-    for (const tokens of ["tokens WHERE kind = 'account' AND", "signed_out WHERE"])
-      store.run(
-        `INSERT OR IGNORE INTO gone (digest, proof)
-          SELECT digest, iif(device IS NULL, NULL, ?) FROM ${tokens} account = ?`,
-        ...[proof ?? null, account],
-      );
+    store.run("INSERT INTO gone_accounts VALUES (?, ?)", account, proof ?? null);
+    store.run(
+      "INSERT INTO gone_tokens SELECT digest, account FROM tokens WHERE account = ? AND kind = 'account'",
+      account,
+    );
     store.run("DELETE FROM accounts WHERE id = ?", account);
     online.end(account);
   }

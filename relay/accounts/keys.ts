@@ -50,7 +50,7 @@ export class Keys {
 
     "POST /api/keys/pqauth": (call) => {
       const { devices, tokens } = this.relay;
-      const { account, device = "" } = tokens.caller(call);
+      const { account, device } = tokens.caller(call);
       const key = call.body.key("pq_signing_key", 1952);
       const signature = call.body.key("spk_pq_signature", 3309);
       const signedPrekey = this.#signedPrekey(account);

@@ -37,13 +37,14 @@ test("a stolen device that the owner's new one holds can't strike back, nor get 
   await owner.register();
   expect((await owner.call("POST /api/lost/report", { proof: "proof" })).body.lane).toBe("slow");
 
+  // Nor does it come in under another name.
   const disguise = Object.assign(stolen.sibling(), { token: stolen.token });
+  expect((await disguise.register()).body.error).toBe("device_auth_required");
   const answers = [
     await stolen.call("POST /api/lost/report", { proof: "proof" }),
     await stolen.call(`DELETE /api/devices/${owner.id}`),
     await stolen.call("PUT /api/pin", { pin: thiefsPin }),
     await stolen.call("PUT /api/pin/recovery", { recovery: thiefsPin }),
-    await disguise.register(),
   ];
   expect(answers.map(({ body }) => body.error)).toEqual(answers.map(() => "lost_pending"));
   expect((await stolen.call("DELETE /api/lost/report", { pin: thiefsPin })).body.error).toBe("pin_wrong");

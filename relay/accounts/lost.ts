@@ -5,6 +5,7 @@ import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
 import { hour, iso } from "../server/times.ts";
 import { readProofs, shownProofs } from "./proofs.ts";
+import type { Caller } from "./tokens.ts";
 
 interface Report {
   account: string;
@@ -46,10 +47,9 @@ export class Lost {
       devices.refuseNew({ settles_at: Math.min(settles_at, this.#respites.get(account) ?? now) });
       const eraseAt = lane === "fast" ? now : now + grace;
       const targets = devices.addressed(account).filter((device) => device !== id);
-      for (const device of targets) {
-        if (lane === "fast") this.#flag({ account, device, proof });
-        else this.#hold({ account, device, proof, erase_at: eraseAt });
-      }
+      const reports = targets.map((device) => ({ account, device, proof }));
+      if (lane === "fast") this.#flag(reports);
+      else for (const report of reports) this.#hold({ ...report, erase_at: eraseAt });
       const facts = { lane, erase_at: iso(eraseAt) };
       if (targets.length > 0) notices.write(account, "lost_reported", { ...facts, from: "device" });
       // Also those of an earlier report that haven't heard of it yet.
@@ -69,10 +69,10 @@ export class Lost {
 
     "DELETE /api/lost/report": (call) => {
       const { blocks, clock, devices, notices, pins, store, tokens } = this.relay;
-      const { account, device: id = "" } = tokens.caller(call);
+      const { account, device: id } = tokens.caller(call, { cutOff: true });
       this.#flagDue(account);
       blocks.refuse(account, id);
-      // A token that no device has used yet shares the tries of all who sign in.
+      // One that hasn't registered yet shares the tries of all who sign in.
       const device = devices.find(account, id) ?? { account, id: "", settles_at: 0 };
       if (pins.has(account)) pins.expect(device, call.body.maybeText("pin"));
       const reports = store.all<Report>("DELETE FROM lost_devices WHERE account = ? RETURNING *", account);
@@ -87,6 +87,9 @@ export class Lost {
       const { devices, store, tokens } = this.relay;
       const { account, device: id } = this.#formerOrPresent(call);
       if (id !== call.body.text("device")) throw new Refusal(403, "device_auth_required");
+      // One that is only held can't have heard that it is to. Whoever has it would end the report that way.
+      const report = this.#current(account, id);
+      if (report?.erase_at) throw refusalOf(report);
       store.run("DELETE FROM lost_devices WHERE account = ? AND device = ?", account, id);
       store.run("UPDATE blocks SET proof = NULL WHERE account = ? AND device = ?", account, id);
       const device = devices.find(account, id);
@@ -111,8 +114,7 @@ export class Lost {
   /** Turns away a device that was reported lost. */
   refuse(account: string, device: string): void {
     const report = this.#current(account, device);
-    if (report?.erase_at) throw new Refusal(403, "lost_pending", { erase_at: iso(report.erase_at) });
-    if (report) throw new Refusal(403, "device_blocked");
+    if (report) throw refusalOf(report);
   }
 
   sweep(): Pieces {
@@ -120,9 +122,9 @@ export class Lost {
   }
 
   /** A new PIN signs a lost device out, and it must still hear that it is to erase itself. */
-  #formerOrPresent(call: Call): { account: string; device: string | null | undefined } {
+  #formerOrPresent(call: Call): Caller {
     const { tokens } = this.relay;
-    return tokens.signedOut(call) ?? tokens.caller(call, { blocked: true });
+    return tokens.signedOut(call) ?? tokens.caller(call, { cutOff: true });
   }
 
   /** A second report doesn't put off the first. */
@@ -133,19 +135,28 @@ export class Lost {
     online.end(account, (socket) => socket.device === device);
   }
 
-  #flag({ account, device, proof }: Omit<Report, "erase_at">): void {
-    const { blocks, online, rotations, store } = this.relay;
-    rotations.stopOf(account, device, "lost_report");
-    store.run("INSERT OR REPLACE INTO lost_devices VALUES (?, ?, ?, NULL)", account, device, proof);
-    online.device(account, device)?.emit("lost:flag", { targets: [device], ...shownProofs(proof) });
-    blocks.add(account, device, proof);
+  #flag(reports: readonly Omit<Report, "erase_at">[]): void {
+    const { blocks, devices, online, pins, rotations, store, website } = this.relay;
+    const readable = new Set<string>();
+    for (const { account, device, proof } of reports) {
+      rotations.stopOf(account, device, "lost_report");
+      store.run("INSERT OR REPLACE INTO lost_devices VALUES (?, ?, ?, NULL)", account, device, proof);
+      online.device(account, device)?.emit("lost:flag", { targets: [device], ...shownProofs(proof) });
+      blocks.add(account, device, proof);
+      pins.deviceLeaves({ account, id: device });
+      // It goes on making valid digits.
+      website.turnOff(account);
+      // One that has left the account while it was held may have had them too.
+      if (devices.find(account, device)?.has_had_words !== 0) readable.add(account);
+    }
+    for (const account of readable) pins.putOut(account);
   }
 
   #flagDue(account?: string, most = -1): number {
     const { clock, store } = this.relay;
     const sql = "SELECT * FROM lost_devices WHERE erase_at <= ? AND account = coalesce(?, account) LIMIT ?";
     const due = store.all<Report>(sql, clock.now(), account ?? null, most);
-    for (const report of due) this.#flag(report);
+    this.#flag(due);
     return due.length;
   }
 
@@ -160,4 +171,10 @@ export class Lost {
     const sql = "SELECT * FROM lost_devices WHERE account = ? AND device = ?";
     return this.relay.store.get<Report>(sql, account, device);
   }
+}
+
+function refusalOf({ erase_at: at }: Report): Refusal {
+  return at === null
+    ? new Refusal(403, "device_blocked")
+    : new Refusal(403, "lost_pending", { erase_at: iso(at) });
 }

@@ -64,12 +64,14 @@ test("whoever signs in again and again leaves little at the relay, however often
     [pin, other],
     [other, third],
   ] as const) {
-    const newcomer = a.sibling();
-    for (let times = 0; times < 110; times++) await newcomer.signIn({ pin: now });
-    expect((await newcomer.call("GET /api/me")).status).toBe(200);
+    for (let times = 0; times < 60; times++) {
+      const newcomer = a.sibling();
+      await newcomer.signIn({ pin: now });
+      if (times === 59) expect((await newcomer.call("GET /api/me")).status).toBe(200);
+    }
     expect((await a.call("PUT /api/pin", { pin: next })).status).toBe(200);
   }
-  expect(relay.store.all("SELECT 1 FROM signed_out").length).toBeLessThan(110);
+  expect(relay.store.all("SELECT 1 FROM tokens").length).toBeLessThan(110);
 });
 
 test("a forgotten PIN is replaced after seven days, unless a device of the account objects", async () => {
@@ -170,7 +172,7 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   await line.closed;
   expect((await a.call("GET /api/me")).status).toBe(401);
   [a.token, a.deviceToken] = [body.token, body.device_token];
-  expect((await a.call("GET /api/pin/previous-share")).body).toEqual({ share });
+  expect(body.former).toEqual([share]);
   expect((await b.call("GET /api/me")).status).toBe(401);
   expect((await a.call(`GET /api/keys/${a.account.id}`)).body.devices).toHaveLength(2);
 
@@ -178,7 +180,8 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   const guest = a.sibling();
   await guest.signIn({ pin: third });
   await guest.register();
-  expect((await guest.call("DELETE /api/pin/previous-share")).body.error).toBe("device_too_new");
+  await guest.call("DELETE /api/pin/previous-share");
+  expect((await guest.signIn({ pin: third })).body).toMatchObject({ share: body.share, former: [share] });
 
   // It can do nothing any more but hear that it is to erase itself, and say that it did, also once that report is taken back.
   expect((await a.call("DELETE /api/lost/report", { pin: third })).status).toBe(200);
@@ -201,7 +204,7 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
   const putOut = async (
     recovery: string,
     by: "owner" | "thief",
-    how: "left" | "lost" | "not me" | "removed" | "removed after a new PIN",
+    how: "left" | "lost" | "lost after a new PIN" | "not me" | "removed" | "removed after a new PIN",
   ) => {
     const thief = a.sibling();
     await thief.signIn({ pin });
@@ -209,8 +212,8 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
     await clock.jump(hours(73));
     expect((await (by === "thief" ? thief : a).call("PUT /api/pin/recovery", { recovery })).status).toBe(200);
     if (how !== "not me") {
-      if (how === "removed after a new PIN") await a.call("PUT /api/pin", { pin: other });
-      if (how === "lost") await a.call("POST /api/lost/report", { proof: "proof" });
+      if (how.endsWith("after a new PIN")) await a.call("PUT /api/pin", { pin: other });
+      if (how.startsWith("lost")) await a.call("POST /api/lost/report", { proof: "proof" });
       else await (how === "left" ? thief : a).call(`DELETE /api/devices/${thief.id}`);
       await a.call("PUT /api/pin", { pin: other });
     } else {
@@ -229,6 +232,7 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
   expect(await putOut("5", "thief", "left")).toBe("no_recovery");
   expect(await putOut("6", "thief", "removed after a new PIN")).toBe("no_recovery");
   expect(await putOut("7", "thief", "lost")).toBe("no_recovery");
+  expect(await putOut("8", "thief", "lost after a new PIN")).toBe("no_recovery");
   expect(await noticeOf(a, "pin_recovery_removed")).toBeDefined();
 });
 
@@ -260,8 +264,9 @@ test("a share that waits after a reset is still released when the next one is re
   await b.signIn({ reset: "complete", pin: other });
   await b.register();
   const blocked = { device_id: b.id, pin: other, new_pin: third };
-  a.token = (await a.call("POST /api/security/not-me", blocked)).body.token;
-  expect((await a.call("GET /api/pin/previous-share")).status).toBe(425);
+  const { body } = await a.call("POST /api/security/not-me", blocked);
+  [a.token, a.deviceToken] = [body.token, body.device_token];
+  expect(body.former).toHaveLength(1);
   await clock.jump(hours(23 * 24));
-  expect((await a.call("GET /api/pin/previous-share")).body).toEqual({ share });
+  expect((await a.call("POST /api/pin/check", { pin: third })).body.former).toEqual([...body.former, share]);
 });

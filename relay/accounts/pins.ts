@@ -16,9 +16,8 @@ interface Pin {
   /** Of the PINs before this one, the latest first, one behind the other. */
   previous_verifier: Uint8Array | null;
   share: string;
-  previous_share: string | null;
-  previous_share_from: number | null;
-  previous_share_told: number;
+  /** A device was put out that knows the PIN in force, so the next one brings another share. */
+  renews: number;
   reset_at: number | null;
   last_reset_done: number;
   recovery: Uint8Array | null;
@@ -32,6 +31,8 @@ const formerPins = 8;
 const resetTime = 7 * day;
 /** Counts from the start of a reset, so that whoever owns the account can still keep old backups closed. */
 const oldBackupsTime = 30 * day;
+/** Whoever is on the account could remove devices without end. */
+const mostFormerShares = 100;
 
 /**
  * Keeps each account's PIN, in a form from which nobody learns it, and hands out the share of its backup key that
@@ -51,47 +52,47 @@ export class Pins {
       const pin = this.#of(device.account);
       // Before the PIN is compared, or a new device could guess it here without its tries being counted.
       this.relay.devices.refuseNew(device);
-      if (pin && sameBytes(pin.verifier, verifier)) return { share: pin.share };
+      if (pin && sameBytes(pin.verifier, verifier)) return this.#shares(device.account);
       // The change had to wait on its device, and mustn't take the place of a newer one.
       if (pin && call.body.has("old")) this.expect(device, call.body.text("old"));
       if (pin) {
-        const share = this.#shareAfterChange(device.account, pin, call.body);
-        this.#replace(device.account, verifier);
+        this.#replace(device.account, verifier, { renews: lacksShare(pin, call.body) });
         this.#signOutOthers(device);
         this.#endRecoveryBy(device.account, (by) => this.#isOut(device.account, by));
         this.relay.notices.write(device.account, "pin_changed", {});
-        return { share };
+        return this.#shares(device.account);
       }
-      const share = newShare();
       const sql = "INSERT INTO pins (account, verifier, share) VALUES (?, ?, ?)";
-      this.relay.store.run(sql, device.account, verifier, share);
+      this.relay.store.run(sql, device.account, verifier, newShare());
+      // Whoever has signed in with the words alone, and isn't on the account yet, could still join it without the PIN.
+      this.relay.tokens.endOthers(device.account, ...this.relay.devices.addressed(device.account));
       this.relay.notices.write(device.account, "pin_set", {});
-      return { share };
+      return this.#shares(device.account);
     },
 
     "POST /api/pin/check": (call) => {
       const device = this.relay.tokens.device(call);
-      return { share: this.expect(device, call.body.maybeText("pin")) };
+      this.expect(device, call.body.maybeText("pin"));
+      return this.#shares(device.account);
     },
 
     "GET /api/pin/previous-share": (call) => {
-      const pin = this.#of(this.relay.tokens.caller(call).account);
-      if (!pin?.previous_share || pin.previous_share_from === null) throw new Refusal(404, "none");
-      if (pin.previous_share_from > this.relay.clock.now()) {
-        throw new Refusal(425, "not_yet", { available_at: iso(pin.previous_share_from) });
-      }
-      return { share: pin.previous_share };
+      const { account } = this.relay.tokens.caller(call);
+      // The others are for those alone who show the PIN.
+      const [latest, ...others] = this.#formerShares(account, { afterReset: true });
+      if (latest) return shown(latest, others);
+      const opensAt = this.#oldBackupsAt(account);
+      if (opensAt) throw new Refusal(425, "not_yet", { available_at: iso(opensAt) });
+      throw new Refusal(404, "none");
     },
 
     "DELETE /api/pin/previous-share": (call) => {
       const device = this.relay.tokens.device(call);
       const { account, added_at } = device;
-      const pin = this.#of(account);
-      if (!pin?.previous_share) return {};
-      if (pin.last_reset_done > 0 && added_at >= pin.last_reset_done)
-        throw new Refusal(403, "device_after_reset");
+      if (!this.#oldBackupsAt(account)) return {};
+      if (added_at >= this.#existing(account).last_reset_done) throw new Refusal(403, "device_after_reset");
       this.relay.devices.refuseNew(device);
-      this.#set(account, { previous_share: null, previous_share_from: null });
+      this.relay.store.run("DELETE FROM former_shares WHERE account = ? AND opens_at > 0", account);
       this.relay.notices.write(account, "old_backups_cancelled", {});
       return {};
     },
@@ -122,7 +123,7 @@ export class Pins {
     },
 
     "POST /api/security/not-me": (call) => {
-      const { blocks, clock, devices, notices, rotations, store, tokens, website } = this.relay;
+      const { blocks, devices, notices, rotations, store, tokens, website } = this.relay;
       const device = tokens.device(call);
       const { account } = device;
       const other = devices.find(account, call.body.text("device_id"));
@@ -140,9 +141,7 @@ export class Pins {
       // The intruder may have enrolled a key of which the owner's devices know nothing.
       website.turnOff(account);
       this.#endRecoveryBy(account, (by) => this.#isOut(account, by));
-      // This is the owner, who made the earlier backups, so their share is released at once.
-      const { share } = this.#renewShare(account, this.#existing(account), clock.now());
-      this.#replace(account, verifier);
+      this.#replace(account, verifier, { renews: true });
       // The blocked device keeps its token: it has to hear that it is to erase itself.
       this.#signOutOthers(device, other.id);
       tokens.endDevice(account, device.id);
@@ -154,7 +153,7 @@ export class Pins {
       return {
         token: tokens.issue("account", account, device.id),
         device_token: tokens.issue("device", account, device.id),
-        share,
+        ...this.#shares(account),
         blocked_until: iso(until),
       };
     },
@@ -163,11 +162,15 @@ export class Pins {
   /** Tells whoever had to wait for it that their old backups open again. */
   sweep(): Pieces {
     const { clock, notices, store } = this.relay;
-    const sql = "SELECT account FROM pins WHERE previous_share_from <= ? AND previous_share_told = 0 LIMIT ?";
+    const sql = "SELECT DISTINCT account FROM former_shares WHERE opens_at <= ? AND NOT told LIMIT ?";
     return store.inPieces((most) => {
       const due = store.all<{ account: string }>(sql, clock.now(), most);
       for (const { account } of due) {
-        this.#set(account, { previous_share_told: 1 });
+        store.run(
+          "UPDATE former_shares SET told = 1 WHERE account = ? AND opens_at <= ?",
+          account,
+          clock.now(),
+        );
         notices.write(account, "old_backups_back", {});
       }
       return due.length;
@@ -181,11 +184,12 @@ export class Pins {
   /** What a device that is signed in may know about the PIN. */
   facts(account: string): Fields {
     const pin = this.#of(account);
+    const oldBackupsAt = this.#oldBackupsAt(account);
     return {
       pin_set: pin !== undefined,
       ...(pin && { share_id: idOf(pin.share) }),
       ...resetFacts(pin),
-      ...(pin?.previous_share_from && { old_backups_at: iso(pin.previous_share_from) }),
+      ...(oldBackupsAt && { old_backups_at: iso(oldBackupsAt) }),
     };
   }
 
@@ -198,27 +202,29 @@ export class Pins {
     };
   }
 
-  /** Refuses a device without the right PIN; gives the share that it guards. */
+  /** Refuses a device without the right PIN. */
   expect(
     { account, id, settles_at }: Pick<Device, "account" | "id" | "settles_at">,
     given: string | undefined,
-  ): string {
+  ): void {
     const pin = this.#existing(account);
     // New devices share one count of tries with all who sign in, or each would bring fresh tries.
     const settled = settles_at <= this.relay.clock.now();
     this.#check(account, settled ? id : "", pin, given);
-    return pin.share;
   }
 
-  /** Lets somebody in who has the words, when they have the PIN too or one of the two ways around it. */
-  signIn(account: string, body: Given): string | undefined {
+  /**
+   * Lets somebody in who has the words, when they have the PIN too or one of the two ways around it. Gives what opens the account's
+   * backups.
+   */
+  signIn(account: string, body: Given): Fields {
     const pin = this.#of(account);
-    if (!pin) return undefined;
-    if (body.has("recovery")) return this.#recover(account, pin, body);
-    if (body.maybeText("reset") === "start") return this.#startReset(account, pin);
-    if (body.maybeText("reset") === "complete") return this.#completeReset(account, pin, body);
-    this.#check(account, "", pin, body.maybeText("pin"));
-    return pin.share;
+    if (!pin) return {};
+    if (body.has("recovery")) this.#recover(account, body);
+    else if (body.maybeText("reset") === "start") this.#startReset(account, pin);
+    else if (body.maybeText("reset") === "complete") this.#completeReset(account, pin, body);
+    else this.#check(account, "", pin, body.maybeText("pin"));
+    return this.#shares(account);
   }
 
   /** Refuses whoever can't show what replaces a forgotten PIN. */
@@ -236,8 +242,18 @@ export class Pins {
     this.#set(account, { verifier, previous_verifier: null });
   }
 
+  /** A device with the words was put out: what is backed up from now on doesn't open there. */
+  putOut(account: string): void {
+    const pin = this.#of(account);
+    if (!pin) return;
+    this.#renewShare(account, pin);
+    this.#set(account, { renews: 1 });
+    // The devices that are left take the new share.
+    this.relay.online.emit(account, "security:notice", {});
+  }
+
   /** One that has no token was signed out by a new PIN before it was put out. */
-  deviceLeaves({ account, id }: Device): void {
+  deviceLeaves({ account, id }: Pick<Device, "account" | "id">): void {
     if (!this.relay.tokens.has(account, id)) this.#endRecoveryBy(account, (by) => by === id);
   }
 
@@ -247,12 +263,11 @@ export class Pins {
     this.relay.notices.write(account, "pin_reset_cancelled", {});
   }
 
-  #recover(account: string, pin: Pin, body: Given): string {
+  #recover(account: string, body: Given): void {
     const verifier = readVerifier(body, "new_pin");
     this.expectRecovery(account, body.maybeText("recovery"));
     this.#replace(account, verifier);
     this.relay.notices.write(account, "pin_recovered", {});
-    return pin.share;
   }
 
   #startReset(account: string, pin: Pin): never {
@@ -265,22 +280,25 @@ export class Pins {
     throw new Refusal(202, "reset_started", { reset_due_at: due });
   }
 
-  #completeReset(account: string, pin: Pin, body: Given): string {
+  #completeReset(account: string, pin: Pin, body: Given): void {
     if (pin.reset_at === null) {
       if (!this.#wasReset(account)) throw new Refusal(403, "no_reset");
       // The answer was lost, or another device was quicker. Whoever has the new PIN comes in with it.
       this.#check(account, "", pin, body.maybeText("pin"));
-      return pin.share;
+      return;
     }
     const now = this.relay.clock.now();
     const due = pin.reset_at + resetTime;
     if (due > now) throw new Refusal(403, "reset_not_due", { reset_due_at: iso(due) });
     const verifier = readVerifier(body, "pin");
-    const { share, release } = this.#renewShare(account, pin, pin.reset_at + oldBackupsTime);
-    this.#replace(account, verifier);
+    const opensAt = pin.reset_at + oldBackupsTime;
+    this.#replace(account, verifier, { renews: true });
+    this.relay.store.run(
+      "UPDATE former_shares SET opens_at = ?, told = 0 WHERE account = ? AND opens_at <= ?",
+      ...[opensAt, account, now],
+    );
     this.#set(account, { reset_at: null, last_reset_done: now });
-    this.relay.notices.write(account, "pin_reset_done", { old_backups_at: iso(release) });
-    return share;
+    this.relay.notices.write(account, "pin_reset_done", { old_backups_at: iso(opensAt) });
   }
 
   #check(account: string, device: string, pin: Pin, given: string | undefined): void {
@@ -312,44 +330,47 @@ export class Pins {
     return this.relay.devices.addressed(account, device).length === 0;
   }
 
-  /** A move that waits has the old one with it, and would bring that back. */
-  #replace(account: string, verifier: Uint8Array): void {
+  /** A move that waits has the old one with it, and would bring that back. With the new PIN, the share may be renewed too. */
+  #replace(account: string, verifier: Uint8Array, { renews = false } = {}): void {
     this.relay.rotations.stop(account, "pin");
     // Nobody has guessed this one yet, and the account's devices have to sign in with it.
     this.#tries.forgetStrangers(account);
     const before = this.#existing(account);
     const earlier = [before.verifier, ...former(before)].slice(0, formerPins);
-    this.#set(account, { verifier, previous_verifier: Buffer.concat(earlier) });
+    if (renews || before.renews) this.#renewShare(account, before);
+    this.#set(account, { verifier, previous_verifier: Buffer.concat(earlier), renews: 0 });
   }
 
-  /**
-   * Backups from now on open with a new share; those from before with the one that is released at the given time. One
-   * that still waits for its own time isn't pushed out: it opens what there was before somebody reset the PIN.
-   */
-  #renewShare(account: string, pin: Pin, release: number): { share: string; release: number } {
-    const now = this.relay.clock.now();
-    const share = newShare();
-    const waiting = pin.previous_share_from ?? 0;
-    if (waiting > now) {
-      this.#set(account, { share });
-      return { share, release: waiting };
-    }
-    this.#set(account, {
-      share,
-      previous_share: pin.share,
-      previous_share_from: release,
-      previous_share_told: Number(release <= now),
-    });
-    return { share, release };
+  /** What is backed up from now on opens with another share. */
+  #renewShare(account: string, { share }: Pin): void {
+    const { store } = this.relay;
+    this.#set(account, { share: newShare() });
+    store.run("INSERT INTO former_shares (account, share) VALUES (?, ?)", account, share);
+    store.run(
+      `DELETE FROM former_shares WHERE id IN
+       (SELECT id FROM former_shares WHERE account = ? ORDER BY id DESC LIMIT -1 OFFSET ${mostFormerShares})`,
+      account,
+    );
   }
 
-  /**
-   * A device that lacks the share in force chooses the PIN: whoever has reset it may have done so against the owner's will, and
-   * mustn't be able to open what is backed up from now on.
-   */
-  #shareAfterChange(account: string, pin: Pin, body: Given): string {
-    if (!body.has("share_id") || body.textOrEmpty("share_id") === idOf(pin.share)) return pin.share;
-    return this.#renewShare(account, pin, this.relay.clock.now()).share;
+  /** What opens the account's backups: the share in force, and the former ones but for those that wait after a reset. */
+  #shares(account: string): Fields {
+    return shown(this.#existing(account).share, this.#formerShares(account));
+  }
+
+  /** The latest first. */
+  #formerShares(account: string, { afterReset = false } = {}): string[] {
+    const sql = `SELECT share FROM former_shares WHERE account = ? AND opens_at BETWEEN ? AND ? ORDER BY id DESC`;
+    return this.relay.store
+      .all<{ share: string }>(sql, account, Number(afterReset), this.relay.clock.now())
+      .map(({ share }) => share);
+  }
+
+  /** When the next of those open that had to wait, or when the last of them did. */
+  #oldBackupsAt(account: string): number | undefined {
+    const sql = `SELECT coalesce(min(iif(opens_at > ?, opens_at, NULL)), max(opens_at)) AS at
+                 FROM former_shares WHERE account = ?`;
+    return this.relay.store.get<{ at: number | null }>(sql, this.relay.clock.now(), account)?.at || undefined;
   }
 
   #signOutOthers({ account, id }: Device, ...but: string[]): void {
@@ -398,6 +419,18 @@ function idOf(share: string): string {
   return toBase64(digestOf(share));
 }
 
+function shown(share: string, former: string[]): Fields {
+  return { share, ...(former.length > 0 && { former }) };
+}
+
 function newShare(): string {
   return toBase64(randomBytes(32));
+}
+
+/**
+ * Whoever has reset the PIN may have done so against the owner's will, and mustn't be able to open what is backed up once a device that
+ * lacks the share in force has chosen another one.
+ */
+function lacksShare({ share }: Pin, body: Given): boolean {
+  return body.has("share_id") && body.textOrEmpty("share_id") !== idOf(share);
 }

@@ -79,7 +79,7 @@ test("after its wait a move gives the account new keys, and the old ones open no
   await clock.skip(minutes(1));
   expect((await other.call("GET /api/rotation")).body).toEqual({ error: "unauthorized" });
   expect((await owner.sibling().signIn({ pin })).status).toBe(410);
-  expect((await device().call("POST /api/register", owner.account.bundle())).status).toBe(410);
+  expect((await device().call("POST /api/register", owner.bundle())).status).toBe(410);
   expect((await moved.signIn({ pin })).body.error).toBe("pin_wrong");
   expect((await moved.signIn({ pin: newPin })).body.account_id).toBe(owner.account.id);
   // The other device had the words, and has only its own key now.
@@ -192,7 +192,9 @@ test("words that somebody tries too early, or that two accounts move to, hold up
     expect((await one.call("POST /api/rotation", move(one, to, clock.now()))).status).toBe(202);
     await clock.skip(minutes(1));
   }
-  expect((await device().call("POST /api/register", fresh.bundle())).status).toBe(422);
+  expect(
+    (await device().call("POST /api/register", Object.assign(device(), { account: fresh }).bundle())).status,
+  ).toBe(422);
 
   await clock.skip(hours(24));
   for (const [one, account] of [moves[0], moves[2]] as typeof moves) {

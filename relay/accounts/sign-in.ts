@@ -1,8 +1,9 @@
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
+import { deviceIdOf } from "../devices/device-records.ts";
 import type { Relay } from "../relay.ts";
-import type { Call, Calls } from "../server/requests/calls.ts";
+import type { Call, Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
 import { minute } from "../server/times.ts";
@@ -34,15 +35,18 @@ export class SignIn {
     },
 
     "POST /api/login/verify": (call) => {
-      const { keys, pins, tokens } = this.relay;
+      const { keys, pins } = this.relay;
       const { account, nonce, challenge } = this.#answered(call);
       const signature = call.body.key("signature", 64);
       if (!signedBy(keys.of(account).signingKey, signature, `velmura.login.v2|${challenge}|${nonce}`)) {
         throw new Refusal(401, "bad_signature");
       }
       if (call.body.maybeText("reset") === "status") return pins.status(account);
-      const share = pins.signIn(account, call.body);
-      return { account_id: account, token: tokens.issue("account", account), ...(share && { share }) };
+      const pub = call.body.key("device_pub", 32);
+      const device = deviceIdOf(pub);
+      refuseUnsigned(pub, call.body.key("device_sig", 64), { account, device, nonce });
+      const shares = pins.signIn(account, call.body);
+      return { ...this.#letIn(account, device), ...shares };
     },
 
     "POST /api/login/device/challenge": ({ body }) => {
@@ -51,20 +55,25 @@ export class SignIn {
     },
 
     "POST /api/login/device/verify": (call) => {
-      const { blocks, devices, tokens } = this.relay;
+      const { blocks, devices } = this.relay;
       const { account, device = "", nonce } = this.#answered(call);
       const listed = devices.find(account, device);
       // Only linked devices may sign in this way. One that has the words must use them, and the PIN.
       if (listed?.role !== "linked" || blocks.of(account, device)) throw new Refusal(401, "device_unlisted");
-      const statement = `velmura.login-device.v1|${account}|${device}|${nonce}`;
-      if (!signedBy(listed.pub, call.body.key("sig", 64), statement)) throw new Refusal(401, "bad_signature");
-      return {
-        account_id: account,
-        token: tokens.issue("account", account, device),
-        device_token: tokens.issue("device", account, device),
-      };
+      refuseUnsigned(listed.pub, call.body.key("sig", 64), { account, device, nonce });
+      return this.#letIn(account, device);
     },
   };
+
+  /** One that isn't on the account yet gets its own token when it registers. */
+  #letIn(account: string, device: string): Fields {
+    const { devices, tokens } = this.relay;
+    return {
+      account_id: account,
+      token: tokens.issue("account", account, device),
+      ...(devices.find(account, device) && { device_token: tokens.issue("device", account, device) }),
+    };
+  }
 
   #challenge(challenge: Omit<Challenge, "nonce">): { challenge: string; nonce: string } {
     const id = toBase64(randomBytes(18));
@@ -79,4 +88,14 @@ export class SignIn {
     if (!found) throw new Refusal(401, "bad_challenge");
     return { ...found, challenge };
   }
+}
+
+/** Refuses whoever hasn't the key of the device for which they sign in. */
+function refuseUnsigned(
+  pub: string,
+  signature: string,
+  { account, device, nonce }: Required<Challenge>,
+): void {
+  const statement = `velmura.login-device.v1|${account}|${device}|${nonce}`;
+  if (!signedBy(pub, signature, statement)) throw new Refusal(401, "bad_signature");
 }

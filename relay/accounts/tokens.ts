@@ -8,29 +8,29 @@ import type { Call } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { shownProofs } from "./proofs.ts";
 
-/** Whoever shows an account's token. The device is known once it has registered with it. */
+/** Whoever shows an account's token: one device of it, or one that signs in before it registers. */
 export interface Caller {
   readonly account: string;
-  readonly device: string | undefined;
+  readonly device: string;
   readonly token: Uint8Array;
 }
 
 type Kind = "account" | "device";
 
-/** Far more than sign in before their devices register. Signing in costs nothing, and each token takes room. */
-const mostWithoutDevice = 100;
+/** Far more than sign in before they register. Whoever has the words can make up devices, and each token takes room. */
+const mostOfStrangers = 100;
 
-/** Lets callers in. Tokens are given out once and kept as digests. */
+/** Lets callers in. Tokens are given out once and kept as digests. Each belongs to one device, and ends with it. */
 export class Tokens {
   constructor(private readonly relay: Relay) {}
 
-  issue(kind: Kind, account: string, device: string | null = null): string {
+  issue(kind: Kind, account: string, device: string): string {
     const token = b64u(randomBytes(32));
     this.relay.store.run(
       "INSERT INTO tokens (digest, kind, account, device) VALUES (?, ?, ?, ?)",
       ...[digestOf(token), kind, account, device],
     );
-    this.#forgetOlder(kind, account, device);
+    this.#forgetOlder(account, device);
     return token;
   }
 
@@ -43,116 +43,107 @@ export class Tokens {
     return token ? this.#known(digestOf(token)) : undefined;
   }
 
-  /** Looks the caller up again: meanwhile its token may have been revoked, or bound to a device. */
-  again({ token }: Caller): Caller {
-    const caller = this.#known(token);
-    if (!caller) throw new Refusal(401, "unauthorized");
-    return caller;
+  /** Refuses somebody whose token was revoked after they connected with it. */
+  refuseEnded({ token }: Caller): void {
+    if (!this.#known(token)) throw new Refusal(401, "unauthorized");
   }
 
-  #known(digest: Uint8Array): Caller | undefined {
-    const row = this.relay.store.get<{ account: string; device: string | null }>(
-      "SELECT account, device FROM tokens WHERE digest = ? AND kind = 'account'",
-      digest,
+  #known(digest: Uint8Array, signedOut = 0): Caller | undefined {
+    return this.relay.store.get<Caller>(
+      "SELECT account, device, digest AS token FROM tokens WHERE digest = ? AND kind = 'account' AND signed_out = ?",
+      ...[digest, signedOut],
     );
-    return row && { account: row.account, device: row.device ?? undefined, token: digest };
   }
 
-  /** The account that calls. A device that was turned away gets no further, unless the call is for it. */
-  caller({ headers }: Pick<Call, "headers">, { blocked = false } = {}): Caller {
+  /** The device that calls. One that was turned away or reported lost gets no further, unless the call is for it. */
+  caller({ headers }: Pick<Call, "headers">, { cutOff = false } = {}): Caller {
     const token = this.of(headers) ?? "";
     const caller = this.find(token);
     if (!caller) {
-      const sql = "SELECT proof FROM gone WHERE digest = ?";
-      const gone = this.relay.store.get<{ proof: string | null }>(sql, digestOf(token));
+      const gone = this.relay.store.get<{ proof: string | null }>(
+        "SELECT proof FROM gone_tokens JOIN gone_accounts ON id = account WHERE digest = ?",
+        digestOf(token),
+      );
       if (gone) throw new Refusal(401, "account_gone", gone.proof ? shownProofs(gone.proof) : {});
       const before = this.signedOut({ headers });
-      if (before?.device && this.relay.removed.has(before.account, before.device))
-        throw new Refusal(401, "device_removed");
-      throw new Refusal(401, "unauthorized");
+      const isRemoved = before && this.relay.removed.has(before.account, before.device);
+      throw new Refusal(401, isRemoved ? "device_removed" : "unauthorized");
     }
-    if (!blocked && caller.device) this.relay.blocks.refuse(caller.account, caller.device);
+    if (!cutOff) this.relay.devices.refuseCutOff(caller.account, caller.device);
     return caller;
   }
 
   /** Whose the caller's token was before it was signed out. */
-  signedOut({ headers }: Pick<Call, "headers">): { account: string; device: string | null } | undefined {
-    const digest = digestOf(this.of(headers) ?? "");
-    return this.relay.store.get("SELECT account, device FROM signed_out WHERE digest = ?", digest);
+  signedOut({ headers }: Pick<Call, "headers">): Caller | undefined {
+    return this.#known(digestOf(this.of(headers) ?? ""), 1);
   }
 
-  /** The device that calls, proven by its own token. */
-  device(call: Call, how?: { blocked?: boolean }): Device {
-    const caller = this.caller(call, how);
-    const { account } = caller;
-    const id = this.deviceOf(caller, String(call.headers["x-velmura-device"] ?? ""));
-    const device = id && this.relay.devices.find(account, id);
-    if (!device) throw new Refusal(403, "device_auth_required");
-    if (!how?.blocked) this.relay.devices.refuseCutOff(account, device.id);
-    return device;
+  /** The device that calls, which is on the account and has shown its own token too. */
+  device(call: Call, how?: { cutOff?: boolean }): Device {
+    const { account, device } = this.caller(call, how);
+    const found = this.relay.devices.find(account, device);
+    const own = this.relay.store.get(
+      "SELECT 1 FROM tokens WHERE digest = ? AND kind = 'device' AND account = ? AND device = ?",
+      ...[digestOf(String(call.headers["x-velmura-device"] ?? "")), account, device],
+    );
+    if (!found || !own) throw new Refusal(403, "device_auth_required");
+    return found;
   }
 
-  /**
-   * The device that has this device token. The caller's account token is bound to it, and is revoked with it from now
-   * on.
-   */
-  deviceOf(caller: Caller, token: string): string | undefined {
-    const device = this.relay.store.get<{ device: string }>(
-      "SELECT device FROM tokens WHERE digest = ? AND kind = 'device' AND account = ?",
-      digestOf(token),
-      caller.account,
-    )?.device;
-    if (device && !caller.device) this.bind(caller, device);
-    return device;
-  }
-
-  /** From here on, the caller's token is that of this device. */
-  bind({ token, account }: Caller, device: string): void {
-    this.relay.store.run("UPDATE tokens SET device = ? WHERE digest = ?", device, token);
-    this.#forgetOlder("account", account, device);
-    this.#forgetSignedOut(account, device);
-  }
-
+  /** Whether the device is signed in. */
   has(account: string, device: string): boolean {
-    const sql = "SELECT 1 FROM tokens WHERE account = ? AND device = ?";
+    const sql = "SELECT 1 FROM tokens WHERE account = ? AND device = ? AND NOT signed_out";
     return this.relay.store.get(sql, account, device) !== undefined;
   }
 
   endDevice(account: string, device: string): void {
     const { lost, removed } = this.relay;
     if (lost.has(account, device) || removed.has(account, device))
-      this.#keepSignedOut(account, "device = ?", device);
-    else this.#forgetSignedOut(account, device);
-    this.relay.store.run("DELETE FROM tokens WHERE account = ? AND device = ?", account, device);
+      this.#signOut(account, "device = ?", device);
+    else this.relay.store.run("DELETE FROM tokens WHERE account = ? AND device = ?", account, device);
   }
 
   /** Signs out all but these devices. */
   endOthers(account: string, ...but: string[]): void {
-    const others = "coalesce(device, '') NOT IN (SELECT value FROM json_each(?))";
-    // Or whoever signs in and changes the PIN again and again would fill the disk.
-    this.#forgetSignedOut(account, null);
-    this.#keepSignedOut(account, others, JSON.stringify(but));
-    this.relay.store.run(`DELETE FROM tokens WHERE account = ? AND ${others}`, account, JSON.stringify(but));
+    this.#signOut(account, "device NOT IN (SELECT value FROM json_each(?))", JSON.stringify(but));
   }
 
-  #keepSignedOut(account: string, condition: string, value: string): void {
+  /** The device has shown that it has a newer token. */
+  forgetSignedOut(account: string, device: string): void {
     this.relay.store.run(
-      `INSERT INTO signed_out SELECT digest, account, device FROM tokens
-       WHERE account = ? AND kind = 'account' AND ${condition}`,
-      ...[account, value],
+      "DELETE FROM tokens WHERE account = ? AND device = ? AND signed_out",
+      account,
+      device,
     );
   }
 
-  #forgetSignedOut(account: string, device: string | null): void {
-    this.relay.store.run("DELETE FROM signed_out WHERE account = ? AND device IS ?", account, device);
+  /** What is left of the tokens serves for nothing but to hear what has become of the device. */
+  #signOut(account: string, which: string, value: string): void {
+    const { store } = this.relay;
+    store.run(`DELETE FROM tokens WHERE account = ? AND kind = 'device' AND ${which}`, account, value);
+    store.run(`UPDATE tokens SET signed_out = 1 WHERE account = ? AND ${which}`, account, value);
   }
 
-  /** Keeps the newest two tokens of a device: it may not have stored the newest one yet. */
-  #forgetOlder(kind: Kind, account: string, device: string | null): void {
-    this.relay.store.run(
-      `DELETE FROM tokens WHERE id IN
-       (SELECT id FROM tokens WHERE kind = ? AND account = ? AND device IS ? ORDER BY id DESC LIMIT -1 OFFSET ?)`,
-      ...[kind, account, device, device === null ? mostWithoutDevice : 2],
+  /**
+   * Keeps the newest two of each kind: the device may not have stored the newest one yet. Of devices that have never been on the account,
+   * only the last are kept.
+   */
+  #forgetOlder(account: string, device: string): void {
+    const { store } = this.relay;
+    store.run(
+      `DELETE FROM tokens WHERE id IN (SELECT id FROM
+       (SELECT id, row_number() OVER (PARTITION BY kind, signed_out ORDER BY id DESC) AS nth
+        FROM tokens WHERE account = ? AND device = ?) WHERE nth > 2)`,
+      ...[account, device],
+    );
+    store.run(
+      `DELETE FROM tokens WHERE id IN (SELECT id FROM tokens AS token WHERE account = ? AND device NOT IN
+       (SELECT id FROM devices WHERE account = token.account
+        UNION SELECT device FROM removed_devices WHERE account = token.account
+        UNION SELECT device FROM lost_devices WHERE account = token.account
+        UNION SELECT device FROM blocks WHERE account = token.account AND proof IS NOT NULL)
+       ORDER BY id DESC LIMIT -1 OFFSET ?)`,
+      ...[account, mostOfStrangers],
     );
   }
 }

@@ -24,6 +24,11 @@ export interface CheckedDeviceRecord {
   role: "holder" | "linked";
 }
 
+/** The name of the device that has this key. */
+export function deviceIdOf(pub: string): string {
+  return b64u(sha256(fromBase64(pub)).subarray(0, 9));
+}
+
 export function readRecord(
   given: Given,
   account: string,
@@ -34,7 +39,7 @@ export function readRecord(
   const pub = given.key("device_pub", 32);
   const signature = given.key("signature", 64);
   const label = given.text("label");
-  if (id !== b64u(sha256(fromBase64(pub)).subarray(0, 9))) throw new Refusal(422, "bad_device_id");
+  if (id !== deviceIdOf(pub)) throw new Refusal(422, "bad_device_id");
   if (!signedBy(keys.signingKey, signature, `velmura.device.v1|${id}|${pub}|${label}`)) throw badSignature();
 
   const spk = given.maybeKey("spk", 32);

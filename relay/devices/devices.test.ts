@@ -167,6 +167,7 @@ test("where devices approve each other, a new one waits for an answer or for thr
   expect((await patient.register()).status).toBe(200);
   expect((await denied.connect()).joining.response.reason).toBe("device_blocked");
   await clock.jump(hours(30 * 24));
+  await denied.signIn();
   expect((await denied.register()).status).toBe(202);
 });
 

@@ -15,6 +15,8 @@ export interface Device {
   label: string;
   is_primary: number;
   role: "holder" | "linked";
+  /** It has come with the words, or got them since. It may say that it gave them up, and keep them. */
+  has_had_words: number;
   spk: string | null;
   spk_sig: string | null;
   cert: string | null;
@@ -54,7 +56,7 @@ export class Devices {
     },
 
     "DELETE /api/devices/{id}": (call) => {
-      const device = this.relay.tokens.device(call, { blocked: true });
+      const device = this.relay.tokens.device(call, { cutOff: true });
       const leaves = call.part(0) === device.id;
       if (!leaves) {
         this.refuseCutOff(device.account, device.id);
@@ -77,7 +79,7 @@ export class Devices {
       if (!known && call.body.flag("renews")) throw new Refusal(404, "no_device");
       const renewed = known?.cert && sameDevice(JSON.parse(known.cert), record.cert);
       if (!renewed) this.refuseNew(device);
-      this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known);
+      this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known, { isLetIn: true });
       return {};
     },
   };
@@ -122,21 +124,15 @@ export class Devices {
     this.relay.lost.refuse(account, id);
   }
 
-  /** Which device connects. Unknown before it has registered; refused when it can't show that it is the one. */
-  proven(caller: Caller, id = "", deviceToken = ""): string | undefined {
-    const { approvals, removed, tokens } = this.relay;
-    const { account } = caller;
-    for (const device of [id, caller.device]) if (device) this.refuseCutOff(account, device);
-    removed.refuse(account, id);
-    const request = approvals.pending(account, id);
+  /** Refuses the connection of a device that has no place on the account, or that says it is another one. */
+  refuseStranger({ account, device }: Caller, id: string): void {
+    const { approvals, removed } = this.relay;
+    this.refuseCutOff(account, device);
+    removed.refuse(account, device);
+    const request = approvals.pending(account, device);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
-    const known = this.find(account, id) !== undefined;
-    // A device that was removed is refused too, or it would wait for envelopes that never come.
-    const proven = known
-      ? [caller.device, tokens.deviceOf(caller, deviceToken)].includes(id)
-      : !caller.device && !approvals.needed(account);
-    if (!proven) throw new Refusal(403, "device_auth_required");
-    return known ? id : undefined;
+    // One that gave up its place is refused too, or it would wait for envelopes that never come.
+    if (id !== device || !this.find(account, device)) throw new Refusal(403, "device_auth_required");
   }
 
   seen(account: string, id: string): void {
@@ -160,19 +156,18 @@ export class Devices {
   }
 
   #register(call: Call): Fields | Answer {
-    const { approvals, blocks, clock, keys, online, removed, tokens } = this.relay;
-    const caller = tokens.caller(call);
-    const { account } = caller;
+    const { approvals, blocks, clock, keys, removed, tokens } = this.relay;
+    // Programs register with each start, and one that is only held would take a refusal for a fault.
+    const { account, device } = tokens.caller(call, { cutOff: true });
+    blocks.refuse(account, device);
     const record = readRecord(call.body, account, keys.of(account), clock.now());
-    blocks.refuse(account, record.id);
-    // Or a reported device would come back under a new id, without the PIN.
-    if (caller.device && caller.device !== record.id) this.refuseCutOff(account, caller.device);
     const at = call.body.whole("device_ts");
     const statement = `velmura.device-auth.v1|${account}|${record.id}|${at}`;
     const late = Math.abs(at * 1000 - clock.now()) > proofTolerance;
-    if (late || !signedBy(record.pub, call.body.key("device_proof", 64), statement)) {
+    const proof = call.body.key("device_proof", 64);
+    // Or a reported device would come back under a new id, without the PIN.
+    if (record.id !== device || late || !signedBy(record.pub, proof, statement))
       throw new Refusal(403, "device_auth_required");
-    }
     // The PIN was asked for with the sign-in, since the removal has ended the device's tokens.
     if (call.body.flag("again")) removed.forget(account, record.id);
     else removed.refuse(account, record.id);
@@ -185,27 +180,28 @@ export class Devices {
     if (request) return new Answer(202, { pending: true, request });
 
     const replaced = this.#put(record, known);
-    tokens.bind(caller, record.id);
-    online.registered(caller, record.id);
+    tokens.forgetSignedOut(account, record.id);
     const token = tokens.issue("device", account, record.id);
     return { device_token: token, ...(replaced.length > 0 && { replaced }) };
   }
 
   /** Keeps the record, and gives the devices that had to make room for it. */
-  #put(record: CheckedDeviceRecord, known: Device | undefined): string[] {
+  #put(record: CheckedDeviceRecord, known: Device | undefined, { isLetIn = false } = {}): string[] {
     const { clock, envelopes, keys, notices, removed, store } = this.relay;
     const { account, id } = record;
     const now = clock.now();
     const replaced = known ? [] : this.#makeRoom(account);
     const first = !known && this.#rows(account).length === 0;
+    // Without them, nobody gets here before another device has let them in.
+    const hasHadWords = record.role === "holder" || (known ? known.has_had_words === 1 : !isLetIn);
     const cert = record.cert ? JSON.stringify(record.cert) : (known?.cert ?? null);
     store.run(
-      `INSERT INTO devices VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+      `INSERT INTO devices VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET signature = excluded.signature, label = excluded.label,
-       is_primary = excluded.is_primary, role = excluded.role, spk = excluded.spk, spk_sig = excluded.spk_sig,
-       cert = excluded.cert`,
+       is_primary = excluded.is_primary, role = excluded.role, has_had_words = excluded.has_had_words,
+       spk = excluded.spk, spk_sig = excluded.spk_sig, cert = excluded.cert`,
       ...[account, id, record.pub, record.signature, record.label, Number(record.isPrimary)],
-      ...[record.role, record.spk ?? null, record.spkSig ?? null, cert],
+      ...[record.role, Number(hasHadWords), record.spk ?? null, record.spkSig ?? null, cert],
       ...[now, first ? now : now + settlingTime, now],
     );
     const shown = [record.spk, record.spkSig, cert].join();
@@ -246,11 +242,14 @@ export class Devices {
 
   /** Signs a device out for good. */
   remove(device: Device, kind?: string): void {
-    const { notices, online, pins, removed, tokens } = this.relay;
+    const { notices, online, pins, removed, tokens, website } = this.relay;
     const { account, id, label } = device;
     pins.deviceLeaves(device);
     if (kind === "device_removed") {
       removed.add(account, id);
+      // It goes on making valid digits.
+      website.turnOff(account);
+      if (device.has_had_words) pins.putOut(account);
       online.device(account, id)?.turnAway("device_removed");
     }
     this.#forget(device);

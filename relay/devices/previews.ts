@@ -18,7 +18,7 @@ export class Previews {
     "POST /api/peek/mint": (call) => {
       const { devices, store, tokens } = this.relay;
       const { account, device } = tokens.caller(call);
-      if (!device || device !== call.body.text("dev") || !devices.find(account, device))
+      if (device !== call.body.text("dev") || !devices.find(account, device))
         throw new Refusal(403, "device_auth_required");
       const token = b64u(randomBytes(32));
       store.run("INSERT OR REPLACE INTO peek_tokens VALUES (?, ?, ?)", account, device, digestOf(token));
@@ -29,7 +29,7 @@ export class Previews {
       const { devices, envelopes, store } = this.relay;
       const owner = store.get<{ account: string; device: string }>(
         `SELECT account, device FROM peek_tokens AS peek WHERE digest = ?
-         AND EXISTS (SELECT 1 FROM tokens WHERE account = peek.account AND device = peek.device)`,
+         AND EXISTS (SELECT 1 FROM tokens WHERE account = peek.account AND device = peek.device AND NOT signed_out)`,
         digestOf(call.body.text("token")),
       );
       if (!owner) throw new Refusal(401, "unauthorized");

@@ -160,6 +160,18 @@ test("a call that an open device can't take rings on for the others, and one tha
   expect([await line.said(), (await other.said()).at(-1)]).toEqual([[ring(one)], ring(one)]);
 });
 
+test("whoever has a device that was reported lost can't decline its owner's calls there", async () => {
+  const { bea, listen, register, write } = await sleeping();
+  const newer = bea.sibling();
+  await newer.signIn();
+  await newer.register();
+  await register(newer, newer.id);
+  await newer.call("POST /api/lost/report", { proof: "proof" });
+  await write("call", { ring: true, cid: one });
+  await (await listen("bea's")).say({ k: "declined", cid: one });
+  expect(await (await listen(newer.id)).said()).toContain(ring(one));
+});
+
 test("a ring without an end is over after its time, and one that another device has answered isn't missed", async () => {
   const { bea, clock, listen, write } = await sleeping();
   const tablet = bea.sibling();

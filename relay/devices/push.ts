@@ -21,7 +21,7 @@ export class Push {
     "POST /api/push_token": (call) => {
       const { devices, store, tokens } = this.relay;
       const { account, device } = tokens.caller(call);
-      const isOwn = device && device === (call.body.maybeText("device_id") ?? device);
+      const isOwn = device === (call.body.maybeText("device_id") ?? device);
       if (!isOwn || !devices.find(account, device)) throw new Refusal(403, "device_auth_required");
       const digest = digestOf(call.body.text("token"));
       // Devices say it at every join, and a write would cost each of them a wait for the disk.
@@ -45,7 +45,7 @@ export class Push {
   sleeperOf(digest: Uint8Array): Sleeper | undefined {
     return this.relay.store.get<Sleeper>(
       `SELECT account, device FROM push_tokens AS push WHERE digest = ?
-       AND EXISTS (SELECT 1 FROM tokens WHERE account = push.account AND device = push.device)`,
+       AND EXISTS (SELECT 1 FROM tokens WHERE account = push.account AND device = push.device AND NOT signed_out)`,
       digest,
     );
   }
@@ -113,9 +113,10 @@ export class Push {
    * `offer` is the one for which the device rang: it may say this again on its next line, when the user has been asked anew.
    */
   declined({ account, device }: Sleeper, cid: string, offer = Number.POSITIVE_INFINITY): void {
-    const { devices, envelopes, online } = this.relay;
+    const { devices, envelopes, lost, online } = this.relay;
     const call = envelopes.waitingCalls(account, device).find((call) => call.cid === cid);
-    if (!call || (call.offer ?? 0) > offer) return;
+    // Whoever has a lost device isn't to end its owner's calls.
+    if (!call || (call.offer ?? 0) > offer || lost.has(account, device)) return;
     const all = devices.addressed(account);
     for (const one of all) envelopes.decline(account, one, cid, device);
     for (const other of all) {

@@ -55,15 +55,15 @@ test("each device gets its own copy, and only what is for it", async () => {
 test("an account that has no device yet loses nothing, and after 30 days the relay forgets", async () => {
   const { device, clock } = await relayAlone();
   const [a, b] = [await device().signUp(), device()];
-  const { body } = await b.call("POST /api/register", b.account.bundle());
+  const { body } = await b.call("POST /api/register", b.bundle());
   b.token = body.token;
   b.account.id = body.account_id;
   const lane = await a.lane();
 
-  const line = await b.connect();
-  expect(line.joining.status).toBe("ok");
+  expect((await b.connect()).joining.response.reason).toBe("device_auth_required");
   await lane.push("sealed:send", { to: b.account.id, ciphertext: "early" });
   await b.register();
+  const line = await b.connect();
   expect(await texts(line, 1)).toEqual(["early"]);
   await line.close();
   await clock.jump(hours(719));

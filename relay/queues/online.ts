@@ -1,5 +1,3 @@
-import { sameBytes } from "#crypto/primitives/primitives.ts";
-import type { Caller } from "../accounts/tokens.ts";
 import type { Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import type { QueueSocket } from "./queue-socket.ts";
@@ -20,7 +18,7 @@ export class Online {
    */
   add(socket: QueueSocket): void {
     const others = this.of(socket.account);
-    const same = others.filter((one) => one !== socket && socket.device && one.device === socket.device);
+    const same = others.filter((one) => one !== socket && one.device === socket.device);
     // A join may be slow to arrive, also one that its program has given up.
     if (same.some(({ number }) => number > socket.number)) throw new Refusal(403, "in_use_elsewhere");
     for (const older of same) older.turnAway("in_use_elsewhere");
@@ -51,12 +49,5 @@ export class Online {
 
   end(account: string, which: (socket: QueueSocket) => boolean = () => true): void {
     for (const socket of this.of(account)) if (which(socket)) socket.close();
-  }
-
-  /** Connections that were opened with this token before the device registered now belong to that device. */
-  registered({ account, token }: Caller, device: string): void {
-    for (const socket of this.of(account)) {
-      if (!socket.device && sameBytes(socket.caller.token, token)) socket.become(device);
-    }
   }
 }

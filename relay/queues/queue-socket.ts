@@ -20,8 +20,7 @@ const signs = new Set(["typing", "presence:get", "presence:get_many"]);
 /** A device's live link: brings what waits for it, and takes what it has to say as itself. */
 export class QueueSocket extends FrameSocket {
   readonly account: string;
-  /** Unknown until the device has proven which one it is. */
-  device: string | undefined;
+  readonly device: string;
   hidden = false;
   /** It was told of a call server when it joined. */
   knowsCallServer = false;
@@ -41,10 +40,11 @@ export class QueueSocket extends FrameSocket {
   ) {
     super(relay, socket, connection, `queue:${caller.account}`);
     this.account = caller.account;
+    this.device = caller.device;
     socket.once("close", () => {
       relay.online.remove(this);
       const { account, device } = this;
-      if (!device) return;
+      if (!this.joined) return;
       try {
         relay.devices.seen(account, device);
         // What was sent into a connection that was already ending has reached nobody.
@@ -55,13 +55,6 @@ export class QueueSocket extends FrameSocket {
     });
   }
 
-  /** From here on, the connection is this device's. */
-  become(device: string): void {
-    this.device = device;
-    this.#hide(this.hidden);
-    this.deliver();
-  }
-
   /** Sends what waits, in order and as fast as the connection takes it. */
   async deliver(): Promise<void> {
     this.#more = true;
@@ -70,7 +63,7 @@ export class QueueSocket extends FrameSocket {
     // Whatever wrote it may still be undone as a whole, and its number be given to another envelope.
     await Promise.resolve();
     try {
-      while (this.#more && this.device && this.open) await this.connection.bring(() => this.#deliverPage());
+      while (this.#more && this.open) await this.connection.bring(() => this.#deliverPage());
     } catch (error) {
       // What was read may not have reached the disk. The device gets what did when it joins again.
       if (!isOver(error)) this.relay.failed("queue", error);
@@ -81,8 +74,6 @@ export class QueueSocket extends FrameSocket {
 
   async #deliverPage(): Promise<void> {
     const { envelopes, store } = this.relay;
-    // The device may have been signed out, or may have joined anew, while this waited for its turn.
-    if (!this.device) return;
     const page = envelopes.waiting(this.account, this.device, this.#sent, pageSize);
     this.#more = page.length > 0;
     this.#sent = page.at(-1)?.id ?? this.#sent;
@@ -104,13 +95,13 @@ export class QueueSocket extends FrameSocket {
   protected join(given: Given): Fields {
     const { devices, features, limits, online, test, tokens, zidure } = this.relay;
     test?.refuseJoin();
-    const [id, proof] = [given.maybeText("device_id"), given.maybeText("device_token")];
-    this.device = devices.proven(tokens.again(this.caller), id, proof);
+    tokens.refuseEnded(this.caller);
+    devices.refuseStranger(this.caller, given.text("device_id"));
     this.relay.numberCheck.refuseUnverified(this.account);
     online.add(this);
     this.#hide(given.maybeText("pres") === "private");
     this.#sent = 0;
-    if (this.device) devices.seen(this.account, this.device);
+    devices.seen(this.account, this.device);
     const offer = this.relay.callServer.offerTo(this.isOutside);
     this.knowsCallServer = offer.calls !== undefined;
     return {
@@ -132,7 +123,7 @@ export class QueueSocket extends FrameSocket {
 
   protected override ready(): void {
     const { account, device } = this;
-    const cid = device && this.relay.push.declinedAsleep({ account, device });
+    const cid = this.relay.push.declinedAsleep({ account, device });
     // Before its offer comes.
     if (cid) this.emit("ring:done", { cid });
     this.deliver();
@@ -147,7 +138,7 @@ export class QueueSocket extends FrameSocket {
         envelopes.accept(`queue ${this.account}`, this.address, given, this.account);
         return;
       case "message:ack":
-        if (this.device) envelopes.acknowledge(this.account, this.device, given.text("id"));
+        envelopes.acknowledge(this.account, this.device, given.text("id"));
         return;
       case "receipt":
         online.emit(given.text("to").toLowerCase(), "receipt", {
@@ -163,7 +154,7 @@ export class QueueSocket extends FrameSocket {
         });
         return;
       case "ring:done":
-        if (this.device) push.ringDone(this.account, given.text("cid"));
+        push.ringDone(this.account, given.text("cid"));
         return;
       case "presence:mode":
         this.#hide(given.flag("private"));
@@ -189,7 +180,7 @@ export class QueueSocket extends FrameSocket {
 
   #hide(on: boolean): void {
     this.hidden = on;
-    if (this.device) this.relay.devices.setHiding(this.account, this.device, on);
+    this.relay.devices.setHiding(this.account, this.device, on);
   }
 
   /** An account is hidden when any of its devices is, also one that is away: else "offline" would tell when it is. */

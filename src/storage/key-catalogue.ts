@@ -162,6 +162,8 @@ export abstract class KeyCatalogue implements Texts {
   // Own devices, certificates and key rotation
   readonly devCert = this.value("velmura.dev_cert", text, "nothing", "here");
   readonly ownCertHashes = this.value("velmura.own_cert_hashes", textList, "nothing", "here");
+  /** Another device has removed this one, and it hasn't joined again. */
+  readonly removedHere = this.value("velmura.removed_here", mark, "nothing", "here");
   /** When the relay took each off the account, for one that goes back to an older copy of its files. */
   readonly devicesRemoved = this.value("velmura.devices_removed", integerMap, "nothing", "here");
   readonly shedStage = this.value("velmura.shed_stage", text, "nothing", "here");
@@ -356,16 +358,17 @@ export abstract class KeyCatalogue implements Texts {
     await removeAll(this.accountId, this.token, this.deviceToken, this.deletedEverywhere);
   }
 
-  /** The one before still opens what was sealed with it. */
-  async savePinShare(share: string): Promise<void> {
+  /** The one before still opens what was sealed with it, and the `former` ones what other devices have sealed. */
+  async savePinShare(share: string, former: readonly string[] = []): Promise<void> {
     const before = await this.pinShare.read();
-    if (before && before !== share) await this.keepEarlierShare(before);
+    await this.keepEarlierShares(before && before !== share ? [before, ...former] : former);
     await this.pinShare.save(share);
   }
 
-  async keepEarlierShare(share: string): Promise<void> {
+  async keepEarlierShares(shares: readonly string[]): Promise<void> {
     const kept = await this.pinSharesPrev.read();
-    await this.pinSharesPrev.save([share, ...kept.filter((one) => one !== share)]);
+    const all = [...new Set([...shares, ...kept])];
+    if (all.length > kept.length) await this.pinSharesPrev.save(all);
   }
 
   /** Forgets what this device could do for the account before it was restored or linked. */
@@ -374,6 +377,7 @@ export abstract class KeyCatalogue implements Texts {
       this.pinVerifier,
       this.pinShare,
       this.pinShareOutdated,
+      this.removedHere,
       this.pinChangedAt,
       this.noticeCursor,
       this.securityAlerts,

@@ -87,11 +87,16 @@ export class PlainDevice {
 
   /** Makes the account, with this as its first device. */
   async signUp(): Promise<this> {
-    const { body } = await this.call("POST /api/register", this.account.bundle());
+    const { body } = await this.call("POST /api/register", this.bundle());
     this.account.id = body.account_id;
     this.token = body.token;
     await this.register();
     return this;
+  }
+
+  /** What registers the account, with this device's key. */
+  bundle(): Fields {
+    return { ...this.account.bundle(), device_pub: toBase64(this.keys.pub) };
   }
 
   /** Signs in with the account's key, as somebody does who has the words. */
@@ -105,9 +110,12 @@ export class PlainDevice {
     const reply = await this.call("POST /api/login/verify", {
       challenge: asked.challenge,
       signature,
+      device_pub: toBase64(this.keys.pub),
+      device_sig: this.signedLogin(asked.nonce, asked.account_id),
       ...more,
     });
     if (reply.body.token) this.token = reply.body.token;
+    if (reply.body.device_token) this.deviceToken = reply.body.device_token;
     return reply;
   }
 
@@ -123,8 +131,8 @@ export class PlainDevice {
     return reply;
   }
 
-  signedLogin(nonce: string): string {
-    const signed = utf8(`velmura.login-device.v1|${this.account.id}|${this.id}|${nonce}`);
+  signedLogin(nonce: string, account = this.account.id): string {
+    const signed = utf8(`velmura.login-device.v1|${account}|${this.id}|${nonce}`);
     return toBase64(ed25519Sign(signed, this.keys.secret));
   }
 

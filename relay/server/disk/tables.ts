@@ -39,27 +39,21 @@ CREATE TABLE codes (
   code TEXT NOT NULL UNIQUE
 ) STRICT, WITHOUT ROWID;
 
--- kind: "account" lets somebody act for the account, "device" shows which of its devices it is.
+-- kind: "account" lets a device act for the account, and "device" proves once more which one it is. One that was signed out serves for
+-- nothing but to ask what has become of the device.
 CREATE TABLE tokens (
   id INTEGER PRIMARY KEY,
   digest BLOB NOT NULL UNIQUE,
   kind TEXT NOT NULL,
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
-  device TEXT
+  device TEXT NOT NULL,
+  signed_out INTEGER NOT NULL DEFAULT 0
 ) STRICT;
 CREATE INDEX tokens_of_account ON tokens (account, device);
 
--- Tokens of accounts that were deleted: their other devices learn from them that the account is gone, and see by the proof that
--- one of them has deleted it.
-CREATE TABLE gone (digest BLOB PRIMARY KEY, proof TEXT) STRICT, WITHOUT ROWID;
-
--- Tokens of devices that were signed out. They serve for nothing but to ask whether the device was reported lost.
-CREATE TABLE signed_out (
-  digest BLOB PRIMARY KEY,
-  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
-  device TEXT
-) STRICT, WITHOUT ROWID;
-CREATE INDEX signed_out_of_account ON signed_out (account, device);
+-- Accounts that were deleted. The proof shows their other devices that one of them did that.
+CREATE TABLE gone_accounts (id TEXT PRIMARY KEY, proof TEXT) STRICT, WITHOUT ROWID;
+CREATE TABLE gone_tokens (digest BLOB PRIMARY KEY, account TEXT NOT NULL) STRICT, WITHOUT ROWID;
 
 -- What a device shows on the socket on which it is told that a message waits.
 CREATE TABLE push_tokens (
@@ -87,6 +81,7 @@ CREATE TABLE devices (
   label TEXT NOT NULL,
   is_primary INTEGER NOT NULL,
   role TEXT NOT NULL,
+  has_had_words INTEGER NOT NULL,
   spk TEXT,
   spk_sig TEXT,
   cert TEXT,
@@ -164,14 +159,23 @@ CREATE TABLE pins (
   verifier BLOB NOT NULL,
   previous_verifier BLOB,
   share TEXT NOT NULL,
-  previous_share TEXT,
-  previous_share_from INTEGER,
-  previous_share_told INTEGER NOT NULL DEFAULT 0,
+  renews INTEGER NOT NULL DEFAULT 0,
   reset_at INTEGER,
   last_reset_done INTEGER NOT NULL DEFAULT 0,
   recovery BLOB,
   recovery_by TEXT
 ) STRICT, WITHOUT ROWID;
+
+-- What opens the backups from before the share in force. One from before a reset of the PIN waits until opens_at.
+CREATE TABLE former_shares (
+  id INTEGER PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  share TEXT NOT NULL,
+  opens_at INTEGER NOT NULL DEFAULT 0,
+  told INTEGER NOT NULL DEFAULT 1
+) STRICT;
+CREATE INDEX former_shares_of_account ON former_shares (account, id);
+CREATE INDEX shares_to_tell_of ON former_shares (opens_at) WHERE NOT told;
 
 -- Wrong PINs in a row, of one device or ("") of whoever signs in with the words.
 CREATE TABLE pin_tries (

@@ -56,7 +56,7 @@ test("a damaged page costs those who need it an error, and neither a start nor w
   // The fault comes before the body has.
   expect((await a.call("POST /api/blobs", new Uint8Array(1_000_000))).status).toBe(500);
   expect((await new PlainDevice(url).call("GET /api/health")).status).toBe(200);
-  const write = () => store.run("INSERT INTO gone (digest) VALUES (randomblob(9))");
+  const write = () => store.run("INSERT INTO gone_accounts VALUES (hex(randomblob(9)), NULL)");
   write();
   expect(() => store.get("SELECT 1 FROM tokens WHERE digest = x'00'")).toThrow("malformed");
   write();

@@ -53,7 +53,7 @@ test("on a full disk a message gets no answer, so that it is sent again, and wha
   );
   relay.limits.filesSpareBytes = Number.MAX_SAFE_INTEGER;
   expect((await a.call("POST /api/blobs", new Uint8Array(1))).status).toBe(507);
-  expect((await device().call("POST /api/register", device().account.bundle())).status).toBe(507);
+  expect((await device().call("POST /api/register", device().bundle())).status).toBe(507);
 });
 
 test("whoever runs the relay is told that its disk has no room for messages", async () => {

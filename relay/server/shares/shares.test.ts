@@ -75,7 +75,7 @@ test("a file goes when its sender has gone before their line's turn", async () =
 
 test("when the memory is full, the line that holds most of it loses connections, and nobody else", async () => {
   const { device, relay } = await relayAlone({ heldBytes: 3_000_000 });
-  const { account } = device();
+  const newcomer = device();
   const headers = { "x-forwarded-for": quiet };
   const largest = request(`${relay.url}/api/register`, { method: "POST", headers });
   largest.write(" ".repeat(900_000));
@@ -86,7 +86,7 @@ test("when the memory is full, the line that holds most of it loses connections,
     await once(socket, "close");
   });
   await Promise.any(closed);
-  largest.end(JSON.stringify(account.bundle()));
+  largest.end(JSON.stringify(newcomer.bundle()));
   const [answer]: IncomingMessage[] = await once(largest, "response");
   expect(answer?.statusCode).toBe(201);
 });
@@ -183,7 +183,7 @@ test("one line makes so many accounts and says so much that only matters now, wh
   const statuses = [];
   for (const end of ["1", "2", "3"]) {
     const one = device(`2001:db8::${end}`);
-    statuses.push((await one.call("POST /api/register", one.account.bundle())).status);
+    statuses.push((await one.call("POST /api/register", one.bundle())).status);
   }
   expect(statuses).toEqual([201, 201, 429]);
 

@@ -361,18 +361,21 @@ export class Devices extends ThisDevice {
       await relay.revokeDevice(device);
     } catch (error) {
       logError(log, "device_revoke_fail", error);
-      if (!(error instanceof RelayException)) {
-        // Only the answer may have been lost.
-        const isTold = device !== this.deviceId && (await this.refreshDevices());
-        if (isTold && !this.ownDevices.some(({ device_id }) => device_id === device)) return undefined;
-        return "The device was not revoked: the relay could not be reached. Try again when you are online.";
+      if (error instanceof RelayException) {
+        const sentence = accountPin.accountControlSentence(error);
+        return sentence ?? `The relay did not remove the device (${error.message}).`;
       }
-      const sentence = accountPin.accountControlSentence(error);
-      return sentence ?? `The relay did not remove the device (${error.message}).`;
+      // Only the answer may have been lost.
+      const isTold = device !== this.deviceId && (await this.refreshDevices());
+      if (!isTold || this.ownDevices.some(({ device_id }) => device_id === device))
+        return "The device was not revoked: the relay could not be reached. Try again when you are online.";
     }
     log("device", "revoked", { id: shortId(device) });
     if (device === this.deviceId) this.forgetRecord();
     await this.refreshDevices();
+    // The devices that are left hear of it, and no longer the removed one.
+    if (device !== this.deviceId)
+      this.app.aside("web_after_fail", this.app.website.webAfterSecurityChange("put_out"));
     return undefined;
   }
 

@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { signedLabel } from "#crypto/devices/signed-label.ts";
-import { ed25519Pair, ed25519Sign } from "#crypto/primitives/ed25519.ts";
+import { ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { PresentedDevice } from "#net/api/device-calls.ts";
 import { RelayCertRefused } from "#net/api/relay-errors.ts";
@@ -28,7 +28,7 @@ async function recordOf(app: AppState): Promise<PresentedDevice | string> {
   const { connection, devices, identity, program, secureStore } = app;
   if (!identity) return "no_identity";
   const deviceId = await devices.ensureDeviceId();
-  const signing = ed25519Pair(await devices.deviceSeed());
+  const signing = await devices.signing();
   const pub = toBase64(signing.pub);
   // A linked device can't sign for the account, and has its record from the one that let it in.
   const given = identity.isHolder ? undefined : await devices.linkedRecord();

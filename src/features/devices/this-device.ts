@@ -3,13 +3,13 @@ import { asObject, readJsonObject } from "#core/json.ts";
 import { Rounds, Serial } from "#core/serial.ts";
 import { linkV3 } from "#crypto/devices/device-link.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
+import { ed25519Pair, ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { mlKem1024 } from "#crypto/primitives/post-quantum.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { type KeyPair, randomBytes } from "#crypto/primitives/primitives.ts";
 import type { CertObject } from "#crypto/sessions/session-start-v2.ts";
-import type { RelayLogin } from "#net/api/account-calls.ts";
+import type { RelayLogin, SignedDevice } from "#net/api/account-calls.ts";
 import { RelayDeviceBlocked } from "#net/api/pin-errors.ts";
 import { isRefusal, RelayDeviceRemoved, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
@@ -149,6 +149,18 @@ export abstract class ThisDevice extends Family {
     });
   }
 
+  /** With which this device signs. Its public half names it. */
+  async signing(): Promise<KeyPair> {
+    return ed25519Pair(await this.deviceSeed());
+  }
+
+  /** Shows the relay that this is the device which signs in. */
+  async signedLogin(account: string, nonce: string): Promise<SignedDevice> {
+    const { pub, secret } = await this.signing();
+    const message = linkV3.loginMessage(account, linkV3.deviceIdOf(pub), nonce);
+    return { pub: toBase64(pub), signature: toBase64(ed25519Sign(message, secret)) };
+  }
+
   /** Also gives the account's identity what it needs for this device's keys. */
   async ensureDeviceId(): Promise<string> {
     const seed = await this.deviceSeed();
@@ -270,7 +282,7 @@ export abstract class ThisDevice extends Family {
       this.endApproval();
       log("device", "approved");
       this.app.changed();
-      // The connection was made while the relay didn't know this device.
+      // One that was opened before this is refused.
       connection.disconnect();
       this.app.aside("connect_fail", connection.connectChannel());
     }
@@ -293,7 +305,13 @@ export abstract class ThisDevice extends Family {
     this.#token ??= (await this.app.secureStore.deviceToken.read()) || undefined;
   }
 
-  async keepDeviceToken(token: string): Promise<void> {
+  /** There is no token from a relay that doesn't know this device. One that does may have gone back to an older record of it. */
+  async noteSignedIn(token: string | undefined): Promise<void> {
+    this.forgetRecord();
+    await this.keepDeviceToken(token);
+  }
+
+  async keepDeviceToken(token: string | undefined): Promise<void> {
     await this.app.secureStore.deviceToken.save(token);
     this.#token = token;
   }

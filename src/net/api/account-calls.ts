@@ -28,6 +28,12 @@ export interface RelayLogin {
   token: string;
 }
 
+/** Which device signs in: its public key, and its signature of the challenge. */
+export interface SignedDevice {
+  pub: string;
+  signature: string;
+}
+
 /** What a sign-in offers for the account's PIN: the PIN itself, a reset, or a recovery code. */
 export interface PinAnswer {
   pin?: string | undefined;
@@ -69,13 +75,25 @@ export const accountCalls = {
       ],
     }),
 
-  /** Gives the share of the backup key too, when a PIN guards it. */
-  loginVerify: (challenge: string, signature: string, { pin, reset, recovery, newPin }: PinAnswer = {}) =>
+  /** Gives the shares of the backups' keys too, when a PIN guards them. */
+  loginVerify: (
+    challenge: string,
+    signature: string,
+    device: SignedDevice,
+    { pin, reset, recovery, newPin }: PinAnswer = {},
+  ) =>
     call({
       to: "POST /api/login/verify",
-      body: { challenge, signature, pin, reset, recovery, new_pin: newPin },
+      body: {
+        ...{ challenge, signature, device_pub: device.pub, device_sig: device.signature },
+        ...{ pin, reset, recovery, new_pin: newPin },
+      },
       limit: 20_000,
-      read: (reply) => ({ ...loginIn(reply), share: asText(reply.json?.share) || undefined }),
+      read: (reply) => ({
+        ...deviceLoginIn(reply),
+        share: asText(reply.json?.share) || undefined,
+        former: asTexts(reply.json?.former),
+      }),
       errors: [pinError, notByRelay, failedSaying("loginVerify")],
     }),
 
@@ -108,7 +126,7 @@ export const accountCalls = {
       to: "POST /api/login/device/verify",
       body: { challenge, sig: signature },
       limit: 20_000,
-      read: (reply) => ({ ...loginIn(reply), deviceToken: asText(reply.json?.device_token) }),
+      read: deviceLoginIn,
       errors: [deviceUnlisted, refused("login_device")],
     }),
 
@@ -140,8 +158,13 @@ const registration: Reading<RelayLogin> = {
   errors: [registrationRefused, accountMoved, failedSaying("register")],
 };
 
-/** Registers an account with these keys, with a proof of work when the relay asks for one. */
-function register(bundle: RegistrationBundle & { platform?: string }): Operation<RelayLogin> {
+/**
+ * Registers an account with these keys, with a proof of work when the relay asks for one. `device_pub` is that of the device that does so,
+ * and the token is for it alone.
+ */
+function register(
+  bundle: RegistrationBundle & { platform?: string; device_pub: string },
+): Operation<RelayLogin> {
   return async (relay) => {
     const { client, ended: signal, powSolver } = relay;
     const solve = () => powSolver.fetchAndSolve(relay.relayUrl(), client, { signal });
@@ -190,4 +213,9 @@ function deviceUnlisted(reply: Reply): RelayDeviceUnlisted | undefined {
 
 function loginIn({ fields }: Reply): RelayLogin {
   return { accountId: fields.text("account_id"), token: fields.text("token") };
+}
+
+/** The device gets a token of its own beside that of the account. */
+function deviceLoginIn(reply: Reply): RelayLogin & { deviceToken: string | undefined } {
+  return { ...loginIn(reply), deviceToken: asText(reply.json?.device_token) };
 }

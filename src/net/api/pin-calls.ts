@@ -1,4 +1,4 @@
-import { asObject, asObjects, asText, readTime } from "#core/json.ts";
+import { asObject, asObjects, asText, asTexts, readTime } from "#core/json.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { call, doneOrMissing, ifThere } from "./call.ts";
@@ -16,13 +16,19 @@ export interface SecurityNotice {
   detail: Readonly<Record<string, unknown>>;
 }
 
+/** What opens the account's backups: the share with which new ones are sealed, and those of before, the latest first. */
+export interface BackupShares {
+  share: string;
+  former: readonly string[];
+}
+
 /**
  * The account's PIN, the ways around it, and what the relay tells of both. The relay never gets the PIN, only the
  * verifier made from it; it guards a share of the key that opens the account's backups.
  */
 export const pinCalls = {
   /**
-   * Gives the share. With the `old` verifier, only that one is replaced. `shareId` is that of the share that this device has: a
+   * Gives the shares. With the `old` verifier, only that one is replaced. `shareId` is that of the share that this device has: a
    * device without the one in force gets a new one.
    */
   putPin: (pin: string, shareId: string, old?: string) =>
@@ -31,28 +37,28 @@ export const pinCalls = {
       as: "device",
       body: { pin, share_id: shareId, old },
       limit: 15_000,
-      read: ({ fields }) => fields.text("share"),
+      read: sharesIn,
       errors: [pinError, notByRelay, failed("pin set")],
     }),
 
-  /** Gives the share, when the relay hands it out here. */
+  /** Gives the shares, when the relay hands them out here. */
   checkPin: (pin: string) =>
     call({
       to: "POST /api/pin/check",
       as: "device",
       body: { pin },
       limit: 15_000,
-      read: ({ fields }) => asText(fields.get("share")),
+      read: (reply) => (asText(reply.json?.share) ? sharesIn(reply) : undefined),
       errors: [pinError, failed("pin check")],
     }),
 
-  /** The share that opens backups from before a reset. It is held back for a while. */
+  /** The shares that open earlier backups. Those from before a reset are held back for a while. */
   previousShare: () =>
     call({
       to: "GET /api/pin/previous-share",
       as: "account",
       limit: 12_000,
-      ...ifThere(({ fields }) => asText(fields.get("share"))),
+      ...ifThere(sharesIn),
       errors: [heldBack, failed("previous share")],
     }),
 
@@ -143,7 +149,7 @@ export const pinCalls = {
       read: ({ fields }) => ({
         token: fields.text("token"),
         deviceToken: fields.text("device_token"),
-        share: fields.text("share"),
+        shares: sharesIn({ fields }),
         blockedUntil: readTime(fields.get("blocked_until")),
       }),
       errors: [pinError, on(401, RelayUnauthorized), notByRelay, failed("not me")],
@@ -156,6 +162,10 @@ interface NotMe {
   newPin: string;
   /** The other device checks them before it erases itself. */
   proofs?: Proofs;
+}
+
+function sharesIn({ fields }: Pick<Reply, "fields">): BackupShares {
+  return { share: fields.text("share"), former: asTexts(fields.get("former")) };
 }
 
 function heldBack({ status, json }: Reply): RelayOldBackupsNotYet | undefined {

@@ -31,15 +31,17 @@ async function deviceOn({ app, clock, relay }: Phone, first?: PlainDevice): Prom
 }
 
 async function challenge({ app }: Phone, identityKey: string, sign: (message: Uint8Array) => string) {
-  const { challenge, nonce } = await app.relay.loginChallenge(identityKey);
-  return [challenge, sign(loginMessageV2(challenge, nonce))] as const;
+  const { accountId, challenge, nonce } = await app.relay.loginChallenge(identityKey);
+  const device = await app.devices.signedLogin(accountId, nonce);
+  return [challenge, sign(loginMessageV2(challenge, nonce)), device] as const;
 }
 
 test("an identity registers after the work that is asked for, and from then on it signs in", async () => {
   const [phone] = await phones(1);
   const { app, relay } = phone;
   const identity = VelmuraIdentity.generate();
-  const bundle = identity.buildRegistrationBundle();
+  const device_pub = toBase64((await app.devices.signing()).pub);
+  const bundle = { ...identity.buildRegistrationBundle(), device_pub };
   relay.test.limits.workBits = 4;
   relay.test.answer("/api/pow", 503, {}, { times: 1 });
   const { accountId, token } = await app.relay.register(bundle);
@@ -85,7 +87,7 @@ test("an identity registers after the work that is asked for, and from then on i
 
 test("a refused registration says what stands in its way", async () => {
   const [{ app, relay }] = await phones(1);
-  const bundle = VelmuraIdentity.generate().buildRegistrationBundle();
+  const bundle = { ...VelmuraIdentity.generate().buildRegistrationBundle(), device_pub: "" };
   const refusals: [status: number, body: Fields, error: object][] = [
     [403, { error: "beta_full", cap: 250.7 }, { message: "beta_full", cap: 250 }],
     [403, { error: "beta_full" }, { cap: 0 }],
@@ -193,8 +195,8 @@ test("the PIN guards the account, and its people hear of it", async () => {
   const first = await deviceOn(phoneA);
   const second = await deviceOn(phoneB, first);
   await second.register();
-  const share = await relay.putPin(pin, "");
-  expect(await relay.checkPin(pin)).toBe(share);
+  const shares = await relay.putPin(pin, "");
+  expect(await relay.checkPin(pin)).toEqual(shares);
   expect(await errorOf(relay.putPin("1234", ""))).toMatchObject({ message: "pin_invalid" });
   expect(await errorOf(relay.checkPin(otherPin))).toMatchObject({ message: "pin_wrong", triesLeft: 4 });
   await relay.putPinRecovery("key");
@@ -212,14 +214,14 @@ test("the PIN guards the account, and its people hear of it", async () => {
     resetDueAt: dueAt,
   });
   expect(await errorOf(verify({ pin, reset: "complete" }))).toMatchObject({ resetDueAt: dueAt });
-  const status = await challenge(phoneA, identityKey, (message) => first.account.sign(message));
-  expect(await relay.pinStatus(...status)).toEqual({
+  const [asked, signature] = await challenge(phoneA, identityKey, (message) => first.account.sign(message));
+  expect(await relay.pinStatus(asked, signature)).toEqual({
     recoverySet: true,
     resetDone: false,
     resetDueAt: dueAt,
   });
   await relay.cancelPinReset();
-  expect(await verify({ recovery: "key", newPin: otherPin })).toMatchObject({ share });
+  expect(await verify({ recovery: "key", newPin: otherPin })).toMatchObject(shares);
   await relay.deletePinRecovery();
   expect(await relay.previousShare()).toBeUndefined();
 
@@ -231,7 +233,7 @@ test("the PIN guards the account, and its people hear of it", async () => {
   });
   await app.secureStore.token.save(renewed.token);
   await app.secureStore.deviceToken.save(renewed.deviceToken);
-  expect(await relay.previousShare()).toBe(share);
+  expect(renewed.shares.former).toEqual([shares.share]);
   expect(await phoneB.app.relay.lostCheck(second.id)).toEqual({
     pending: undefined,
     flag: { targets: [second.id], proof: "proof" },
@@ -246,7 +248,6 @@ test("the PIN guards the account, and its people hear of it", async () => {
   });
   expect(facts).toMatchObject({ pinSet: true, recoverySet: false, resetDueAt: undefined });
   await relay.cancelPreviousShare();
-  expect(await relay.previousShare()).toBeUndefined();
 
   expect(await errorOf(relay.deleteAccount())).toMatchObject({ message: "pin_required" });
   await relay.deleteAccount(pin);

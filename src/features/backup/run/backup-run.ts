@@ -90,14 +90,14 @@ export class BackupRun extends Family {
   }
 
   /** New backups are sealed with another key from now on, so one is made at once. It is done once that can't be forgotten. */
-  async afterBackupShareChanged(why: "pin_set" | "pin_reset" | "not_me" | "rotation"): Promise<void> {
+  async afterBackupShareChanged(why: "pin_set" | "renewed" | "not_me" | "rotation"): Promise<void> {
     const { places, schedule, snapshot } = this.app.backups;
     this.app.log("backup", "share_changed", { why });
     void snapshot.maybeUploadProfileSnapshot();
     if (places.placesOn.length === 0) return;
     await this.app.aside("backup_owed_unsaved", schedule.oweBackup());
-    // Where another run or a restore is in the way, the schedule makes up for it.
-    this.app.aside("backup_fail", this.backupNow());
+    // Where another run or a restore is in the way, the schedule makes up for it. So it does once a removed device has joined again.
+    if (!this.app.connection.isRemoved) this.app.aside("backup_fail", this.backupNow());
   }
 
   /** A path for a file that is needed only until the run or the restore is over. "tmp" is cleared after an hour. */

@@ -45,7 +45,8 @@ export class BackupSchedule extends Family {
 
   get nextBackupAt(): number | undefined {
     const { keys, places } = this.app.backups;
-    if (places.placesOn.length === 0 || !keys.canSeal) return undefined;
+    // Whoever restored the newest backup would get that of a removed device, which lacks all that has come since.
+    if (places.placesOn.length === 0 || !keys.canSeal || this.app.connection.isRemoved) return undefined;
     const now = this.app.clock.now();
     // A backup that is owed comes whatever the plan.
     const plan: BackupPlan = this.#isOwed ? { ...this.backupPlan, freq: "weekly" } : this.backupPlan;

@@ -64,6 +64,8 @@ export class RelayConnection extends Family {
   eraseAt: number | undefined;
   /** Why the relay isn't asked again in this run, unless the user wants it. */
   turnedAway: TurnedAway | undefined;
+  /** Another device has removed this one, and it hasn't joined again. Unlike `turnedAway`, that outlasts a restart. */
+  isRemoved = false;
   netVerdict: NetVerdict = "healthy";
   reachVerdict: ReachVerdict | undefined;
   reachProbing = false;
@@ -93,6 +95,7 @@ export class RelayConnection extends Family {
   override async load(): Promise<void> {
     const { program, secureStore } = this.app;
     this.relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), program.build.relay);
+    this.isRemoved = await secureStore.removedHere.read();
     this.#clockLead.recall(await secureStore.clockLead.read());
     await this.#housekeeping.recallFrontends();
     this.app.aside("relay_test_fail", this.testRelay());
@@ -109,6 +112,7 @@ export class RelayConnection extends Family {
 
   override accountForgotten(): void {
     this.turnedAway = undefined;
+    this.isRemoved = false;
     this.signInNeeded = false;
   }
 
@@ -307,12 +311,26 @@ export class RelayConnection extends Family {
   }
 
   noteTurnedAway(why: TurnedAway): void {
+    if (why === "device_removed") {
+      this.#noteRemoved(true);
+      const { engine, live } = this.app.calls;
+      if (live?.isTaken) this.app.aside("call_end_fail", live.end());
+      // It rings on at the account's devices.
+      else engine.endRing();
+    }
     this.disconnect();
     this.app.log("security", why);
     this.turnedAway = why;
     // The way to the relay is fine.
     this.netVerdict = "healthy";
     this.setStatus("error", turnedAwayTitles[why]);
+  }
+
+  #noteRemoved(isRemoved: boolean): void {
+    if (this.isRemoved === isRemoved) return;
+    this.isRemoved = isRemoved;
+    this.app.aside("removal_unsaved", this.app.secureStore.removedHere.keep(isRemoved));
+    this.app.aside("backup_schedule_fail", this.app.backups.schedule.armBackupSchedule());
   }
 
   /** The user wants to be let in again. */
@@ -330,6 +348,7 @@ export class RelayConnection extends Family {
   async noteJoined(): Promise<void> {
     const { clock, log, onboarding, program } = this.app;
     this.letInAt = clock.steady();
+    this.#noteRemoved(false);
     this.signInNeeded = false;
     this.eraseAt = undefined;
     this.upgradeRequired = false;
@@ -378,7 +397,7 @@ export class RelayConnection extends Family {
 
   async #connect(attempt: { identity: VelmuraIdentity }): Promise<void> {
     const { identity } = attempt;
-    const { accountPin, accounts, devices, ended, log, lost, secureStore } = this.app;
+    const { accountPin, accounts, devices, ended, log, lost } = this.app;
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
     if (accountPin.waitsForReset) {
       log("relay", "connect_skip", { why: "pin_reset_wait" });
@@ -392,11 +411,9 @@ export class RelayConnection extends Family {
     this.channelIdentity = identity;
     await devices.ensureDeviceId();
     await devices.loadDeviceToken();
-    const token = await secureStore.token.read();
     const login = await relayCredentials(this.app, identity);
-    // The relay has signed this device out, and would turn it away until it has shown again which one it is.
-    if (login && login.token !== token && devices.deviceTokenCache && attempt.identity.isHolder)
-      await devices.ensureDeviceRecord();
+    // The relay lets no device connect that it doesn't know.
+    if (login) await devices.deviceToken();
     // The lock, or another account, may have come first.
     if (login && !this.turnedAway && !ended.aborted && this.app.identity === attempt.identity)
       this.#open(login.accountId, login.token);

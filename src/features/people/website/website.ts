@@ -223,9 +223,10 @@ export class Website extends Family {
   }
 
   /** Signs out the website's sessions, which may have been opened with the old PIN or by an intruder. */
-  async webAfterSecurityChange(why: "pin_change" | "not_me"): Promise<void> {
+  async webAfterSecurityChange(why: "pin_change" | "not_me" | "put_out"): Promise<void> {
     if (!this.webSignInOn) return;
-    const problem = why === "not_me" ? await this.turnOffWebSignIn() : await this.endWebSessions();
+    // A device that was put out still has the key.
+    const problem = why === "pin_change" ? await this.endWebSessions() : await this.turnOffWebSignIn();
     this.app.log("security", `web_after_${why}`, { ok: problem === undefined });
   }
 

@@ -85,7 +85,7 @@ export class LostDevice extends Family {
 
   /** Gives the report, or why there is none. */
   async reportOtherDevicesLost(): Promise<LostReport | string> {
-    const { devices, log, relay, secureStore } = this.app;
+    const { devices, log, relay, secureStore, website } = this.app;
     if (!(await secureStore.token.read())) return notReported;
     try {
       const device = await devices.ensureDeviceId();
@@ -93,6 +93,8 @@ export class LostDevice extends Family {
       const proofs = await this.lostProofs();
       const report = await insist(() => relay.reportOtherDevicesLost(device, proofs));
       log("lost", "reported_others", { n: report.devices });
+      if (report.devices > 0 && report.lane === "fast")
+        this.app.aside("web_after_fail", website.webAfterSecurityChange("put_out"));
       return report;
     } catch (error) {
       log("lost", "report_fail", { err: errorText(error) });

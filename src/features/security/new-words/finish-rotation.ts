@@ -35,7 +35,7 @@ export async function finishRotation(app: AppState, old: VelmuraIdentity): Promi
   if ((await secureStore.mnemonic.read()) !== record.mnemonic) {
     await app.formerKeys.leave(old, record.seq);
     await noteWhatIsOwed(app, old, record.seq);
-    await changeWords(app, old, record, answer?.share);
+    await changeWords(app, old, record, answer);
   }
   await completeRotation(app);
   await app.onboarding.markPhraseConfirmed();
@@ -109,11 +109,12 @@ async function changeWords(
   app: AppState,
   old: VelmuraIdentity,
   { mnemonic, verifier }: RotationRecord,
-  share: string | undefined,
+  { former = [], share }: { former?: readonly string[]; share?: string | undefined } = {},
 ): Promise<void> {
   const { recovery, secureStore, storeBoot } = app;
   if (old.isHolder) await recovery.comingBack.followMove(old.phrase, mnemonic);
-  await (share && verifier ? keepPinShare(app, verifier, share) : secureStore.pinVerifier.save(verifier));
+  if (share && verifier) await keepPinShare(app, verifier, { former, share });
+  else await secureStore.pinVerifier.save(verifier);
   // It was made with the old words, and would lock the user out.
   if (await secureStore.pinPending.read()) await giveWay(app);
   await storeBoot.keepDbKeyFor(mnemonic, { was: old.phrase });

@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import type { RegistrationBundle, VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayAlreadyRegistered } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
@@ -45,11 +46,17 @@ export async function registerWithRelay(app: AppState): Promise<void> {
   await connection.connectChannel();
 }
 
+/** Gives these keys an account, which this device has first. */
+export async function makeAccount(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
+  const { platform } = app.program.build;
+  const { pub } = await app.devices.signing();
+  return app.relay.register({ ...(await publishedKeys(identity)), platform, device_pub: toBase64(pub) });
+}
+
 /** An identity that the relay knows already comes in with its keys. */
 export async function register(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
-  const { platform } = app.program.build;
   try {
-    return await app.relay.register({ ...(await publishedKeys(identity)), platform });
+    return await makeAccount(app, identity);
   } catch (error) {
     if (!(error instanceof RelayAlreadyRegistered)) throw error;
     app.log("relay", "register_recover_login");

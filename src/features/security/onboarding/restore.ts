@@ -11,7 +11,7 @@ import {
 } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { accountControlSentence } from "../sign-in/account-control-sentence.ts";
-import { publishedKeys } from "./registration.ts";
+import { makeAccount } from "./registration.ts";
 
 /** Results of a restore that aren't texts for the user: the caller acts on them. */
 export const resetPending = "__velmura_pin_reset_pending__";
@@ -123,7 +123,7 @@ async function signIn(
 async function registerNew(app: AppState, identity: VelmuraIdentity): Promise<string | undefined> {
   app.connection.setStatus("registering");
   try {
-    await keep(app, await app.relay.register(await publishedKeys(identity)));
+    await keep(app, await makeAccount(app, identity));
     return undefined;
   } catch (error) {
     // Whoever said before that nobody has these keys wasn't the relay.

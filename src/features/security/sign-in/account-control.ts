@@ -155,13 +155,13 @@ async function turnAway(app: AppState, deviceId: string, pin: string, newPin: st
   const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
   const proofs = await lost.lostProofs();
   try {
-    const { token, deviceToken, share } = await relay.notMe({
+    const { token, deviceToken, shares } = await relay.notMe({
       ...{ deviceId, pin, newPin, proofs },
     });
     await secureStore.saveAccount(account, token);
     await devices.keepDeviceToken(deviceToken);
     await secureStore.pinVerifier.save(newPin);
-    await secureStore.savePinShare(share);
+    await secureStore.savePinShare(shares.share, shares.former);
   } catch (error) {
     // It may have been done at this try or at an earlier one.
     const isRefused = error instanceof RelayException && !(error instanceof RelayUnauthorized);
@@ -176,15 +176,14 @@ async function turnAway(app: AppState, deviceId: string, pin: string, newPin: st
  * whether that is so.
  */
 async function comeBackWith(app: AppState, pin: string): Promise<boolean> {
-  const { accountPin, accounts, devices, relay, secureStore } = app;
+  const { accountPin, accounts, relay, secureStore } = app;
   try {
     const answer = await relay.me().catch((reason: unknown) => reason);
     const identity = await accounts.storedIdentity();
     if (!isRefusal(answer) || !identity) return false;
     const { accountId, token } = await accountPin.loginExisting(identity, { pin });
     await secureStore.saveAccount(accountId, token);
-    if (identity.isHolder) await devices.registerAgain();
-    else {
+    if (!identity.isHolder) {
       // Its own key has let it in, whatever the PIN is.
       const share = await relay.checkPin(pin);
       await secureStore.pinVerifier.save(pin);

@@ -38,8 +38,8 @@ export async function loginExisting(
   const { secureStore } = app;
   const pin = given.pin ?? (reset === "start" ? undefined : await secureStore.pinVerifier.read());
   const answer = recovery ? { recovery, newPin: pin } : { pin, reset };
-  const { share, ...login } = await answerChallenge(app, identity, answer);
-  if (pin && share) await keepPinShare(app, pin, share);
+  const { former, share, ...login } = await answerChallenge(app, identity, answer);
+  if (pin && share) await keepPinShare(app, pin, { former, share });
   // A pending change of the PIN is outdated now.
   if (recovery || reset === "complete") await secureStore.pinPending.remove();
   return login;

@@ -224,7 +224,9 @@ for (const chosen of [first, second])
     await a.start();
     await a.clock.settle();
     const { accountPin, backups } = a.app;
-    expect([accountPin.shareOutdated, accountPin.pinSetupDue]).toEqual([true, true]);
+    // The same digits let it take the new share by itself.
+    const asks = chosen !== first;
+    expect([accountPin.shareOutdated, accountPin.pinSetupDue]).toEqual([asks, asks]);
     // The older backups are closed for now. They open again after a month, and until then the cloud takes no new one.
     await a.clock.jump(hours(31 * 24));
     await accountPin.refreshAccountControl("test");

@@ -5,8 +5,9 @@ import { pinVerifier } from "#crypto/identity/identity-codes.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
-import type { SecurityNotice } from "#net/api/pin-calls.ts";
+import type { BackupShares, SecurityNotice } from "#net/api/pin-calls.ts";
 import { RelayPinWrong } from "#net/api/pin-errors.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
 import type { NumberedNotice } from "../../alerts/security-alerts.ts";
 import {
   controlAccount,
@@ -53,7 +54,7 @@ export class AccountPin extends Family {
   pinRecoverySet = false;
   /** When backups from before a reset can be opened again; nothing once they can. */
   oldBackupsAt: number | undefined;
-  /** The PIN was reset on another device, and this one seals its backups with a share that no new device gets. */
+  /** The PIN was reset on another device, and this one seals its backups with a share that isn't in force any more. */
   shareOutdated = false;
   /** When it was last decided here whether new devices have to be let in. */
   approvalChangedHereAt: number | undefined;
@@ -155,12 +156,12 @@ export class AccountPin extends Family {
   }
 
   /** The relay has handed out the share that new backups are sealed with. What lies in the places doesn't open with another one. */
-  async takeShare(share: string): Promise<void> {
+  async takeShare({ share, former }: BackupShares): Promise<void> {
     const { backups, secureStore } = this.app;
     const before = await secureStore.pinShare.read();
-    await secureStore.savePinShare(share);
+    await secureStore.savePinShare(share, former);
     await this.#noteShareOutdated(false);
-    if (before && before !== share) await backups.run.afterBackupShareChanged("pin_reset");
+    if (before && before !== share) await backups.run.afterBackupShareChanged("renewed");
   }
 
   /**
@@ -172,7 +173,21 @@ export class AccountPin extends Family {
     await this.changesDone();
     const here = await this.shareId();
     if (inForce === undefined || here === undefined || (here !== inForce && here !== before)) return;
-    await this.#noteShareOutdated(here !== inForce);
+    // A device without the words seals nothing with it. After a move to new words, the relay would count its PIN as a guess.
+    if (here === inForce || !this.app.backups.keys.canSeal) return this.#noteShareOutdated(false);
+    await this.#changes.run(() => this.#fetchShare());
+  }
+
+  /** With the PIN that is known here. Once that isn't the account's any more, the user has to type it. */
+  async #fetchShare(): Promise<void> {
+    const { relay, secureStore } = this.app;
+    try {
+      const shares = await relay.checkPin((await secureStore.pinVerifier.read()) ?? "");
+      if (shares) await this.takeShare(shares);
+    } catch (error) {
+      // Without an answer, the next refresh asks again.
+      if (error instanceof RelayException) await this.#noteShareOutdated(true);
+    }
   }
 
   async #noteShareOutdated(isOutdated: boolean): Promise<void> {

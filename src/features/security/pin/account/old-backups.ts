@@ -5,10 +5,10 @@ import { RelayException, RelayOldBackupsNotYet } from "#net/api/relay-errors.ts"
 export async function fetchOldBackups(app: AppState, at: number): Promise<void> {
   const { accountPin, log, relay, secureStore } = app;
   try {
-    const share = await relay.previousShare();
-    // The relay has just named it. So it was cancelled meanwhile, or something else on the way has answered.
-    if (!share) return;
-    await secureStore.keepEarlierShare(share);
+    const shares = await relay.previousShare();
+    // The relay has just named the time. So it was cancelled meanwhile, or something else on the way has answered.
+    if (!shares) return;
+    await secureStore.keepEarlierShares([shares.share, ...shares.former]);
     log("backup", "old_share_back");
     await secureStore.oldBackupsTaken.save(at);
     await accountPin.noteOldBackups(undefined);
