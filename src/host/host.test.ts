@@ -397,8 +397,10 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
 
     const enter = `fetch("${origin}/enter", { method: "POST", headers: { origin: "${origin}" }, body: process.argv[1] })`;
     const enterAs = async (uid: number) => {
-      const args = ["-e", `${enter}.then(({ status }) => console.log(status))`, body];
-      return Number((await promisify(execFile)(process.execPath, args, { uid, timeout: 10_000 })).stdout);
+      // Node.js may lie in this user's home, where nobody else could start it.
+      const script = `process.setuid(${uid}); ${enter}.then(({ status }) => console.log(status))`;
+      const entering = promisify(execFile)(process.execPath, ["-e", script, body], { timeout: 10_000 });
+      return Number((await entering).stdout);
     };
     const nobody = 65534;
     expect([await enterAs(nobody), await enterAs(0)]).toEqual([401, 200]);
