@@ -51,7 +51,7 @@ export async function runOnRightNode() {
   process.exit(status ?? 1);
 }
 
-/** @param {string} range such as ">=22.12 <23 || >=24.14" @param {string} version */
+/** @param {string} range such as ">=22.14 <23 || >=24.14" @param {string} version */
 function isIn(range, version) {
   const isFrom = (/** @type {string} */ other) => version.localeCompare(other, "en", { numeric: true }) >= 0;
   const holds = (/** @type {string} */ part) =>
@@ -88,14 +88,26 @@ function fetchNode(folder) {
     const name = existsSync(modules) && readdirSync(modules).find((name) => name.startsWith("node-"));
     if (!name) throw new Error(/ code (\w+)/.exec(String(stderr))?.[1]);
     // With npm beside it, as on any Windows. The rest of the package serves those who compile.
-    renameSync(join(modules, name, "bin", basename(programIn(fresh))), programIn(fresh));
-    rmSync(join(modules, name), { recursive: true });
+    move(join(modules, name, "bin", basename(programIn(fresh))), programIn(fresh));
+    rmSync(join(modules, name), { recursive: true, maxRetries: 3 });
     execFileSync(programIn(fresh), ["--version"]);
-    renameSync(fresh, folder);
+    move(fresh, folder);
   } catch (error) {
     rmSync(fresh, { recursive: true, force: true });
     // Another start may have been quicker.
     if (!existsSync(folder)) throw error;
+  }
+}
+
+/** Windows moves nothing that a virus scanner is reading. @param {string} from @param {string} to */
+function move(from, to) {
+  for (let tries = 0; ; tries++) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      if (tries === 20 || existsSync(to)) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
+    }
   }
 }
 

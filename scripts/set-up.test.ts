@@ -22,7 +22,7 @@ beforeEach(async () => {
     "start.js",
     'import { install } from "./scripts/set-up.js"; await install(); console.log("up");',
   );
-  await writePackage(">=20.1 <21 || >=22.12");
+  await writePackage(">=20.1 <21 || >=22.14");
   await write("vite/package.json", { name: "vite", version: "1.0.0" });
   const packages = {
     "": { devDependencies: { vite: "file:vite" } },
@@ -79,7 +79,7 @@ async function bringNode() {
 }
 
 test("where the computer's Node.js won't do, Velmura runs on one that it fetches, once for two starts", async () => {
-  await writePackage(">=22.12 <23 || >=99.5");
+  await writePackage(">=22.14 <23 || >=99.5");
   await bringNode();
   const said = await Promise.all([start(), start()]);
   expect(said).toEqual([expect.stringMatching(/up\n$/), expect.stringMatching(/up\n$/)]);
