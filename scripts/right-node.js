@@ -21,9 +21,6 @@ import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
-/** In bytes. */
-const roomToInstall = 1e9;
-
 /** In milliseconds, on a slow line. */
 const longestFetch = 60 * 60_000;
 
@@ -35,8 +32,7 @@ export async function runOnRightNode() {
   try {
     if (!existsSync(folder)) fetchNode(folder);
   } catch (error) {
-    const { code, message } = /** @type {NodeJS.ErrnoException} */ (error);
-    const [needed, why] = [engines.node.split(">=").at(-1), code ?? message];
+    const [needed, why] = [engines.node.split(">=").at(-1), /** @type {Error} */ (error).message];
     console.error(
       `Velmura needs Node.js ${needed} or newer, and couldn't fetch it${why && ` (${why})`}. Get it at https://nodejs.org/en/download`,
     );
@@ -80,6 +76,7 @@ function fetchNode(folder) {
     const isOld = name.startsWith("fetching-") && statSync(left).mtimeMs < Date.now() - longestFetch;
     if (isOld) rmSync(left, { recursive: true, force: true });
   }
+  if (!hasRoom(home)) throw new Error(`a gigabyte of room is needed in ${home}`);
   const fresh = mkdtempSync(join(home, "fetching-"));
   try {
     cpSync(join(root, "scripts/node"), fresh, { recursive: true });
@@ -116,14 +113,14 @@ function programIn(folder) {
   return join(folder, process.platform === "win32" ? "node.exe" : "node");
 }
 
+/** To be asked first: on a full disk, npm leaves half of a file and calls that a success. @param {string} folder */
+export function hasRoom(folder) {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize > 1e9;
+}
+
 /** @param {string} folder @param {string[]} options @param {"inherit" | "pipe"} stdio */
 export function npmCi(folder, options, stdio) {
-  const { bavail, bsize } = statfsSync(folder);
-  // On a full disk, npm leaves half of a file and calls that a success.
-  if (bavail * bsize < roomToInstall) {
-    console.error(`Velmura needs a gigabyte of room for what it installs in ${folder}.`);
-    process.exit(1);
-  }
   const args = ["ci", "--ignore-scripts", ...options];
   const script = process.env.npm_execpath;
   return script

@@ -13,7 +13,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { npmCi, runOnRightNode } from "./right-node.js";
+import { hasRoom, npmCi, runOnRightNode } from "./right-node.js";
 
 // Runs before anything is installed, so it needs nothing but Node.js.
 
@@ -31,6 +31,10 @@ export async function install() {
   if (isInstalled()) return;
   alone(() => {
     if (isInstalled()) return;
+    if (!hasRoom(root)) {
+      console.error(`Velmura needs a gigabyte of room in ${root}`);
+      process.exit(1);
+    }
     console.log("Installing what Velmura needs. This takes a moment, and only the first time…");
     setPackagesAside();
     const { status } = npmCi(root, ["--include=dev", "--loglevel=error"], "inherit");
