@@ -67,10 +67,7 @@ class Switches implements Staging {
 
   /** Lets all who ask for a path wait, until the function that it gives is called. */
   holdRequests(path: string): () => void {
-    let release = () => {};
-    const released = new Promise<void>((resolve) => {
-      release = resolve;
-    });
+    const { promise: released, resolve: release } = Promise.withResolvers<void>();
     this.#waiting.set(path, released);
     return () => {
       this.#waiting.delete(path);
