@@ -25,15 +25,20 @@ test("a transcript tells each message in one line, and leaves out what isn't for
     newMessage("m", false, "no", at, more),
   );
   const own = newMessage("m", true, "mine", at, { perms: noSave });
-  const { text, count } = chatTranscript([...messages, ...hidden, own], ":ann", at);
+  const notice = newMessage("m", false, "You turned off disappearing messages", at, { system: true });
+  const writerOf = ({ mine }: Message) => (mine ? "Me" : ":bo");
+  const { text, count } = chatTranscript([...messages, ...hidden, own, notice], "::us", writerOf, at);
   const lines = text.split("\n");
   expect([count, lines.slice(1, 4), lines[5]]).toEqual([
-    7,
-    ["with:      :ann", "exported:  2026-03-05 09:07", "messages:  7"],
+    8,
+    ["with:      ::us", "exported:  2026-03-05 09:07", "messages:  8"],
     "not saved: 1",
   ]);
-  const said = cases.map(([, , line]) => `[2026-03-05 09:07] :ann: ${line}`);
-  expect(lines.slice(7)).toEqual([...said, "[2026-03-05 09:07] Me: mine", ""]);
+  const said = cases.map(([, , line]) => `[2026-03-05 09:07] :bo: ${line}`);
+  const last = ["Me: mine", "You turned off disappearing messages"].map(
+    (line) => `[2026-03-05 09:07] ${line}`,
+  );
+  expect(lines.slice(7)).toEqual([...said, ...last, ""]);
 });
 
 test("no text or name can begin a line that looks like somebody else's message", () => {
@@ -43,7 +48,8 @@ test("no text or name can begin a line that looks like somebody else's message",
     newMessage("m", false, `hello${one}${forged}`, 0),
     newMessage("m", false, "", 0, { mediaKind: "file", mediaName: `a.pdf${one}${forged}` }),
   ]);
-  const { text } = chatTranscript(messages, `:ann${breaks.join(forged)}`, 0);
+  const name = `:ann${breaks.join(forged)}`;
+  const { text } = chatTranscript(messages, name, () => name, 0);
   const lines = text.split(/[\n\r\v\f\u0085\u2028\u2029]/);
   expect(lines.filter((line) => line.startsWith(forged))).toEqual([]);
   expect(lines.filter((line) => line === `    ${forged}`)).toHaveLength(breaks.length);

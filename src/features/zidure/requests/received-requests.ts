@@ -122,7 +122,7 @@ export class ReceivedRequests extends Keeper {
     const chat = incoming.connectedConversationFor(accountId);
     if (isNew) {
       if (preAuth) invites.notePreAuthOut(accountId, preAuth);
-      handles.learnHandle(accountId, handle);
+      handles.hearHandle(accountId, handle);
       profile.toldElsewhere(accountId);
       if (begun) zidure.met.markFromEchoes(accountId, VoiceRequest.metAs(request));
     }
