@@ -168,19 +168,21 @@ export class Relay extends RelayBase {
   readonly cloud = new Cloud(this, join(this.options.folder, "cloud"));
   readonly corpus = new Corpus(join(this.options.folder, "corpus.json"));
   readonly published = new PublishedFiles(join(this.options.folder, "published"), this.options.shippedFolder);
+  readonly pages = new PageFiles();
   /** Only there for tests. */
   readonly test: Switches | undefined = this.options.testing ? new Switches(this) : undefined;
 
   #stores = [this.store, this.zidure.store, this.orgs.store, this.cloud.store];
   #sockets = new Sockets(this);
   #serving: Serving;
-  readonly #door: HttpDoor;
+  // Whichever of the fields above has `calls` answers them, and whichever has a `sweep` is swept.
+  #door = new HttpDoor(
+    this,
+    Object.values(this).flatMap((group) => group?.calls ?? []),
+  );
   #sweeps = new Sweeps(
     this,
-    [
-      ...[this.blobs, this.blocks, this.envelopes, this.linking, this.lost, this.notices, this.pins],
-      ...[this.board, this.zidure, this.orgs, this.cloud],
-    ],
+    Object.values(this).filter((group) => group?.sweep),
     this.#stores,
   );
   #looksForRoom = this.clock.every(10 * minute, () => {
@@ -194,37 +196,6 @@ export class Relay extends RelayBase {
     options: RelayOptions,
   ) {
     super(options);
-    this.#door = new HttpDoor(this, [
-      this.work.calls,
-      this.accounts.calls,
-      this.signIn.calls,
-      this.keys.calls,
-      this.devices.calls,
-      this.approvals.calls,
-      this.deviceLists.calls,
-      this.linking.calls,
-      this.pins.calls,
-      this.recoveries.calls,
-      this.notices.calls,
-      this.lost.calls,
-      this.rotations.calls,
-      this.codes.calls,
-      this.website.calls,
-      this.push.calls,
-      this.previews.calls,
-      this.turn.calls,
-      this.callServer.calls,
-      this.blobs.calls,
-      this.corpus.calls,
-      this.blindSigner.calls,
-      this.beacons.calls,
-      this.numberCheck.calls,
-      this.board.calls,
-      this.zidure.calls,
-      this.orgs.calls,
-      new PageFiles().calls,
-      this.cloud.calls,
-    ]);
     this.#serving = {
       request: (request, response) => {
         // Devices compare it with the times of their envelopes.

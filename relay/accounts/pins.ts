@@ -58,7 +58,7 @@ export class Pins {
         const share = this.#shareAfterChange(device.account, pin, call.body);
         this.#replace(device.account, verifier);
         this.#signOutOthers(device);
-        this.#endRecoveryBy(device.account, (by) => by !== null && this.#isOut(device.account, by));
+        this.#endRecoveryBy(device.account, (by) => this.#isOut(device.account, by));
         this.relay.notices.write(device.account, "pin_changed", {});
         return { share };
       }
@@ -139,7 +139,7 @@ export class Pins {
       this.cancelReset(account);
       // The intruder may have enrolled a key of which the owner's devices know nothing.
       website.turnOff(account);
-      this.#endRecoveryBy(account, (by) => by === null || this.#isOut(account, by));
+      this.#endRecoveryBy(account, (by) => this.#isOut(account, by));
       // This is the owner, who made the earlier backups, so their share is released at once.
       const { share } = this.#renewShare(account, this.#existing(account), clock.now());
       this.#replace(account, verifier);
@@ -300,11 +300,11 @@ export class Pins {
   }
 
   /** Whoever was put out or has left, and has the words, would come back past the new PIN with a passkey that they have registered. */
-  #endRecoveryBy(account: string, isMeant: (device: string | null) => boolean): void {
-    const pin = this.#of(account);
-    if (!pin?.recovery || !isMeant(pin.recovery_by)) return;
+  #endRecoveryBy(account: string, isMeant: (device: string) => boolean): void {
+    const { recovery, recovery_by } = this.#of(account) ?? {};
+    if (!recovery || !recovery_by || !isMeant(recovery_by)) return;
     this.#set(account, { recovery: null });
-    this.relay.notices.write(account, "pin_recovery_removed", { device_id: pin.recovery_by });
+    this.relay.notices.write(account, "pin_recovery_removed", { device_id: recovery_by });
   }
 
   /** One that is blocked stays listed. */
@@ -345,7 +345,7 @@ export class Pins {
 
   /**
    * A device that lacks the share in force chooses the PIN: whoever has reset it may have done so against the owner's will, and
-   * mustn't be able to open what is backed up from now on. Earlier versions don't say what they have.
+   * mustn't be able to open what is backed up from now on.
    */
   #shareAfterChange(account: string, pin: Pin, body: Given): string {
     if (!body.has("share_id") || body.textOrEmpty("share_id") === idOf(pin.share)) return pin.share;

@@ -6,7 +6,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { ShownCall } from "../live/live-call.ts";
 import { screenTexts } from "../screen-share.ts";
 import { Call } from "./call.ts";
-import { type CallEventMap, CallEvents, type CallTone } from "./call-events.ts";
+import { type CallEventMap, CallEvents } from "./call-events.ts";
 import type { CallHost, CallScope, Ending } from "./call-scope.ts";
 import { type CallEndReason, type CallPhase, type CallSession, CallState } from "./call-session.ts";
 import { Callee } from "./callee.ts";
@@ -70,10 +70,6 @@ export class CallEngine extends Family {
   /** The call failed because the user didn't allow the microphone. */
   get cameraRefused(): boolean {
     return this.#end?.refused ?? false;
-  }
-
-  get tone(): CallTone | undefined {
-    return this.live?.scope.tone;
   }
 
   /** Returns a function that removes the listener. */

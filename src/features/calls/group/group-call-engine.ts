@@ -2,12 +2,11 @@ import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Group, isMember } from "#records/group.ts";
 import { CallEvents } from "../engine/call-events.ts";
-import type { CallNet } from "../engine/call-session.ts";
 import { screenTexts } from "../screen-share.ts";
 import type { GroupCall } from "./call/group-call.ts";
 import type { GroupCallSession } from "./call/group-call-state.ts";
 import type { GroupRecorder } from "./call/group-recording.ts";
-import type { ShownGroupCall } from "./call/shown-group-call.ts";
+import { type ShownGroupCall, worstPeerNet } from "./call/shown-group-call.ts";
 import { Crossings } from "./crossings.ts";
 import { EndNotice } from "./end-notice.ts";
 import { Gossip } from "./gossip.ts";
@@ -74,8 +73,8 @@ export class GroupCallEngine extends Family {
     return this.current?.cid;
   }
 
-  get worstPeerNet(): { readonly member: string; readonly net: CallNet } | undefined {
-    return this.#own.entered?.net.worstPeerNet;
+  get worstPeerNet() {
+    return this.#own.entered && worstPeerNet(this.#own.entered);
   }
 
   /** Somebody else records, or their recording is interrupted. */

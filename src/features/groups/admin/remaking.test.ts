@@ -1,8 +1,7 @@
 import { expect, test } from "vitest";
 import type { Group } from "#records/group.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { groupAt, stateBody } from "#test/group-states.ts";
-import { groupChat, makeGroup, noticesAt, sayIn, sendBody, textsAt } from "#test/groups.ts";
+import { groupChat, makeGroup, noticesAt, sayIn, textsAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -63,18 +62,6 @@ test("a removal holds although the computer on which it was made offline stays o
       members: [ann, bob, di].map(idOf),
       description: "In port",
     });
-});
-
-test("an earlier version can take back somebody who was removed together with others", async () => {
-  const { all, gid } = await twoAdmins();
-  const [ann, bob, cem, di] = all;
-  for (const one of [cem, di]) await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(one));
-  await ann.clock.skip(seconds(10));
-  const group = groupAt(bob, gid);
-  const members = [ann, bob, cem, di].map(idOf);
-  await sendBody(bob, ann, stateBody(bob, { ...group, members, epoch: group.epoch + 1 }, "add"));
-  await ann.clock.skip(seconds(30));
-  expect(standing(ann, gid)).toMatchObject({ members });
 });
 
 test("of two admins who remove each other, one stays for everybody, and the other reads that they are out", async () => {

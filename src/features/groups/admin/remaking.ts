@@ -131,7 +131,7 @@ export class Remaking extends Family {
       (one) => one.state.op === "leave" && one.e >= e && added.includes(one.state.by),
     );
     const others = recent.filter((one) => !one.own && one.e >= e);
-    const isUndone = counted.some((step) => others.includes(step.one) && isUndoing(step, deed, others));
+    const isUndone = counted.some((step) => others.includes(step.one) && isUndoing(step, deed));
     return !hasLeft && !isUndone && acting !== undefined && isLacking(acting, deed);
   }
 

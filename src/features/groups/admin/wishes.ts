@@ -1,6 +1,6 @@
 import { type Group, isAdmin, isMember } from "#records/group.ts";
 import type { Wish } from "../state/courses.ts";
-import type { Counted, Heard } from "../state/standing.ts";
+import type { Counted } from "../state/standing.ts";
 import { type Acting, type Deed, outcomeOf } from "./changes.ts";
 
 /** The group isn't as the user wanted it, whether or not they may still change it. */
@@ -24,15 +24,8 @@ const ops: Partial<Record<Deed[0], readonly string[]>> = {
   rotateKey: ["echo_key"],
 };
 
-/**
- * Whoever made this change meant to undo the deed, and didn't just not know of it. `others` are the states that the user hasn't made
- * themselves since.
- */
-export function isUndoing(
-  { after, before, one: { e, state } }: Counted,
-  deed: Deed,
-  others: readonly Heard[],
-): boolean {
+/** Whoever made this change meant to undo the deed, and didn't just not know of it. */
+export function isUndoing({ after, before, one: { state } }: Counted, deed: Deed): boolean {
   const only = (accounts: readonly string[], left: readonly string[], about: string | undefined) => {
     const gone = accounts.filter((account) => !left.includes(account));
     return gone.length === 1 && gone[0] === about;
@@ -41,15 +34,8 @@ export function isUndoing(
     case "add":
     case "letFollow":
       return state.op === "remove" && only(before.members, after.members, [deed[1]].flat()[0]);
-    case "remove": {
-      if (state.op !== "add") return false;
-      if (state.members.at(-1) === deed[1]) return true;
-      // Earlier versions add former members together with others, also at the end.
-      const lists = others.flatMap((other) => (other.e < e ? other.state.members : []));
-      const known = new Set([...before.members, ...lists]);
-      const added = state.members.slice(state.members.findLastIndex((member) => known.has(member)) + 1);
-      return added.includes(deed[1]);
-    }
+    case "remove":
+      return state.op === "add" && state.members.at(-1) === deed[1];
     case "promote":
       return state.op === "demote" && only(before.admins, after.admins, deed[1]);
     case "demote":

@@ -78,16 +78,6 @@ test("whoever reuses the wire id of a pinned message isn't pinned by that, and d
   expect(messagePins.pinnedIn(chat).map(({ text }) => text)).toEqual(["Ann's"]);
 });
 
-test("a pin that an earlier version kept by its wire id alone shows, and can be taken off", async () => {
-  const message = heard("one", 1, { wireId: "w1" });
-  const [{ app }, chat] = await phoneWith([message]);
-  await app.secureStore.pins.save(new Map([[chat.contact.id, new Set(["w1"])]]));
-  await app.messagePins.load();
-  expect(app.messagePins.isPinned(chat, message)).toBe(true);
-  await app.messagePins.togglePin(chat, message);
-  expect((await app.secureStore.pins.read()).size).toBe(0);
-});
-
 test("what a group has pinned shows no longer once it was taken back, also to who came later", async () => {
   const { a, b, c, gid } = await trio();
   const d = await a.beside();

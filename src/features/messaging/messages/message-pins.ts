@@ -22,13 +22,12 @@ export class MessagePins extends Family {
   }
 
   isPinned({ contact }: Conversation, message: Message): boolean {
-    const pins = this.#pins.get(contact.id);
-    return pins !== undefined && namesOf(message).some((name) => pins.has(name));
+    return this.#pins.get(contact.id)?.has(nameOf(message)) ?? false;
   }
 
   async togglePin({ contact }: Conversation, message: Message): Promise<void> {
     const pins = this.#pins.get(contact.id) ?? new Set();
-    const wasPinned = namesOf(message).filter((name) => pins.delete(name)).length > 0;
+    const wasPinned = pins.delete(nameOf(message));
     if (!wasPinned) pins.add(nameOf(message));
     if (pins.size > 0) this.#pins.set(contact.id, pins);
     else this.#pins.delete(contact.id);
@@ -119,12 +118,6 @@ export class MessagePins extends Family {
 /** Anybody can reuse a wire id, so its author stands before it. In a chat of two, the other side is just "peer". */
 function nameOf({ id, mine, senderId = "peer", wireId }: Message): string {
   return wireId === undefined ? id : `${mine ? byUser : senderId}|${wireId}`;
-}
-
-/** Earlier versions kept the wire id alone. One that looks like a name with an author would take over that pin. */
-function namesOf(message: Message): string[] {
-  const { wireId } = message;
-  return wireId === undefined || wireId.includes("|") ? [nameOf(message)] : [nameOf(message), wireId];
 }
 
 function withoutAuthor(name: string): string {

@@ -9,7 +9,7 @@ import { sessionAddress } from "./session-address.ts";
 
 /** With this word among what it can do, a device says that it begins sessions with its certificate only. */
 export const certifiedWord = "x3all";
-/** So long a new device of the user has to say that. Earlier versions never do. */
+/** So long a new device of the user has to say that. */
 const patience = 60_000;
 /** So much earlier one of two devices tries it. */
 const headStart = 2000;
@@ -36,8 +36,6 @@ export class CertifiedOnly {
   readonly #questions: OncePer;
   /** Own devices for which such a session was tried in this run. */
   readonly #tried = new Set<string>();
-  /** New ones that have yet to show whether they can have such. */
-  readonly #expected = new Set<string>();
   /** Those whose first envelopes wait until it is known what they are. */
   readonly #awaited = new Set<string>();
   /** With which keys the sessions of such envelopes begin. */
@@ -48,8 +46,7 @@ export class CertifiedOnly {
   }
 
   /**
-   * Whether what a device writes in a session counts. "later": it is a device of the user that hasn't said it yet, and may turn out to be
-   * an earlier version.
+   * Whether what a device writes in a session counts. "later": it is a device of the user that has yet to say which of its sessions do.
    */
   judge(
     peer: string,
@@ -146,31 +143,6 @@ export class CertifiedOnly {
     if (this.isPromised(friend)) this.app.aside("seal_announce_fail", sealing.announceSealedAgain(friend));
   }
 
-  /** An own device has written in an older session that this one had begun, so it really is that device. */
-  heardOlder(device: string): void {
-    if (!this.#isWhole || this.#isAble(device) || this.#expected.has(device)) return;
-    if (!this.#hasJustJoined(device)) return void this.#takeBack(device);
-    // It begins with its certificate as soon as the account's list names that.
-    this.#expected.add(device);
-    this.#afterTimeFor(patience, () => {
-      this.#expected.delete(device);
-      if (this.#isWhole && !this.#isAble(device)) this.#takeBack(device);
-    });
-  }
-
-  #takeBack(device: string): void {
-    const { connection, log, relayAccountId = "", rows, sealing } = this.app;
-    log("security", "certified_taken_back", { dev: shortId(device) });
-    rows.certifiedOnly.delete(relayAccountId);
-    for (const peer of [...rows.certifiedTold.all.keys()]) {
-      if (peer.startsWith(`${relayAccountId}|`)) continue;
-      rows.certifiedTold.delete(peer);
-      this.app.aside("seal_announce_fail", sealing.announceSealedAgain(peer));
-    }
-    // What it wrote before has waited for this.
-    connection.lookAgain();
-  }
-
   /** What a device says in a session that is bound to it. */
   learn(peer: string, device: string, { ask, caps = [], older = [] }: SessionPromise): void {
     const { connection, log, relayAccountId, rows } = this.app;
@@ -215,11 +187,6 @@ export class CertifiedOnly {
     return this.app.rows.certifiedDevices.get(this.app.relayAccountId ?? "")?.has(device) === true;
   }
 
-  /** That device of the user has written in a certified session, so it is no earlier version, though it may yet have to say so. */
-  #isAble(device: string): boolean {
-    return this.#hasSaid(device) || this.isPromised(this.app.relayAccountId ?? "", device);
-  }
-
   /** Nothing that a new device does at once, such as syncing, waits until it has said how it begins its sessions. */
   #hasJustJoined(device: string): boolean {
     const { connection, devices } = this.app;
@@ -233,7 +200,7 @@ export class CertifiedOnly {
     return peer === this.app.relayAccountId ? sessionAddress(peer, device) : peer;
   }
 
-  /** In a session of its own beside the one in use: an earlier version passes that over, and misses nothing. */
+  /** In a session of its own beside the one in use, which goes on until the device has answered. */
   async #try(device: string): Promise<void> {
     const { fanOut, relayAccountId, sealing, sessions } = this.app;
     if (!relayAccountId || this.#hasSaid(device)) return;
@@ -260,13 +227,14 @@ export class CertifiedOnly {
     clock.after(ms / 2, () => clock.after(ms / 2, run));
   }
 
-  /** An earlier version goes on in a session that is begun here, and shows by that what it is. Once in a run is enough. */
+  /** What it was told may be lost. It goes on in a session that is begun here, and says it there. Once in a run is enough. */
   #await(device: string, unread: string | undefined): void {
     if (this.#awaited.has(device)) return;
     this.#awaited.add(device);
     this.#afterTimeFor(2 * patience, () => {
       const { relayAccountId = "", sessions } = this.app;
-      if (this.#isWhole && !this.#isAble(device))
+      const hasWritten = this.#hasSaid(device) || this.isPromised(relayAccountId, device);
+      if (this.#isWhole && !hasWritten)
         this.app.aside("rekey_reinit_fail", sessions.reinitDevice(relayAccountId, device, unread));
     });
   }

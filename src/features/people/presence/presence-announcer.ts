@@ -92,8 +92,8 @@ export class PresenceAnnouncer extends Family {
 
   /** Without a connection nothing is said: it would be out of date when it left. */
   #reaches(account: string): boolean {
-    const { connection, contacts, gate } = this.app;
-    return connection.channelJoined && gate.admits(account) && !contacts.isOfficial(account);
+    const { connection, gate } = this.app;
+    return connection.channelJoined && gate.admits(account);
   }
 
   #sendEphemeral(account: string, control: Json): void {

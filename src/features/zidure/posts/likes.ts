@@ -44,7 +44,10 @@ export class Likes extends Family {
     await this.#turns.run(name, () => this.#tell(echo, post, name));
   }
 
-  /** The same for a post in a feed. Whoever likes it follows its author. Gives what went wrong, if anything did. */
+  /**
+   * Likes a "wave", which is a post in a feed, or no longer. Whoever likes one follows its author. Gives what went wrong, if
+   * anything did.
+   */
   async amplifyWave(card: WaveCard): Promise<string | undefined> {
     const { follows, posts } = this.app.zidure;
     const carried = this.carriedOf(card);

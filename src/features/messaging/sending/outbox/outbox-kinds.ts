@@ -197,9 +197,8 @@ export function previewFor(
   peer: string,
   { mediaKind, text, viewOnce }: Message,
 ): string | undefined {
-  const { contacts, sealing, settings } = app;
-  if (!settings.richPreviews || viewOnce || mediaKind !== "none" || contacts.isOfficial(peer))
-    return undefined;
+  const { sealing, settings } = app;
+  if (!settings.richPreviews || viewOnce || mediaKind !== "none") return undefined;
   const key = sealing.myNpkB64 && previewCrypto.pairwiseNpk(sealing.myNpkB64, peer);
   return key ? previewCrypto.seal(text, key) : undefined;
 }

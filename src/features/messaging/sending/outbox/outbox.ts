@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { groupIdOf } from "#records/group.ts";
-import { byUser, type Json, type Message, setStatus } from "#records/message.ts";
+import { byUser, type Json, type Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
 import { OutboxChanges } from "./outbox-changes.ts";
@@ -51,31 +51,9 @@ export class Outbox extends Family {
     if (!storeBoot.isOpen) return;
     this.forget();
     this.#lines = new Map();
-    for (const item of items) if (this.#canLeave(item)) this.#enter(item, { isFresh: false });
+    for (const item of items) this.#enter(item, { isFresh: false });
     // The relay may have let this device in before the chats were there.
     this.wake();
-    await this.#settleQuestions(items.filter((item) => !this.#canLeave(item)));
-  }
-
-  /** Nothing goes to the official account, which no relay has. */
-  #canLeave({ to }: OutboxItem): boolean {
-    return !this.app.contacts.isOfficial(to);
-  }
-
-  /** Earlier builds queued what was written in the official chat, where it has been "sending" ever since, without an answer. */
-  async #settleQuestions(items: readonly OutboxItem[]): Promise<void> {
-    const { connection, conversations, messageStore } = this.app;
-    const now = connection.sharedNow;
-    const [first] = items;
-    if (!first) return;
-    const wires = items.flatMap(({ wire }) => wire ?? []);
-    await messageStore.upgradeStatusByWire(wires, "delivered", now, first.to);
-    await messageStore.changeOutbox({ added: [], removed: items.map(({ id }) => id), sent: [] }, now);
-    for (const message of conversations.byAccount(first.to)?.messages ?? []) {
-      if (message.status !== "sending") continue;
-      setStatus(message, "delivered", now);
-      this.app.changed(message);
-    }
   }
 
   override joined(): void {
@@ -149,8 +127,10 @@ export class Outbox extends Family {
   }
 
   #entering(items: readonly OutboxItem[]): OutboxItem[] {
-    if (this.app.quiet.decoyActive) return [];
-    return items.filter((item) => this.#canLeave(item)).map((item) => this.#addressed(item));
+    const { contacts, quiet } = this.app;
+    if (quiet.decoyActive) return [];
+    // No relay has the official account.
+    return items.filter(({ to }) => !contacts.isOfficial(to)).map((item) => this.#addressed(item));
   }
 
   /** What is for a whole group names its members, since nobody who is added after the first try gets it with a later one. */

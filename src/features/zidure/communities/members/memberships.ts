@@ -47,20 +47,6 @@ export class Memberships extends Family {
     return known;
   }
 
-  /** The service has sent signatures with posts there, to a member or a visitor, so one without is nobody's word. */
-  isSigned(id: string): boolean {
-    return this.mine.get(id)?.isSigned === true || this.app.zidure.holdings.signed.value.has(id);
-  }
-
-  noteSigned(id: string): void {
-    const { holdings, v4Document } = this.app.zidure;
-    const mine = this.mine.get(id);
-    if (mine) change(mine, { isSigned: true });
-    if (holdings.signed.value.has(id)) return;
-    holdings.signed.value.add(id);
-    v4Document.saveSoon();
-  }
-
   forgetVisit(id: string): void {
     this.#visited.delete(id);
   }

@@ -17,7 +17,7 @@ export interface Standing {
 }
 
 interface Search {
-  /** They come along unless they aren't wanted. A relay of an earlier version always sends them. */
+  /** They come along unless they aren't wanted. */
   readonly posts?: boolean;
   /** Where the user was nowhere to be found a moment ago, their other marks aren't asked for again. */
   readonly byItself?: boolean;
