@@ -166,6 +166,9 @@ export const EchoPost = {
     return known;
   },
 
+  /** Of its tag, those that stand in the place of a name. */
+  letters: (post: Pick<EchoPost, "pn">) => EchoPost.tag(post).slice(0, 4),
+
   isPending: ({ status }: EchoPost) => status === "pending",
   isResound: ({ ref }: EchoPost) => ref?.kind === "resound",
   isFlash: ({ kind }: EchoPost) => kind === "flash",
@@ -182,6 +185,19 @@ export const WaveCard = {
   /** Posts seldom have a topic of their own. A profile with several says nothing of a single post. */
   topicOf({ echo, post }: WaveCard): string | undefined {
     return post.topic ?? (echo.topics.length === 1 ? echo.topics[0] : undefined);
+  },
+
+  /** The @handle that wrote it. Anybody may answer in a profile, but only its owner posts there. */
+  authorOf({ echo, post }: WaveCard): VoiceRef | undefined {
+    const isOwners = echo.kind === "voice" && (post.parent === undefined || post.pn === echo.conductor);
+    return post.voice ?? (isOwners ? VoiceRef.of(echo) : undefined);
+  },
+
+  /** "@ana", or ":::gardeners" for a Varo. Nothing for a mark that has answered in somebody's profile. */
+  signedBy(card: WaveCard): string | undefined {
+    const author = WaveCard.authorOf(card);
+    if (author) return VoiceRef.display(author);
+    return card.echo.kind === "voice" ? undefined : PublicEcho.display(card.echo);
   },
 
   /** Fails for whatever isn't one. */
