@@ -3,8 +3,9 @@ import { openMedia } from "#crypto/media/media.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { type Message, newMessage, noSave } from "#records/message.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { groupChat, noticesAt, sayIn, trio } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -67,6 +68,22 @@ test("an export leaves out what was just deleted and what has had its time", asy
   const path = (await chatExport.exportChatTranscript(atA)) ?? "";
   const lines = fromUtf8((await storage.readRaw(path)) ?? new Uint8Array()).split("\n");
   expect(lines.slice(6).map((line) => line.split(": ")[1])).toEqual(["kept", undefined]);
+});
+
+test("the transcript of a group names its members, and nobody for what the application says", async () => {
+  const { a, b, c, gid } = await trio();
+  const chat = groupChat(a, gid);
+  for (const timer of [3600, 0]) await a.app.disappearing.setDisappearing(chat, timer);
+  await a.clock.skip(seconds(1));
+  await sayIn(b, gid, "Who pays?");
+  await sayIn(c, gid, "You");
+  const path = (await a.app.chatExport.exportChatTranscript(chat)) ?? "";
+  const lines = fromUtf8((await a.app.storage.readRaw(path)) ?? new Uint8Array()).split("\n");
+  const [who, you] = [b, c].map((phone) => a.app.contacts.groupSenderLabel(idOf(phone)));
+  const notices = await noticesAt(a, gid);
+  expect(notices.length).toBeGreaterThan(1);
+  const said = lines.filter((line) => line.startsWith("[")).map((line) => line.replace(/^\[.*?\] /, ""));
+  expect(said).toEqual([...notices, `${who}: Who pays?`, `${you}: You`]);
 });
 
 test("an exported chat opens with the account's words, and the file goes when it has had its time", async () => {

@@ -15,7 +15,7 @@ export class Handles extends Family {
   myStatusPast: string[] = [];
   readonly peerHandles = this.app.rows.peerHandles.all;
   /** Accounts by what their names look like: their own handles, and those that the user gave them. */
-  #byLook: ReadonlyMap<string, readonly string[]> | undefined;
+  readonly #byLook = this.untilLock(new Map<string, string[]>());
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
@@ -34,7 +34,7 @@ export class Handles extends Family {
 
   /** The user has called somebody something else. */
   namesChanged(): void {
-    this.#byLook = undefined;
+    this.#byLook.clear();
   }
 
   /** For somebody who hasn't chosen any. */
@@ -142,7 +142,12 @@ export class Handles extends Family {
 
   #hasNamesake(account: string, handle: string): boolean {
     const { contacts, groups, relayAccountId: me } = this.app;
-    this.#byLook ??= accountsByLook(this.#names());
+    if (this.#byLook.size === 0)
+      for (const [other, name] of this.#names()) {
+        const others = this.#byLook.get(lookOf(name));
+        if (others) others.push(other);
+        else this.#byLook.set(lookOf(name), [other]);
+      }
     const alike = this.#byLook.get(lookOf(handle)) ?? [];
     return alike.some(
       (other) => other !== account && (other === me || contacts.hasContact(other) || groups.isFellow(other)),
@@ -169,15 +174,4 @@ export class Handles extends Family {
     this.namesChanged();
     this.app.changed();
   }
-}
-
-function accountsByLook(names: Iterable<readonly [account: string, name: string]>) {
-  const accounts = new Map<string, string[]>();
-  for (const [account, name] of names) {
-    const look = lookOf(name);
-    const others = accounts.get(look);
-    if (others) others.push(account);
-    else accounts.set(look, [account]);
-  }
-  return accounts;
 }
