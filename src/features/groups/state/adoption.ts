@@ -100,8 +100,7 @@ export class Adoption extends Family {
     if (!state) return undefined;
     for (const member of state.members) {
       const handle = asText(state.hs?.[member]);
-      if (handle && member !== relayAccountId && !handles.peerHandles.has(member))
-        handles.learnHandle(member, handle);
+      if (handle && member !== relayAccountId) handles.hearHandle(member, handle);
     }
     if (isReservedName(asText(state.meta.name) ?? ""))
       log("security", "reserved_group_name_refused", { op: state.op });

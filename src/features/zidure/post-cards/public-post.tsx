@@ -20,7 +20,7 @@ import { v4Ago } from "./ages.ts";
 import { PostMenuButton } from "./menu/post-menu-button.tsx";
 import { openPublicPost } from "./open-post.ts";
 import { PostActions } from "./post-actions.tsx";
-import { isByOwner, useCarried, voiceOf } from "./post-facts.ts";
+import { useCarried } from "./post-facts.ts";
 import { PostFrame, type PostShown } from "./post-frame.tsx";
 import { PostMedia } from "./post-media.tsx";
 import styles from "./public-post.module.css";
@@ -87,13 +87,12 @@ function Header({ card, carried }: PartProps) {
   const here = usePlace();
   const lang = useLang();
   const { echo, post } = carried;
-  const author = voiceOf(carried);
+  const author = WaveCard.authorOf(carried);
   const age = useApp(({ clock }) => v4Ago(post.created, clock.now(), lang));
-  const canFollow = useApp(({ zidure }) => isByOwner(carried) && !zidure.profile.isOwnVoice(echo));
+  const canFollow = useApp(({ zidure }) => author?.id === echo.id && !zidure.profile.isOwnVoice(echo));
   const verified = useApp(({ zidure }) => zidure.access.verified.of(author?.id));
   const tag = EchoPost.tag(post);
   const topic = EchoTopics.byCode(WaveCard.topicOf(carried) ?? "");
-  const echoName = `${echo.kind === "voice" ? "@" : ":::"}${echo.handle}`;
   return (
     <div>
       {carried !== card && <RepostLine card={card} />}
@@ -105,7 +104,7 @@ function Header({ card, carried }: PartProps) {
             <WaveMark mark={tag} size={40} pav={post.pav} photo={EchoPost.photoIn(post, echo.id)} />
           )
         }
-        name={author ? VoiceRef.nameOf(author) : echoName}
+        name={author ? VoiceRef.nameOf(author) : (WaveCard.signedBy(carried) ?? EchoPost.letters(post))}
         handle={author && VoiceRef.display(author)}
         age={age}
         badge={verified && <VerifiedBadge kind={verified} size={16} tappable />}
@@ -130,7 +129,7 @@ function RepostLine({ card }: { card: WaveCard }) {
   const here = usePlace();
   const { keys, ways } = useAppState().zidure;
   const isMine = keys.isVoices(card.post.pn);
-  const reposter = voiceOf(card);
+  const reposter = WaveCard.authorOf(card);
   const name = reposter ? VoiceRef.nameOf(reposter) : `:::${card.echo.handle}`;
   return (
     <button
