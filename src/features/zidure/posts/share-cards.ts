@@ -32,10 +32,11 @@ export class ShareCards extends Family {
     const video = post.media.some(mediaIds.isVideo);
     const source = post.media.find((id) => !mediaIds.isAudio(id));
     const shown = source && mediaIds.isVideo(source) ? mediaIds.posterOf(source) : source;
+    const signed = WaveCard.signedBy(card);
     return {
       url: VelmuraPostLink.toWebUri({ echoId: echo.id, postId: post.id, video, community: false }, host),
       host,
-      title: `${WaveCard.signedBy(card) ?? "A post"} on Velmura`,
+      title: signed ? `${signed} on Velmura` : "A post on Velmura",
       description: shortened(post.body.trim(), longestText),
       image: shown ? await this.#image(addresses.media(echo.id, shown), postCardImage) : undefined,
     };
