@@ -156,7 +156,7 @@ export function joinRead(items: readonly OutboxItem[]): OutboxItem[] {
 }
 
 async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
-  const { connection, conversations, gate, media, messageStore, outbox, outgoing } = app;
+  const { connection, conversations, gate, media, messageStore, outbox, outgoing, takenBack } = app;
   const { to, wire = "" } = item;
   const inGroup = groupIdOf(item.chat) !== undefined;
   const chat = inGroup ? conversations.byId(item.chat) : conversations.byAccount(to);
@@ -171,8 +171,8 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
     return "void";
   }
   const isWanted = () => gate.mayLeave(chat.contact.id, message);
-  // What was just deleted here can be brought back.
-  if (!isWanted()) return chat.removed.has(message.id) ? "wait" : "void";
+  // What was just deleted here can come back: the user may undo that, or the disk refuse it.
+  if (!isWanted()) return message.deleted || takenBack.has(wire) ? "void" : "wait";
   const hasFile = kindOf(message).copy === "file";
   const file = hasFile ? media.uploads.announcementOf(item, chat, message) : undefined;
   if (file === "uploading") return file;
