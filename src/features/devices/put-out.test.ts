@@ -66,18 +66,20 @@ test.each(["", ", also after a kill"])(
     const { a, others } = await withOthers(2);
     const [removed, tablet] = others;
     await tablet.app.backups.offer.answer(false);
-    const destination = await backsUpToFolder(tablet);
+    await backsUpToFolder(tablet);
     expect(await tablet.app.backups.run.backupNow()).toBe(true);
     const before = await removed.app.secureStore.pinShare.read();
     const killed = how && afterChanges(tablet, 1, "velmura.pin_share", () => tablet.kill());
     await Promise.all([killed, remove(a, removed)]);
     if (how) await tablet.start();
     await tablet.clock.skip(minutes(5));
-    const { accountPin, secureStore } = tablet.app;
+    const { accountPin, backups, secureStore } = tablet.app;
     expect([accountPin.pinSetupDue, accountPin.shareOutdated]).toEqual([false, false]);
     expect(await secureStore.pinShare.read()).toBe(await a.app.secureStore.pinShare.read());
     expect(await secureStore.pinShare.read()).not.toBe(before);
-    expect(await tablet.app.backups.restore.backupsIn(destination)).toHaveLength(2);
+    const [place] = backups.places.placesOn;
+    const destination = place && (await backups.places.destinationOf(place));
+    expect(destination && (await backups.restore.backupsIn(destination))).toHaveLength(2);
   },
 );
 
