@@ -48,6 +48,9 @@ const barePictures: Plugin = {
   },
 };
 
+/** On a slow computer this report would be the first thing that a newcomer reads. */
+const checks = { bundlerTimings: false };
+
 const page: UserConfig = {
   define,
   plugins: [viewNames, barePictures, react(), licences()],
@@ -55,7 +58,7 @@ const page: UserConfig = {
   resolve: { dedupe: ["@noble/curves", "@noble/hashes"] },
   css: { modules: { generateScopedName: shortName } },
   // As a module, a worker can load what is heavy when it needs it.
-  worker: { format: "es" },
+  worker: { format: "es", rolldownOptions: { checks } },
   // Otherwise `npm run dev` finds these only when the worker first runs, and reloads the page.
   optimizeDeps: { include: ["mediabunny", "@mediabunny/aac-encoder", "@vladmandic/human"] },
   build: {
@@ -70,8 +73,7 @@ const page: UserConfig = {
     chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
     rolldownOptions: {
       output: { ...output, sourcemapExcludeSources: true },
-      // On a slow computer this report would be the first thing that a newcomer reads.
-      checks: { bundlerTimings: false },
+      checks,
     },
   },
 };
@@ -109,7 +111,7 @@ const relayPages: InlineConfig = {
         "relay/pages/support.html",
         "relay/zidure/ads/page/business.html",
       ],
-      checks: { bundlerTimings: false },
+      checks,
     },
   },
 };
@@ -134,8 +136,9 @@ const node: UserConfig = {
   build: {
     ssr: true,
     outDir: "dist/node",
-    target: "node20",
+    target: "node22",
     rolldownOptions: {
+      checks,
       input: {
         host: "src/host/main.ts",
         launcher: "src/host/installer/launcher.ts",

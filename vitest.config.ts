@@ -1,7 +1,11 @@
 import { defineConfig } from "vitest/config";
+import { runOnRightNode } from "./scripts/right-node.js";
 import { LongestFirst } from "./test/running/longest-first.ts";
 import { preloads } from "./test/running/preloads.ts";
 import { define } from "./vite.config.ts";
+
+// `npx vitest` begins with whatever Node.js the computer has.
+await runOnRightNode();
 
 export default defineConfig({
   define,

@@ -6,8 +6,8 @@ import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hmacSha256, randomBytes } from "#crypto/primitives/primitives.ts";
 import { frank } from "#crypto/sessions/frank.ts";
 import { checkItems, readReport } from "#relay/board/report.ts";
-import { Relay } from "#relay/relay.ts";
 import { Given } from "#relay/server/requests/given.ts";
+import { startWithSwitches } from "#test/relay-switches.ts";
 import { chatWith, newPhone } from "./phone.ts";
 import { median, report } from "./report.ts";
 import { timeEach } from "./session-messages.ts";
@@ -28,7 +28,7 @@ export async function benchProofs(): Promise<void> {
 
 async function pair(hasKey: boolean) {
   const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
-  const relay = await Relay.start({ port: 0, folder, testing: true });
+  const relay = await startWithSwitches({ port: 0, folder });
   if (!hasKey) relay.test.answer("/api/board/abuse/key", 404);
   const [ann, bob] = [await newPhone(relay.url), await newPhone(relay.url)];
   const [atAnn, atBob] = [await chatWith(ann.app, bob.app), await chatWith(bob.app, ann.app)];

@@ -44,7 +44,7 @@ import { type Limits, usualLimits } from "./server/limits.ts";
 import { HttpDoor } from "./server/requests/http.ts";
 import { Refusal } from "./server/requests/refusal.ts";
 import { Sockets } from "./server/requests/sockets.ts";
-import { Switches } from "./server/requests/switches.ts";
+import type { Staging } from "./server/requests/staging.ts";
 import { DiskShare } from "./server/shares/disk-share.ts";
 import { Rates } from "./server/shares/rates.ts";
 import { Shares } from "./server/shares/shares.ts";
@@ -77,8 +77,8 @@ export interface RelayOptions {
   shippedFolder?: string;
   clock?: Clock;
   limits?: Partial<Limits>;
-  /** Adds the switches by which tests stage faults. */
-  testing?: boolean;
+  /** Only tests have it. */
+  staging?: (relay: Relay) => Staging;
   /** Told of faults of the relay's own, never of what somebody sent. */
   log?: (what: string, error: unknown) => void;
 }
@@ -131,8 +131,6 @@ abstract class RelayBase {
   }
 }
 
-export type TestRelay = Relay & { readonly test: Switches };
-
 /** Passes on envelopes without knowing who wrote them. */
 export class Relay extends RelayBase {
   readonly tokens = new Tokens(this);
@@ -168,19 +166,20 @@ export class Relay extends RelayBase {
   readonly cloud = new Cloud(this, join(this.options.folder, "cloud"));
   readonly corpus = new Corpus(join(this.options.folder, "corpus.json"));
   readonly published = new PublishedFiles(join(this.options.folder, "published"), this.options.shippedFolder);
-  /** Only there for tests. */
-  readonly test: Switches | undefined = this.options.testing ? new Switches(this) : undefined;
+  readonly pages = new PageFiles();
+  readonly test = this.options.staging?.(this);
 
   #stores = [this.store, this.zidure.store, this.orgs.store, this.cloud.store];
   #sockets = new Sockets(this);
   #serving: Serving;
-  readonly #door: HttpDoor;
+  // Whichever of the fields above has `calls` answers them, and whichever has a `sweep` is swept.
+  #door = new HttpDoor(
+    this,
+    Object.values(this).flatMap((group) => group?.calls ?? []),
+  );
   #sweeps = new Sweeps(
     this,
-    [
-      ...[this.blobs, this.blocks, this.envelopes, this.linking, this.lost, this.notices, this.pins],
-      ...[this.board, this.zidure, this.orgs, this.cloud],
-    ],
+    Object.values(this).filter((group) => group?.sweep),
     this.#stores,
   );
   #looksForRoom = this.clock.every(10 * minute, () => {
@@ -194,37 +193,6 @@ export class Relay extends RelayBase {
     options: RelayOptions,
   ) {
     super(options);
-    this.#door = new HttpDoor(this, [
-      this.work.calls,
-      this.accounts.calls,
-      this.signIn.calls,
-      this.keys.calls,
-      this.devices.calls,
-      this.approvals.calls,
-      this.deviceLists.calls,
-      this.linking.calls,
-      this.pins.calls,
-      this.recoveries.calls,
-      this.notices.calls,
-      this.lost.calls,
-      this.rotations.calls,
-      this.codes.calls,
-      this.website.calls,
-      this.push.calls,
-      this.previews.calls,
-      this.turn.calls,
-      this.callServer.calls,
-      this.blobs.calls,
-      this.corpus.calls,
-      this.blindSigner.calls,
-      this.beacons.calls,
-      this.numberCheck.calls,
-      this.board.calls,
-      this.zidure.calls,
-      this.orgs.calls,
-      new PageFiles().calls,
-      this.cloud.calls,
-    ]);
     this.#serving = {
       request: (request, response) => {
         // Devices compare it with the times of their envelopes.
@@ -244,8 +212,6 @@ export class Relay extends RelayBase {
   }
 
   /** Fails with EADDRINUSE when the port is taken. */
-  static start(options: RelayOptions & { testing: true }): Promise<TestRelay>;
-  static start(options: RelayOptions): Promise<Relay>;
   static async start(options: RelayOptions): Promise<Relay> {
     await loadSodium();
     const server = createServer();

@@ -1,5 +1,5 @@
 import { build, install, program } from "./set-up.js";
 
-install();
+await install();
 build();
 await import(program("bench"));

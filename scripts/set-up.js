@@ -1,6 +1,7 @@
 import { spawnSync } from "node:child_process";
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -12,6 +13,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { hasRoom, npmCi, runOnRightNode } from "./right-node.js";
 
 // Runs before anything is installed, so it needs nothing but Node.js.
 
@@ -20,30 +22,25 @@ export const root = fileURLToPath(new URL("..", import.meta.url));
 /** In milliseconds, on a slow computer. */
 const longestBuild = 10 * 60_000;
 
-/** Installs what the lock file names, unless that was done already, and for this version of Node.js. */
-export function install() {
+/** Installs what the lock file names, unless that was done already. Goes on in another Node.js where this one won't do. */
+export async function install() {
+  await runOnRightNode();
   const lock = readFileSync(join(root, "package-lock.json"), "utf8");
-  const { modules } = process.versions;
-  const [installed, node] = [join(root, "node_modules/.installed"), join(root, "node_modules/.node")];
-  // Earlier versions left out what builds Velmura where npm was set up for production.
-  const isWhole = existsSync(installed) && existsSync(join(root, "node_modules/vite"));
-  const isSame = isWhole && readFileSync(installed, "utf8") === lock;
-  if (isSame && (existsSync(node) ? readFileSync(node, "utf8") === modules : opensDatabase())) return;
-  console.log("Installing what Velmura needs. This takes a minute or two, and only the first time…");
-  setPackagesAside();
-  const npm = process.env.npm_execpath;
-  const args = ["ci", "--include=dev", "--loglevel=error"];
-  if (npm) run(process.execPath, [npm, ...args]);
-  else run("npm", args);
-  writeFileSync(node, modules);
-  writeFileSync(installed, lock);
-}
-
-/** For when an earlier version has installed, which didn't note for which Node.js. A database that was built for another doesn't open. */
-function opensDatabase() {
-  const open = 'new (require("better-sqlite3-multiple-ciphers"))(":memory:")';
-  // A process that ends in any other way says nothing of the packages.
-  return spawnSync(process.execPath, ["-e", open], { cwd: root, stdio: "ignore" }).status !== 1;
+  const installed = join(root, "node_modules/.installed");
+  const isInstalled = () => existsSync(installed) && readFileSync(installed, "utf8") === lock;
+  if (isInstalled()) return;
+  alone(() => {
+    if (isInstalled()) return;
+    if (!hasRoom(root)) {
+      console.error(`Velmura needs a gigabyte of room in ${root}`);
+      process.exit(1);
+    }
+    console.log("Installing what Velmura needs. This takes a moment, and only the first time…");
+    setPackagesAside();
+    const { status } = npmCi(root, ["--include=dev", "--loglevel=error"], "inherit");
+    if (status !== 0) process.exit(status ?? 1);
+    writeFileSync(installed, lock);
+  });
 }
 
 /** A Velmura that runs has yet to load some of the old packages, and npm begins by removing them. */
@@ -71,17 +68,21 @@ function setPackagesAside() {
 }
 
 /**
- * Builds the page and the programs when their sources have changed, and for tests the kit. Two starts at once share one
- * build.
+ * Builds the page and the programs when their sources have changed, and for tests the kit.
  * @param {("page" | "node" | "kit")[]} modes
  */
 export function build(modes = ["page", "node"]) {
-  if (outdated(modes).length === 0) return;
-  const building = join(root, "node_modules/.building");
+  if (outdated(modes).length > 0) alone(() => buildOutdated(modes));
+}
+
+/** Two starts at once share what the first one installs and builds. @param {() => void} work */
+function alone(work) {
+  mkdirSync(join(root, "dist"), { recursive: true });
+  const building = join(root, "dist/.building");
   while (!begin(building)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
   const end = () => rmSync(building, { force: true });
   process.once("exit", end);
-  buildAlone(modes);
+  work();
   process.off("exit", end);
   end();
 }
@@ -97,7 +98,7 @@ function begin(building) {
       // It may be there, but empty.
       rmSync(building, { force: true });
       if (code !== "ENOSPC") throw error;
-      console.error("Velmura has to be built, and the disk is full.");
+      console.error("Velmura has to be set up, and the disk is full.");
       process.exit(1);
     }
     if (!isBuilding(building)) rmSync(building, { force: true });
@@ -121,7 +122,7 @@ function isBuilding(building) {
 }
 
 /** @param {string[]} modes */
-function buildAlone(modes) {
+function buildOutdated(modes) {
   // Another process may just have built some of it.
   const old = outdated(modes);
   if (old.length > 0) console.log("Building Velmura…");
@@ -130,7 +131,9 @@ function buildAlone(modes) {
   for (const { mode, built } of old) {
     const started = Date.now() / 1000;
     const vite = join(root, "node_modules/vite/bin/vite.js");
-    run(process.execPath, [vite, "build", "--logLevel", "warn", "--mode", mode], env);
+    const args = [vite, "build", "--logLevel", "warn", "--mode", mode];
+    const { status } = spawnSync(process.execPath, args, { cwd: root, env, stdio: "inherit" });
+    if (status !== 0) process.exit(status ?? 1);
     writeFileSync(built, "");
     // What is changed while it builds is newer than this.
     utimesSync(built, started, started);
@@ -172,22 +175,4 @@ function changedAt(path) {
   if (!facts.isDirectory()) return facts.mtimeMs;
   const sources = readdirSync(path).filter((name) => !name.endsWith(".test.ts"));
   return Math.max(facts.mtimeMs, ...sources.map((name) => changedAt(join(path, name))));
-}
-
-/** @param {string} command @param {string[]} args */
-function run(command, args, env = process.env) {
-  const { status } = spawnSync(command, args, { cwd: root, env, stdio: "inherit", shell: command === "npm" });
-  if (status === 0) return;
-  nameNode();
-  process.exit(status ?? 1);
-}
-
-/** The packages of many systems have an older one, and what fails with it doesn't say so. Some older ones do well. */
-function nameNode() {
-  const { engines } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
-  const [needed, { node }] = [engines.node.replace(">=", ""), process.versions];
-  if (node.localeCompare(needed, "en", { numeric: true }) >= 0) return;
-  console.error(
-    `Velmura needs Node.js ${needed} or newer, and this is ${node}. Get one at https://nodejs.org/en/download`,
-  );
 }

@@ -1,6 +1,6 @@
 import { build, install, program } from "./set-up.js";
 
-install();
+await install();
 build();
 // Whoever works on the sources wants to see them, also where a newer build is installed.
 await import(program(process.argv.includes("--dev") ? "host" : "launcher"));

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { build, install, root } from "./set-up.js";
 
-install();
+await install();
 build();
 
 const results = join(root, "test-results/results.json");

@@ -13,7 +13,7 @@ interface Source {
   readonly builtAt: string;
   /** What draws the window: "React 19.3.1". */
   readonly toolkit: string;
-  /** What the program runs in: "Node.js 20.19.0". */
+  /** What the program runs in: "Node.js 24.14.0". */
   readonly runtime: string;
 }
 declare const buildSource: Source;

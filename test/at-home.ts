@@ -6,10 +6,10 @@ import { type Build, build } from "#build";
 import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { TestRelay } from "#relay/relay.ts";
 import { emptyFolder } from "./folder.ts";
 import { allowNotices } from "./notices.ts";
 import { startRelay } from "./relay.ts";
+import type { TestRelay } from "./relay-switches.ts";
 import type { Velmura } from "./velmura.ts";
 import { comes, launched, startWindow } from "./window.ts";
 

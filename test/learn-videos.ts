@@ -1,9 +1,9 @@
 import { copyFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { TestRelay } from "#relay/relay.ts";
 import { publishVideos } from "../scripts/publisher/videos.ts";
 import { emptyFolder } from "./folder.ts";
 import { publishedAt } from "./publisher.ts";
+import type { TestRelay } from "./relay-switches.ts";
 import { samplePath } from "./samples.ts";
 
 /** Publishes the sample clip as the learning video "Welcome", with these changes to the catalog. */

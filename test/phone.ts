@@ -7,7 +7,7 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Platform } from "#platform/platform.ts";
-import type { RelayOptions, TestRelay } from "#relay/relay.ts";
+import type { RelayOptions } from "#relay/relay.ts";
 import { type EventLog, lineOf } from "#storage/event-log.ts";
 import { ScriptedRtc } from "./calls/rtc.ts";
 import { seconds, TestClock } from "./clock.ts";
@@ -16,6 +16,7 @@ import { emptyFolder } from "./folder.ts";
 import { Life } from "./life.ts";
 import { ScreenNotices } from "./notices.ts";
 import { startRelay } from "./relay.ts";
+import type { TestRelay } from "./relay-switches.ts";
 import { Wire } from "./wire.ts";
 
 export interface PhoneOptions {

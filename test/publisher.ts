@@ -7,11 +7,11 @@ import { Header, type HeaderData } from "tar";
 import { type Build, build } from "#build";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
-import type { TestRelay } from "#relay/relay.ts";
 import { PublishedFolder } from "../scripts/publisher/published-folder.ts";
 import { publishPackage } from "../scripts/publisher/release.ts";
 import { emptyFolder } from "./folder.ts";
 import { publisher } from "./languages.ts";
+import type { TestRelay } from "./relay-switches.ts";
 
 /** For a build that trusts what the tests publish. */
 export const publisherKey = toBase64(publisher.pub);

@@ -1,10 +1,10 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { TestRelay } from "#relay/relay.ts";
 import { publishPack } from "../scripts/publisher/packs.ts";
 import { emptyFolder } from "./folder.ts";
 import { webp } from "./pictures.ts";
 import { publishedAt } from "./publisher.ts";
+import type { TestRelay } from "./relay-switches.ts";
 
 const [red, green, blue, yellow] = [
   [220, 60, 60],

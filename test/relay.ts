@@ -1,9 +1,10 @@
 import { onTestFinished } from "vitest";
-import { Relay, type RelayOptions, type TestRelay } from "#relay/relay.ts";
+import type { RelayOptions } from "#relay/relay.ts";
 import type { Limits } from "#relay/server/limits.ts";
 import { TestClock } from "./clock.ts";
 import { emptyFolder } from "./folder.ts";
 import { PlainDevice } from "./plain/plain-device.ts";
+import { startWithSwitches, type TestRelay } from "./relay-switches.ts";
 
 /** A relay of the test's own, and devices that speak to it. A fault of the relay's fails the test. */
 export async function relayAlone(limits: Partial<Limits> = {}) {
@@ -19,7 +20,7 @@ export async function startRelay(
 ): Promise<TestRelay> {
   const faults: string[] = [];
   const log = (what: string, error: unknown) => faults.push(`${what}: ${error}`);
-  const relay = await Relay.start({ port: 0, log, ...options, testing: true });
+  const relay = await startWithSwitches({ port: 0, log, ...options });
   onTestFinished(async () => {
     await relay.stop();
     if (faults.length > 0) throw new Error(`the relay failed:\n${faults.join("\n")}`);

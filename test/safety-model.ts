@@ -3,11 +3,11 @@ import { join } from "node:path";
 import { build } from "#build";
 import type { SafetyRunner } from "#platform/platform.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
-import type { TestRelay } from "#relay/relay.ts";
 import { publishPack } from "../scripts/publisher/packs.ts";
 import { PublishedFolder } from "../scripts/publisher/published-folder.ts";
 import { emptyFolder } from "./folder.ts";
 import { publisher } from "./languages.ts";
+import type { TestRelay } from "./relay-switches.ts";
 
 /** A real model that takes the mean of its input's magnitudes: the brighter a picture, the higher its score. */
 const graph = {

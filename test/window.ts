@@ -3,10 +3,10 @@ import type { Locator, Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import type { Build } from "#build";
 import { programFolder } from "#platform/node/threads/thread.ts";
-import type { TestRelay } from "#relay/relay.ts";
 import { testBrowser } from "./browser.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
+import type { TestRelay } from "./relay-switches.ts";
 import { type Entry, Velmura } from "./velmura.ts";
 
 /**

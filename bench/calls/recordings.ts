@@ -13,6 +13,7 @@ import {
 } from "mediabunny";
 import type { Browser, Page } from "playwright-core";
 import type { Program } from "#app/program.ts";
+import type { Call } from "#features/calls/engine/call.ts";
 import type { CallTape } from "#platform/call-tape.ts";
 import type { Platform } from "#platform/platform.ts";
 import { Velmura } from "#test/velmura.ts";
@@ -125,17 +126,20 @@ async function begin(hasFilm: boolean): Promise<string[]> {
     return { film, filmTrack: (path) => film(path, { like: undefined }), stop: async () => 3_600_000 };
   };
   const session = { callId: "bench", peer: "nobody", incoming: false, phase: "active", video: hasFilm };
-  Object.defineProperty(engine, "current", { configurable: true, value: session });
-  engine.setLocalRecording = () => true;
-  engine.requestRecording = ({ start }) => {
-    start();
-    return true;
+  const consent: Pick<Call["consent"], "requestRecording" | "setLocalRecording"> = {
+    setLocalRecording: () => true,
+    requestRecording({ start }) {
+      start();
+      return true;
+    },
   };
+  const live = { state: session, scope: { isOver: false }, consent };
+  Object.defineProperty(engine, "live", { configurable: true, value: live });
   recorder.requestRecording();
   await (hasFilm ? filming : app.until(() => paths.length > 0));
   // Long enough for a frame.
   await app.clock.sleep(500);
-  Reflect.deleteProperty(engine, "current");
+  Reflect.deleteProperty(engine, "live");
   return paths;
 }
 

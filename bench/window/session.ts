@@ -21,7 +21,7 @@ const rows: { what: string; kind: Kind; count: number; bare(): void }[] = [
 
 /**
  * A short message from one device to another, written and opened, against the same operations in `node:crypto`. That
- * has no ML-KEM in Node.js 20, so the yardstick leaves it out, as it does all encoding.
+ * has no ML-KEM in Node.js 22, so the yardstick leaves it out, as it does all encoding.
  */
 export async function benchSession(browser: Browser): Promise<void> {
   const places = { "Node.js": await messageTimer(), "the page": await timerInPage(browser) };

@@ -7,7 +7,7 @@ import { clipOfSize, sample } from "#test/samples.ts";
 import { plantPublicVaro } from "#test/zidure/older-varo.ts";
 import type { Place } from "#ui/over/place.ts";
 import { median, report } from "../report.ts";
-import { atRelay, bytesOf, follow } from "./public-window.ts";
+import { addMedia, atRelay, bytesOf, follow } from "./public-window.ts";
 
 declare global {
   interface Window {
@@ -62,7 +62,8 @@ export async function benchPublicClips(browser: Browser): Promise<void> {
   });
 }
 
-function fillClips({ zidure: { store } }: Relay): string {
+function fillClips(relay: Relay): string {
+  const { store } = relay.zidure;
   const [id, now] = ["echo-00000000001", Date.now()];
   const [clip, poster] = [clipOfSize(clipBytes), sample("photo.jpg")];
   store.whole(() => {
@@ -77,14 +78,9 @@ function fillClips({ zidure: { store } }: Relay): string {
           VALUES (?, ?, 'key', '', 'A clip', '', 'post', 'clip', ?, '', '', '', ?, 'live')`,
         ...[id, `post${n}`, `vid${n}`, now - n * 1000],
       );
-      for (const [name, type, bytes] of [
-        [`vid${n}`, "video/mp4", clip],
-        [`vid${n}p`, "image/jpeg", poster],
-      ] as const)
-        store.run(
-          "INSERT INTO media (id, echo, pn, type, ms, made_at, post, bytes) VALUES (?, ?, 'key', ?, 4000, ?, ?, ?)",
-          ...[name, id, type, now, n, bytes],
-        );
+      const of = { echo: id, key: "key", post: n };
+      addMedia(relay, { ...of, id: `vid${n}` }, "video/mp4", clip);
+      addMedia(relay, { ...of, id: `vid${n}p` }, "image/jpeg", poster);
     }
   });
   return id;

@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -107,17 +108,13 @@ function fill(relay: Relay, posts: number, picture: Buffer | undefined): void {
           VALUES (?, ?, ?, '', ?, '', 'post', 'clip', ?, '', '', '', ?, 'live')`,
         ...[echo, `post${n}`, key, `Some **words** of post ${n}, with a #tag`, media, now - n * 1000],
       );
-      if (!picture) continue;
-      // Each is another file to whoever fetches it, though all look the same.
-      store.run(
-        "INSERT INTO media (id, echo, pn, type, ms, made_at, post, bytes) VALUES (?, ?, ?, 'image/jpeg', 0, ?, ?, ?)",
-        ...[media, echo, key, now, n + 1, picture],
-      );
+      if (picture) addMedia(relay, { id: media, echo, key, post: n + 1 }, "image/jpeg", picture);
     }
   });
 }
 
-function fillFlashes({ zidure: { store } }: Relay, picture: Buffer): void {
+function fillFlashes(relay: Relay, picture: Buffer): void {
+  const { store } = relay.zidure;
   const now = Date.now();
   store.whole(() => {
     for (let n = 0; n < profiles * flashesOfEach; n++) {
@@ -127,12 +124,23 @@ function fillFlashes({ zidure: { store } }: Relay, picture: Buffer): void {
           VALUES (?, ?, ?, '', '', '', 'flash', 'clip', ?, '', '', '', ?, 'live', ?)`,
         ...[echo, media, key, media, now - n * 1000, now + 80_000_000],
       );
-      store.run(
-        "INSERT INTO media (id, echo, pn, type, ms, made_at, post, bytes) VALUES (?, ?, ?, 'image/jpeg', 0, ?, ?, ?)",
-        ...[media, echo, key, now, post, picture],
-      );
+      addMedia(relay, { id: media, echo, key, post }, "image/jpeg", picture);
     }
   });
+}
+
+/** Each is another file to whoever fetches it, though all may look the same. */
+export function addMedia(
+  { zidure: { files, store } }: Relay,
+  { echo, id, key, post }: { id: string; echo: string; key: string; post: number },
+  type: string,
+  bytes: Uint8Array,
+): void {
+  writeFileSync(join(files.folder, id), bytes);
+  store.run(
+    "INSERT INTO media (id, echo, pn, type, ms, made_at, post, file, size) VALUES (?, ?, ?, ?, 0, ?, ?, ?, ?)",
+    ...[id, echo, key, type, Date.now(), post, id, bytes.length],
+  );
 }
 
 function idOf(profile: number): string {

@@ -58,7 +58,7 @@ export class Pins {
       if (pin) {
         this.#replace(device.account, verifier, { renews: lacksShare(pin, call.body) });
         this.#signOutOthers(device);
-        this.#endRecoveryBy(device.account, (by) => by !== null && this.#isOut(device.account, by));
+        this.#endRecoveryBy(device.account, (by) => this.#isOut(device.account, by));
         this.relay.notices.write(device.account, "pin_changed", {});
         return this.#shares(device.account);
       }
@@ -140,7 +140,7 @@ export class Pins {
       this.cancelReset(account);
       // The intruder may have enrolled a key of which the owner's devices know nothing.
       website.turnOff(account);
-      this.#endRecoveryBy(account, (by) => by === null || this.#isOut(account, by));
+      this.#endRecoveryBy(account, (by) => this.#isOut(account, by));
       this.#replace(account, verifier, { renews: true });
       // The blocked device keeps its token: it has to hear that it is to erase itself.
       this.#signOutOthers(device, other.id);
@@ -318,11 +318,11 @@ export class Pins {
   }
 
   /** Whoever was put out or has left, and has the words, would come back past the new PIN with a passkey that they have registered. */
-  #endRecoveryBy(account: string, isMeant: (device: string | null) => boolean): void {
-    const pin = this.#of(account);
-    if (!pin?.recovery || !isMeant(pin.recovery_by)) return;
+  #endRecoveryBy(account: string, isMeant: (device: string) => boolean): void {
+    const { recovery, recovery_by } = this.#of(account) ?? {};
+    if (!recovery || !recovery_by || !isMeant(recovery_by)) return;
     this.#set(account, { recovery: null });
-    this.relay.notices.write(account, "pin_recovery_removed", { device_id: pin.recovery_by });
+    this.relay.notices.write(account, "pin_recovery_removed", { device_id: recovery_by });
   }
 
   /** One that is blocked stays listed. */

@@ -18,7 +18,7 @@ export function readProofs(body: Given): string | undefined {
   return proof && former.length > 0 ? JSON.stringify([proof, ...former]) : proof;
 }
 
-/** As devices get them. Earlier ones know of the first only. */
+/** As devices get them. */
 export function shownProofs(kept: string): Fields {
   const [proof = kept, ...former] = asTexts(readJsonList(kept));
   return { proof, ...(former.length > 0 && { former }) };

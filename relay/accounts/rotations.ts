@@ -90,10 +90,8 @@ export class Rotations {
 
   /** Whether an account is about to have this key. Its owner may try the new words too early. */
   awaits(identityKey: string): boolean {
-    // Moves from before that column was there have the key in their statement alone.
-    const sql = `SELECT 1 FROM pending_rotations
-      WHERE identity_key = ? OR (identity_key IS NULL AND instr(statement, ?))`;
-    return this.relay.store.get(sql, identityKey, `|${identityKey}|`) !== undefined;
+    const sql = "SELECT 1 FROM pending_rotations WHERE identity_key = ?";
+    return this.relay.store.get(sql, identityKey) !== undefined;
   }
 
   /** Ends a move that waits, if there is one. */

@@ -99,7 +99,7 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
   );
 });
 
-test("what came before there were files is read from its row, and its upload goes on with files", async () => {
+test("a part that comes again takes the place of the first, and what everybody has leaves no file", async () => {
   const { device, relay } = await relayAlone();
   const a = await device().signUp();
   const size = 4 * (mediaChunkSize + 16);
@@ -107,16 +107,13 @@ test("what came before there were files is read from its row, and its upload goe
   const chunks = [0, 1, 2, 3, 4].map((n) => sha256(bytes.subarray((n * size) / 4, ((n + 1) * size) / 4)));
   const file = { ct: "video/mp4", size: 4 * mediaChunkSize + 10, n: 5, root: b64u(sha256(...chunks)) };
   const { upload, cap } = (await a.call("POST /api/blobs/v2", { ...file, holders: 1 })).body;
-  relay.store.run(
-    "INSERT INTO blob_parts (blob, part, digests, bytes) VALUES (?, 0, ?, ?)",
-    ...[upload, Buffer.concat(chunks.slice(0, 4)), bytes.subarray(0, size)],
-  );
   const files = () => readdir(relay.blobs.files.folder);
   const last = () => a.call(`PUT /api/blobs/v2/${upload}/parts/2`, bytes.subarray(size));
   await last();
   const [before = ""] = await files();
   await last();
   await expect.poll(files).toEqual([expect.not.stringContaining(before)]);
+  await a.call(`PUT /api/blobs/v2/${upload}/parts/1`, bytes.subarray(0, size));
   expect((await a.call(`POST /api/blobs/v2/${upload}/complete`, { cap })).status).toBe(201);
   const isWhole = (read: Uint8Array) => Buffer.compare(read, bytes) === 0;
   expect(isWhole((await a.call(`GET /api/b/${cap}`)).body)).toBe(true);

@@ -4,7 +4,7 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes, sha256 } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
 import { digestOf } from "../server/digest.ts";
-import { Files, piecesOfRow } from "../server/disk/files.ts";
+import { Files } from "../server/disk/files.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
 import type { Room } from "../server/requests/http.ts";
@@ -177,7 +177,7 @@ export class Blobs {
         store.run("UPDATE blobs SET until = min(until, ?) WHERE id = ?", until, blob.id);
         // They have served, and whoever said it now would add another one without being counted.
         store.run("DELETE FROM blob_marks WHERE blob = ?", blob.id);
-      } else store.drop("DELETE FROM blobs WHERE id = ?", blob.id);
+      } else store.run("DELETE FROM blobs WHERE id = ?", blob.id);
       this.files.clear();
       return {};
     },
@@ -209,15 +209,9 @@ export class Blobs {
 
   *sweep(): Pieces {
     const { clock, store } = this.relay;
-    yield* store.inPieces((most) => {
-      const due = store.get<{ id: string }>("SELECT id FROM blobs WHERE until <= ? LIMIT 1", clock.now());
-      if (!due) return 0;
-      // A film has many parts. Nobody is to read it once the first of them are gone.
-      store.run("UPDATE blobs SET whole = 0 WHERE id = ? AND whole", due.id);
-      const { changes } = store.drop("DELETE FROM blob_parts WHERE blob = ? LIMIT ?", due.id, most);
-      if (changes < most) store.run("DELETE FROM blobs WHERE id = ?", due.id);
-      return most;
-    }, 1);
+    const sql = "DELETE FROM blobs WHERE until <= ? LIMIT ?";
+    // One at a time: a film has hundreds of parts, which go with it.
+    yield* store.inPieces((most) => store.run(sql, clock.now(), most).changes, 1);
     this.files.clear();
   }
 
@@ -240,10 +234,7 @@ export class Blobs {
     const { store } = this.relay;
     // One that comes again takes the place of the first.
     store.run("DELETE FROM blob_parts WHERE blob = ? AND part = ?", blob, part);
-    store.run(
-      "INSERT INTO blob_parts (blob, part, digests, bytes, file) VALUES (?, ?, ?, x'', ?)",
-      ...[blob, part, digests, file],
-    );
+    store.run("INSERT INTO blob_parts VALUES (?, ?, ?, ?)", blob, part, digests, file);
     this.files.clear();
   }
 
@@ -269,20 +260,15 @@ export class Blobs {
 
   /** Reads part after part, so that a film never lies in memory as a whole. */
   async *#bytes(blob: BlobRow, from: number, to: number): AsyncGenerator<Uint8Array> {
-    const { store } = this.relay;
+    const sql = "SELECT file FROM blob_parts WHERE blob = ? AND part = ?";
     for (let at = from; at < to; ) {
       const part = Math.floor(at / blob.part_size);
       const start = at - part * blob.part_size;
       const end = Math.min(blob.part_size, start + to - at);
-      const row = store.get<{ file: string | null }>(
-        "SELECT file FROM blob_parts WHERE blob = ? AND part = ?",
-        ...[blob.id, part],
-      );
-      if (row?.file) yield* this.files.read(row.file, start, end);
-      else {
-        const bytes = "SELECT substr(bytes, ?, ?) AS bytes FROM blob_parts WHERE blob = ? AND part = ?";
-        yield* piecesOfRow(store, bytes, [start, end], blob.id, part);
-      }
+      const kept = this.relay.store.get<{ file: string }>(sql, blob.id, part);
+      // It may be deleted while somebody reads it.
+      if (!kept) throw new Refusal(404, "not_found");
+      yield* this.files.read(kept.file, start, end);
       at += end - start;
     }
   }

@@ -14,6 +14,7 @@ CREATE TABLE passes (
   until INTEGER NOT NULL
 ) STRICT, WITHOUT ROWID;
 
+-- try: a digest of the post with the name that its sender gave it, by which a further try is known.
 CREATE TABLE tickets (
   code TEXT NOT NULL UNIQUE,
   at INTEGER NOT NULL,
@@ -21,8 +22,21 @@ CREATE TABLE tickets (
   title TEXT NOT NULL,
   body TEXT NOT NULL,
   build TEXT NOT NULL,
-  log TEXT
+  log TEXT,
+  try BLOB
 ) STRICT;
+CREATE UNIQUE INDEX tickets_by_try ON tickets (try) WHERE try IS NOT NULL;
+
+-- A reply goes with its ticket, also when that is deleted by hand.
+CREATE TABLE replies (
+  ticket TEXT NOT NULL,
+  at INTEGER NOT NULL,
+  text TEXT NOT NULL,
+  PRIMARY KEY (ticket, at)
+) STRICT, WITHOUT ROWID;
+CREATE TRIGGER replies_of_deleted AFTER DELETE ON tickets BEGIN
+  DELETE FROM replies WHERE ticket = OLD.code;
+END;
 
 -- Only the day is kept: the minute could be matched with the time at which a device was last seen.
 CREATE TABLE reviews (
@@ -30,8 +44,10 @@ CREATE TABLE reviews (
   rating INTEGER NOT NULL,
   feedback TEXT NOT NULL,
   platform TEXT NOT NULL,
-  build TEXT NOT NULL
+  build TEXT NOT NULL,
+  try BLOB
 ) STRICT;
+CREATE UNIQUE INDEX reviews_by_try ON reviews (try) WHERE try IS NOT NULL;
 
 -- entries: a JSON list of \`ReportEntry\`.
 CREATE TABLE reports (
@@ -45,28 +61,6 @@ CREATE TABLE reports (
 ) STRICT;
 `;
 
-/** try: a digest of the post with the name that its sender gave it, by which a further try is known. */
-const tries = ["tickets", "reviews"].map(
-  (table) => `
-ALTER TABLE ${table} ADD COLUMN try BLOB;
-CREATE UNIQUE INDEX ${table}_by_try ON ${table} (try) WHERE try IS NOT NULL;
-`,
-);
-
-/** A reply goes with its ticket, also when that is deleted by hand. */
-const replies = `
-CREATE TABLE replies (
-  ticket TEXT NOT NULL,
-  at INTEGER NOT NULL,
-  text TEXT NOT NULL,
-  PRIMARY KEY (ticket, at)
-) STRICT, WITHOUT ROWID;
-
-CREATE TRIGGER replies_of_deleted AFTER DELETE ON tickets BEGIN
-  DELETE FROM replies WHERE ticket = OLD.code;
-END;
-`;
-
 export type BoardFile = Sqlite.Database;
 
 /**
@@ -74,7 +68,7 @@ export type BoardFile = Sqlite.Database;
  * this one can be read meanwhile. Writes are rare, so each is on disk when it returns.
  */
 export function openBoardFile(folder: string): BoardFile {
-  return openDatabase(boardFileIn(folder), [tables, tries.join(""), replies]);
+  return openDatabase(boardFileIn(folder), [tables]);
 }
 
 /** Row by row, since a report may have many megabytes. */

@@ -99,8 +99,8 @@ export class Posts {
 }
 
 /**
- * By what a post is known that comes again because its answer was lost. Its sender names it by 16 random bytes; earlier versions of
- * the application don't. Somebody who uses one name for two posts has filed both.
+ * By what a post is known that comes again because its answer was lost. Its sender may name it by 16 random bytes. Somebody who uses
+ * one name for two posts has filed both.
  */
 function tryOf(body: Given, ...content: string[]): Uint8Array | null {
   const name = body.textOrEmpty("name");

@@ -25,7 +25,7 @@ CREATE TABLE parts (
   file TEXT NOT NULL UNIQUE,
   PRIMARY KEY (backup, n)
 ) STRICT, WITHOUT ROWID;
-
+${endedFilesOf("parts")}
 CREATE TABLE profiles (
   region TEXT NOT NULL,
   owner TEXT NOT NULL,
@@ -34,4 +34,5 @@ CREATE TABLE profiles (
 ) STRICT, WITHOUT ROWID;
 `;
 
-export const cloudSteps = [tables, endedFilesOf("parts")];
+/** The schema's migrations, in order. Add a step for each change. */
+export const cloudSteps: readonly string[] = [tables];

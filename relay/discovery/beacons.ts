@@ -46,7 +46,7 @@ export class Beacons {
       if (others.some((one) => one.account === account)) throw new Refusal(409, "same_number");
       if (others.filter(({ unused }) => !unused).length >= mostOnOneNumber)
         throw new Refusal(409, "number_claimed");
-      store.drop("DELETE FROM beacons WHERE account = ? AND slot = ?", account, slot);
+      store.run("DELETE FROM beacons WHERE account = ? AND slot = ?", account, slot);
       store.run(
         "INSERT INTO beacons (account, slot, token, box) VALUES (?, ?, ?, ?)",
         account,
@@ -61,7 +61,7 @@ export class Beacons {
       const { account } = this.relay.tokens.caller(call);
       const slot = call.query.get("slot");
       for (const one of slot === null ? [0, 1] : [slotOf(Number(slot))])
-        this.relay.store.drop("DELETE FROM beacons WHERE account = ? AND slot = ?", account, one);
+        this.relay.store.run("DELETE FROM beacons WHERE account = ? AND slot = ?", account, one);
       return {};
     },
   };

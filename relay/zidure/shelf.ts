@@ -306,7 +306,7 @@ export class Shelf {
   }
 
   #wipe({ n }: PostRow): void {
-    this.store.drop("DELETE FROM media WHERE post = ?", n);
+    this.store.run("DELETE FROM media WHERE post = ?", n);
     this.store.run(
       "UPDATE posts SET title = '', body = '', media = '', tags = '', at = '', wiped = 1 WHERE n = ?",
       n,

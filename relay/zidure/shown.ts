@@ -157,11 +157,20 @@ export class Shown {
   /** A post with the echo that it is in. Nothing once that is gone. */
   card(row: ShownRow, { quoted = false } = {}): Fields | undefined {
     const echo = this.#ofCard(row.echo);
-    return echo && { ...this.post(row, { quoted }), echo };
+    return echo && { ...this.post(row, { quoted }), ...this.#answeredBy(row), echo };
   }
 
   cards(rows: readonly ShownRow[]): Fields[] {
     return rows.map((row) => this.card(row)).filter((card) => card !== undefined);
+  }
+
+  /** Who wrote what a reply answers, since a card comes without the rest of its thread. */
+  #answeredBy({ echo, parent }: ShownRow): Fields | undefined {
+    if (parent === null) return undefined;
+    const row = this.shelf.store.get<ShownRow>(`${shownPosts} WHERE p.echo = ? AND p.id = ?`, echo, parent);
+    if (!row) return undefined;
+    const voice = row.voice_id && this.#posterOf(row, row.voice_id);
+    return { answered: { parent: row.parent, pn: row.pn, ...(voice && { voice }) } };
   }
 
   #posterOf(row: ShownRow, id: string): Fields {

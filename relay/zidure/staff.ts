@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { EchoPost } from "#records/zidure/public-post.ts";
 import { besideRelay } from "../server/disk/store.ts";
 import { harmless, quoted } from "../server/printed.ts";
 import { iso } from "../server/times.ts";
@@ -18,6 +19,9 @@ interface Report {
   handle: string;
   kind: string;
   post: string | null;
+  /** The key of whoever wrote it, and their @handle. */
+  pn: string | null;
+  voice: string | null;
   reason: string;
   note: string;
   at: number;
@@ -41,9 +45,10 @@ function isIn(folder: string): boolean {
 async function list(folder: string): Promise<string[]> {
   return await onShelf(folder, ({ store }) => {
     const reports = store.all<Report>(
-      `SELECT e.handle, e.kind, r.post, r.reason, r.note, r.at, p.title,
+      `SELECT e.handle, e.kind, r.post, r.reason, r.note, r.at, p.title, p.pn, v.handle AS voice,
         iif(p.kind = 'sealed', r.revealed, p.body) AS body FROM reports r JOIN echoes e ON e.id = r.echo
         LEFT JOIN posts p ON p.echo = r.echo AND p.id = r.post
+        LEFT JOIN echoes v ON v.conductor = p.pn AND v.kind = 'voice'
         WHERE p.status IS NULL OR p.status <> 'removed' ORDER BY r.id`,
     );
     const requests = store.all<Request>(
@@ -53,12 +58,12 @@ async function list(folder: string): Promise<string[]> {
     store.run("UPDATE verifications SET shown = 1 WHERE state = 'pending'");
     return [
       `== ${reports.length} reports ==`,
-      ...reports.flatMap(({ at, body, handle, kind, note, post, reason, title }) => [
+      ...reports.flatMap((report) => [
         "",
-        `${post ? `Post ${handle}/${post}` : `${kind === "voice" ? "Profile" : "Community"} ${handle}`} · ${iso(at)}`,
-        ...(post ? quoted(`${title ?? ""}\n${body ?? ""}`.trim()) : []),
+        `${aboutOf(report)} · ${iso(report.at)}`,
+        ...(report.post ? quoted(`${report.title ?? ""}\n${report.body ?? ""}`.trim()) : []),
         "  reported for:",
-        ...quoted(`${reason}\n${note}`.trim()),
+        ...quoted(`${report.reason}\n${report.note}`.trim()),
       ]),
       "",
       `== ${requests.length} requests for a mark ==`,
@@ -70,6 +75,13 @@ async function list(folder: string): Promise<string[]> {
       ]),
     ].map(harmless);
   });
+}
+
+/** "Post ana/x1 by @ben", since anybody may answer in a profile. */
+function aboutOf({ handle, kind, pn, post, voice }: Report): string {
+  if (!post) return `${kind === "voice" ? "Profile" : "Community"} ${handle}`;
+  const writer = voice ? `@${voice}` : pn && EchoPost.letters({ pn });
+  return `Post ${handle}/${post}${writer ? ` by ${writer}` : ""}`;
 }
 
 /** `which` is a handle, a "/" and the post's id, as the list has them. */

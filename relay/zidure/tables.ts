@@ -1,6 +1,6 @@
 import { endedFilesOf } from "../server/disk/files.ts";
 import { adsTables } from "./ads/tables.ts";
-import { communityTables, reportsOfMembers, wholeMarks } from "./communities/tables.ts";
+import { communityTables } from "./communities/tables.ts";
 import { openingsTable } from "./openings.ts";
 import { walletTables } from "./wallet/tables.ts";
 
@@ -9,7 +9,8 @@ import { walletTables } from "./wallet/tables.ts";
  * keys that the relay can't tie to one. Whoever runs the relay may also write to it while the relay runs.
  */
 const tables = `
--- Whatever people post in. kind: "voice" for the profile of an @handle.
+-- Whatever people post in. kind: "voice" for the profile of an @handle. hidden: only found by its link. adult: for those who said
+-- that they are 18.
 CREATE TABLE echoes (
   id TEXT PRIMARY KEY,
   kind TEXT NOT NULL,
@@ -34,7 +35,9 @@ CREATE TABLE echoes (
   pending INTEGER NOT NULL DEFAULT 0,
   last_post INTEGER,
   avatar TEXT,
-  picture BLOB
+  picture BLOB,
+  hidden INTEGER NOT NULL DEFAULT 0,
+  adult INTEGER NOT NULL DEFAULT 0
 ) STRICT;
 CREATE UNIQUE INDEX voices_by_key ON echoes (conductor) WHERE kind = 'voice';
 CREATE INDEX echoes_by_reach ON echoes (reach);
@@ -69,9 +72,11 @@ CREATE TABLE members (
   UNIQUE (echo, pn)
 ) STRICT;
 CREATE INDEX members_by_key ON members (pn);
+CREATE INDEX moderators ON members (echo) WHERE mod;
 
 -- status: "live", "pending", "rejected" or "removed". media, tags and at: joined by commas. wiped: its day is over, and
--- its words are gone. A higher rank stands further up in the feed.
+-- its words are gone. A higher rank stands further up in the feed. Only sealed posts have the last three: which key opens them, what
+-- their author is committed to, and whether anybody may have that key.
 CREATE TABLE posts (
   n INTEGER PRIMARY KEY AUTOINCREMENT,
   echo TEXT NOT NULL REFERENCES echoes ON DELETE CASCADE,
@@ -102,6 +107,9 @@ CREATE TABLE posts (
   dislikes INTEGER NOT NULL DEFAULT 0,
   reports INTEGER NOT NULL DEFAULT 0,
   rank REAL NOT NULL DEFAULT 0,
+  epoch INTEGER,
+  fc TEXT,
+  open INTEGER NOT NULL DEFAULT 0,
   UNIQUE (echo, id)
 ) STRICT;
 CREATE INDEX posts_by_time ON posts (echo, created, n);
@@ -109,7 +117,12 @@ CREATE INDEX posts_on_top ON posts (echo, created, n) WHERE parent IS NULL AND s
 CREATE INDEX posts_by_key ON posts (pn, created);
 CREATE INDEX posts_waiting ON posts (echo, created) WHERE status = 'pending';
 CREATE INDEX posts_by_rank ON posts (form, rank) WHERE status = 'live' AND parent IS NULL AND kind = 'post' AND ref_kind IS NOT 'resound';
+CREATE INDEX replies ON posts (echo, parent, created) WHERE parent IS NOT NULL;
+CREATE INDEX open_posts ON posts (echo, created, n) WHERE open AND status = 'live' AND parent IS NULL;
+CREATE INDEX open_posts_by_rank ON posts (form, rank) WHERE open AND status = 'live' AND parent IS NULL;
 CREATE INDEX flashes_by_end ON posts (expires) WHERE expires IS NOT NULL AND NOT wiped;
+-- Whoever follows many @handles asks for the live Flashes of all of them at once.
+CREATE INDEX flashes_of_echo ON posts (echo, expires) WHERE expires IS NOT NULL AND NOT wiped;
 CREATE INDEX reposts ON posts (ref_id, pn) WHERE ref_id IS NOT NULL;
 
 -- Only of posts that feeds may show.
@@ -125,6 +138,14 @@ CREATE VIRTUAL TABLE words USING fts5 (
   tokenize="unicode61 remove_diacritics 2 categories 'L* N* Co Mn Mc'"
 );
 INSERT INTO words (words, rank) VALUES ('secure-delete', 1);
+
+-- What was deleted with many others, and is still in the index: to find the words of all there takes minutes.
+CREATE TABLE ended_words (
+  post INTEGER PRIMARY KEY,
+  title TEXT NOT NULL,
+  body TEXT NOT NULL,
+  form TEXT NOT NULL
+) STRICT;
 
 -- Who marked a post, by marks that only the same person makes again. kind: "like" or "dislike".
 CREATE TABLE votes (
@@ -157,6 +178,7 @@ CREATE TABLE spent_hypes (
   post INTEGER NOT NULL,
   at INTEGER NOT NULL
 ) STRICT, WITHOUT ROWID;
+CREATE INDEX hypes_by_time ON spent_hypes (at);
 
 -- post: the one that took it. A clip's poster has its id and a "p".
 CREATE TABLE media (
@@ -167,12 +189,14 @@ CREATE TABLE media (
   ms INTEGER NOT NULL,
   made_at INTEGER NOT NULL,
   post INTEGER REFERENCES posts ON DELETE CASCADE,
-  bytes BLOB NOT NULL
+  file TEXT NOT NULL,
+  size INTEGER NOT NULL
 ) STRICT;
 CREATE INDEX media_by_key ON media (pn, made_at);
 CREATE INDEX media_of_post ON media (post);
 CREATE INDEX media_untaken ON media (made_at) WHERE post IS NULL;
-
+CREATE UNIQUE INDEX files_of_media ON media (file);
+${endedFilesOf("media")}
 -- What the owner of a profile is told. kind: "mention", "reported" or "reported_profile".
 CREATE TABLE notices (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -183,15 +207,32 @@ CREATE TABLE notices (
   at INTEGER NOT NULL
 ) STRICT;
 CREATE INDEX notices_of_voice ON notices (voice, kind, post);
+CREATE INDEX notices_of_post ON notices (post) WHERE post IS NOT NULL;
+CREATE INDEX notices_by_time ON notices (at);
 
+-- Notes that only the owner of a profile can open. Nothing says who has sent one. token: a digest of the one that let it in, for as
+-- long as that token holds.
+CREATE TABLE requests (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  voice TEXT NOT NULL REFERENCES echoes ON DELETE CASCADE,
+  token BLOB,
+  blob BLOB NOT NULL,
+  at INTEGER NOT NULL,
+  UNIQUE (voice, token)
+) STRICT;
+CREATE INDEX requests_by_time ON requests (at);
+
+-- revealed: the words of a community's post, where the reporter has shown them and they are the author's.
 CREATE TABLE reports (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   echo TEXT NOT NULL REFERENCES echoes ON DELETE CASCADE,
   post TEXT,
   reason TEXT NOT NULL,
   note TEXT NOT NULL,
-  at INTEGER NOT NULL
+  at INTEGER NOT NULL,
+  revealed TEXT
 ) STRICT;
+CREATE INDEX reports_of_echo ON reports (echo, post);
 
 -- Keys that others have taken the place of.
 CREATE TABLE retired_keys (old TEXT PRIMARY KEY, new TEXT NOT NULL) STRICT, WITHOUT ROWID;
@@ -207,98 +248,21 @@ CREATE TABLE moves (
 ) STRICT, WITHOUT ROWID;
 CREATE INDEX moves_due ON moves (due);
 
--- state: "pending", "declined" or "approved".
+-- state: "pending", "declined" or "approved". shown: whoever runs the relay has seen what is asked for.
 CREATE TABLE verifications (
   echo TEXT PRIMARY KEY REFERENCES echoes ON DELETE CASCADE,
   kind TEXT NOT NULL,
   proof TEXT NOT NULL,
   state TEXT NOT NULL,
   note TEXT NOT NULL DEFAULT '',
-  at INTEGER NOT NULL
-) STRICT, WITHOUT ROWID;
-`;
-
-/** What is looked up by other columns than those that a table is in the order of. */
-const indexes = `
-CREATE INDEX moderators ON members (echo) WHERE mod;
-CREATE INDEX notices_of_post ON notices (post) WHERE post IS NOT NULL;
-CREATE INDEX reports_of_echo ON reports (echo, post);
-`;
-
-/**
- * Notes that only the owner of a profile can open. Nothing says who has sent one. token: a digest of the one that let it in,
- * for as long as that token holds.
- */
-const requests = `
-CREATE TABLE requests (
-  id INTEGER PRIMARY KEY AUTOINCREMENT,
-  voice TEXT NOT NULL REFERENCES echoes ON DELETE CASCADE,
-  token BLOB,
-  blob BLOB NOT NULL,
   at INTEGER NOT NULL,
-  UNIQUE (voice, token)
-) STRICT;
-CREATE INDEX requests_by_time ON requests (at);
-`;
-
-/** Whoever follows many @handles asks for the live Flashes of all of them at once. */
-const flashesOfEcho = `
-CREATE INDEX flashes_of_echo ON posts (echo, expires) WHERE expires IS NOT NULL AND NOT wiped;
-`;
-
-/** shown: whoever runs the relay has seen what is asked for. */
-const shownRequests = "ALTER TABLE verifications ADD COLUMN shown INTEGER NOT NULL DEFAULT 0;";
-
-/** What is swept is found by its time, a little at once. */
-const sweptByTime = `
-CREATE INDEX notices_by_time ON notices (at);
-CREATE INDEX hypes_by_time ON spent_hypes (at);
-`;
-/** bytes: empty where a file has them. What came before there were files stays in its row. */
-const mediaFiles = `
-ALTER TABLE media ADD COLUMN file TEXT;
-ALTER TABLE media ADD COLUMN size INTEGER;
-CREATE UNIQUE INDEX files_of_media ON media (file) WHERE file IS NOT NULL;
-${endedFilesOf("media")}`;
-
-/** What was deleted with many others, and is still in the index: to find the words of all there takes minutes. */
-const endedWords = `
-CREATE TABLE ended_words (
-  post INTEGER PRIMARY KEY,
-  title TEXT NOT NULL,
-  body TEXT NOT NULL,
-  form TEXT NOT NULL
-) STRICT;
-`;
-
-/**
- * revealed: the words of a community's post, where the reporter has shown them and they are the author's. What was reported there until now
- * went to its staff alone.
- */
-const reportsOfCommunities = `
-ALTER TABLE reports ADD COLUMN revealed TEXT;
-INSERT INTO reports (echo, post, reason, note, revealed, at)
-  SELECT r.community, p.id, r.reason, r.note, r.revealed, unixepoch() * 1000
-    FROM community_reports r JOIN posts p ON p.n = r.post ORDER BY r.id;
+  shown INTEGER NOT NULL DEFAULT 0
+) STRICT, WITHOUT ROWID;
 `;
 
 /** The schema's migrations, in order. Add a step for each change. */
 export const zidureSteps: readonly string[] = [
-  tables,
-  indexes,
-  openingsTable,
-  adsTables,
-  communityTables,
-  walletTables,
-  requests,
-  flashesOfEcho,
-  shownRequests,
-  sweptByTime,
-  reportsOfMembers,
-  mediaFiles,
-  endedWords,
-  reportsOfCommunities,
-  wholeMarks,
+  [tables, openingsTable, adsTables, communityTables, walletTables].join("\n"),
 ];
 
 export const zidureFile = { name: "zidure.db", shared: true, remembered: ["notices", "requests"] };

@@ -1,7 +1,7 @@
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import { type KeptFile, piecesOfRow } from "../server/disk/files.ts";
+import type { KeptFile } from "../server/disk/files.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
@@ -64,15 +64,14 @@ export class Uploads {
     },
 
     "GET /api/echo/{echo}/media/{media}": (call) => {
-      const { files } = this.zidure;
-      const found = this.zidure.store.get<{ type: string; file: string | null; size: number }>(
-        `SELECT m.type, m.file, coalesce(m.size, length(m.bytes)) AS size FROM media m LEFT JOIN posts p ON p.n = m.post
+      const found = this.zidure.store.get<{ type: string; file: string; size: number }>(
+        `SELECT m.type, file, size FROM media m LEFT JOIN posts p ON p.n = m.post
           WHERE m.id = ? AND m.echo = ? AND (p.expires IS NULL OR p.expires > ?) AND p.status IS NOT 'held'`,
         ...[call.part(1), call.part(0), this.zidure.now],
       );
       if (!found) throw new Refusal(404, "not_found");
       const { file, size, type } = found;
-      return bytesAnswer(type, file ? files.read(file, 0, size) : this.#inRow(call.part(1), size), size);
+      return bytesAnswer(type, this.zidure.files.read(file, 0, size), size);
     },
   };
 
@@ -96,12 +95,7 @@ export class Uploads {
   sweep(): Pieces {
     const { now, store } = this.zidure;
     const sql = "DELETE FROM media WHERE post IS NULL AND made_at <= ? LIMIT ?";
-    return store.inPieces((most) => store.drop(sql, now - day, most).changes, 1);
-  }
-
-  #inRow(id: string, size: number): Iterable<Uint8Array> {
-    const bytes = "SELECT substr(bytes, ?, ?) AS bytes FROM media WHERE id = ?";
-    return piecesOfRow(this.zidure.store, bytes, [0, size], id);
+    return store.inPieces((most) => store.run(sql, now - day, most).changes);
   }
 
   #film(call: Call, kind: "audio" | "video") {
@@ -146,7 +140,7 @@ export class Uploads {
   #write(id: string, { echo, file, ms, pn, type }: Upload): void {
     if (!file) throw new Error("an upload without a file");
     this.zidure.store.run(
-      "INSERT INTO media (id, echo, pn, type, ms, made_at, bytes, file, size) VALUES (?, ?, ?, ?, ?, ?, x'', ?, ?)",
+      "INSERT INTO media (id, echo, pn, type, ms, made_at, file, size) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
       ...[id, echo, pn, type, ms, this.zidure.now, file.name, file.size],
     );
   }

@@ -523,11 +523,16 @@ test("whoever runs the relay sees reports and requests, and decides while it run
   expect(await ana.notices()).toMatchObject([{ kind: "reported", n: 1, card: { id } }]);
   const { folder } = relay.zidure;
   const shown = (await zidureStaff.list(folder)).join("\n");
-  expect(shown).toContain(`Post ana/${id}`);
+  expect(shown).toContain(`Post ana/${id} by @ana · `);
+  // Only the list tells it from what she has written herself.
+  const answer = (await eve.post(ana.id, { body: "Stolen boats", parent: id })).body.id;
+  await eve.in(ana.id, `POST /posts/${answer}/report`, { reason: "illegal", note: "" });
+  const letters = EchoPost.letters({ pn: eve.pub });
+  expect((await zidureStaff.list(folder)).join("\n")).toContain(`Post ana/${answer} by ${letters} · `);
   expect(shown).toContain("Buy\\u001b[2J this");
   expect(shown).not.toContain("again");
   expect(await zidureStaff.removePost(folder, `ana/${id}`)).toBe("The post is removed.");
-  expect(await eve.thread(ana.id)).toMatchObject([{ removed: true, body: "" }]);
+  expect((await eve.thread(ana.id))[0]).toMatchObject({ id, removed: true, body: "" });
 
   const ask = async (user: PublicUser, proof = "https://ana.example/me") => {
     const sig = user.sign(echo.verifyAskMessage(ana.id, "person", proof, ana.day));

@@ -44,6 +44,7 @@ import { Outbox } from "#features/messaging/sending/outbox/outbox.ts";
 import { Redrive } from "#features/messaging/sending/outbox/redrive.ts";
 import { Outgoing } from "#features/messaging/sending/outgoing.ts";
 import { Scheduled } from "#features/messaging/sending/scheduled.ts";
+import { TakenBack } from "#features/messaging/sending/taken-back.ts";
 import { Sessions } from "#features/messaging/sessions/sessions.ts";
 import { Notices } from "#features/notifications/notices.ts";
 import { Orgs } from "#features/orgs/orgs.ts";
@@ -116,6 +117,8 @@ class AppStateBase extends ChangeNotifier {
   /** Its timers end with the account. */
   readonly clock: Clock;
   readonly log: Platform["log"];
+  /** What the families keep of the chats. */
+  readonly untilLock: { clear(): void }[] = [];
 
   constructor(
     readonly program: Program,
@@ -207,6 +210,7 @@ export class AppState extends AppStateBase {
   readonly outbox = new Outbox(this);
   readonly redrive = new Redrive(this);
   readonly gate = new Gate(this);
+  readonly takenBack = new TakenBack(this);
   readonly fanOut = new FanOut(this);
   readonly messages = new Messages(this);
   readonly messagePins = new MessagePins(this);

@@ -12,11 +12,20 @@ import type { AppState } from "./hall.ts";
 export abstract class Family {
   constructor(protected readonly app: AppState) {}
 
+  /** For collections that are filled from the chats: the lock empties them as it closes the history. */
+  protected untilLock<Kept extends { clear(): void }>(kept: Kept): Kept {
+    this.app.untilLock.push(kept);
+    return kept;
+  }
+
   /** The application has just been built. */
   load?(): void | Promise<void>;
   /** The encrypted history is open, and the chats are there. It comes again after each lock. */
   storeOpened?(): void | Promise<void>;
-  /** The lock has taken the chats out of memory and closes the history: nothing of them may be kept or go on. */
+  /**
+   * The lock has taken the chats out of memory and closes the history: nothing of them may be kept or go on. What is made with
+   * `untilLock` is emptied anyway.
+   */
   storeClosed?(): void | Promise<void>;
   /** The relay has let this device in. */
   joined?(): void | Promise<void>;

@@ -1,4 +1,4 @@
-import { execFile, execFileSync } from "node:child_process";
+import { execFile, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, openSync } from "node:fs";
 import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
@@ -21,6 +21,7 @@ import {
   unpack,
 } from "#platform/bridge/wire.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import type { BackupFolders, DeepLinks, Files, Remote, Secrets, Tasks } from "#platform/platform.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import { Desktop } from "#test/desktop.ts";
@@ -397,8 +398,10 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
 
     const enter = `fetch("${origin}/enter", { method: "POST", headers: { origin: "${origin}" }, body: process.argv[1] })`;
     const enterAs = async (uid: number) => {
-      const args = ["-e", `${enter}.then(({ status }) => console.log(status))`, body];
-      return Number((await promisify(execFile)(process.execPath, args, { uid, timeout: 10_000 })).stdout);
+      // Node.js may lie in this user's home, where nobody else could start it.
+      const script = `process.setuid(${uid}); ${enter}.then(({ status }) => console.log(status))`;
+      const entering = promisify(execFile)(process.execPath, ["-e", script, body], { timeout: 10_000 });
+      return Number((await entering).stdout);
     };
     const nobody = 65534;
     expect([await enterAs(nobody), await enterAs(0)]).toEqual([401, 200]);
@@ -441,4 +444,17 @@ test("the host and its pages write one log, and a page that is gone can't silenc
   await second.bridge.remote<Remote<EventLog>>("eventLog").log("chat", "from the next page");
   const actions = (await eventLog.events()).map(({ action }) => action);
   expect(actions).toEqual(["session_start", "from the page", "from the host", "from the next page"]);
+});
+
+test("Velmura starts where the key ring's module can't be loaded, and says what that needs", async () => {
+  const folder = await emptyFolder();
+  const program = [join(programFolder, "dist/node/host.js"), "--no-open", "--testing", "{}"];
+  const args = [...program, "--data", folder, "--relay", "https://relay.example.org"];
+  const env = { ...process.env, NAPI_RS_NATIVE_LIBRARY_PATH: "/missing.node" };
+  const started = spawn(process.execPath, args, { env });
+  onTestFinished(() => void started.kill("SIGKILL"));
+  const told = once(started.stderr, "data");
+  expect(String((await once(started.stdout, "data"))[0])).toMatch(/^Velmura is at /);
+  expect(String((await told)[0])).toContain("Microsoft Visual C++ Redistributable");
+  expect(await readdir(join(folder, "support"))).toContain("secrets.key");
 });

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
-import { join, resolve } from "node:path";
+import { isAbsolute, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { type Build, build } from "#build";
@@ -33,7 +33,7 @@ export function readOptions(args: string[]) {
     restarted: values.restarted,
     relay: values.relay === undefined ? undefined : readRelay(values.relay),
     // Not every shell knows the user's home by that sign, and none does in "--data=~/second".
-    folder: values.data === undefined ? usualFolder : resolve(values.data.replace(/^~(?=[\\/])/, homedir)),
+    folder: values.data === undefined ? usualFolder : ownFolder(values.data.replace(/^~(?=[\\/])/, homedir)),
     dev: values.dev,
     /** How the build of a test differs. */
     testing: values.testing === undefined ? {} : readTestBuild(values.testing),
@@ -85,6 +85,17 @@ export function optionsToGoOn(args: string[], hasWindow: boolean, launcher: stri
   const lasting = args.filter((_, at) => !ended.some(({ index }) => index === at));
   if (hasWindow) return lasting;
   return [...lasting, ...(launcher ? ["--background", "--restarted"] : ["--no-open"])];
+}
+
+/** Windows lets other users read and change what lies outside the user's own folders, whatever a program asks for. */
+function ownFolder(path: string): string {
+  const folder = resolve(path);
+  const isIn = (home: string) => {
+    const way = relative(home, folder);
+    return !way.startsWith("..") && !isAbsolute(way);
+  };
+  if (process.platform !== "win32" || [homedir(), dataHome()].some(isIn)) return folder;
+  throw new Error(`others who use this computer could read ${folder}. Choose a folder in ${homedir()}`);
 }
 
 /** Without the slash or the page that an address copied from a browser ends with. */

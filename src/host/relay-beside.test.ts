@@ -4,15 +4,22 @@ import { once } from "node:events";
 import { mkdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { relayFolder } from "#platform/node/files/data-home.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
-import { emptyFolder } from "#test/folder.ts";
+import { emptyFolder, moveHome } from "#test/folder.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { ownRelay, startRelay } from "./relay-beside.ts";
 
+/** Has the relay of the user in this home begun there before. */
+async function notePort(home: string, port: number): Promise<void> {
+  moveHome(home);
+  await mkdir(relayFolder(), { recursive: true });
+  await writeFile(join(relayFolder(), "port"), String(port));
+}
+
 test("a start at login goes on while its relay can't, which comes as soon as it can", async () => {
-  vi.stubEnv("XDG_DATA_HOME", await emptyFolder());
-  onTestFinished(() => void vi.unstubAllEnvs());
+  moveHome(await emptyFolder());
   const other = createServer((socket) => socket.destroy()).listen(0, "127.0.0.1");
   await once(other, "listening");
   const url = `http://127.0.0.1:${(other.address() as { port: number }).port}`;
@@ -29,14 +36,10 @@ test("a start at login goes on while its relay can't, which comes as soon as it 
 
 test("two users of a computer keep their accounts, whoever starts first", async () => {
   const homes = { anna: await emptyFolder(), ben: await emptyFolder() };
-  onTestFinished(() => void vi.unstubAllEnvs());
   const port = 10_000 + randomInt(20_000);
-  for (const home of Object.values(homes)) {
-    await mkdir(join(home, "velmura-relay"));
-    await writeFile(join(home, "velmura-relay/port"), String(port));
-  }
+  for (const home of Object.values(homes)) await notePort(home, port);
   const start = async (user: keyof typeof homes) => {
-    vi.stubEnv("XDG_DATA_HOME", homes[user]);
+    moveHome(homes[user]);
     const url = await ownRelay();
     const stop = await startRelay(url, () => {});
     onTestFinished(async () => void (await stop()));
@@ -53,26 +56,19 @@ test("two users of a computer keep their accounts, whoever starts first", async 
 });
 
 test("a relay that is started by hand is where this user's applications look for it", async () => {
-  const home = await emptyFolder();
   const port = 10_000 + randomInt(20_000);
-  await mkdir(join(home, "velmura-relay"));
-  await writeFile(join(home, "velmura-relay/port"), String(port));
-  const env = { ...process.env, XDG_DATA_HOME: home };
-  const relay = spawn(process.execPath, [join(programFolder, "dist/node/relay.js")], { env });
+  await notePort(await emptyFolder(), port);
+  const relay = spawn(process.execPath, [join(programFolder, "dist/node/relay.js")]);
   onTestFinished(() => void relay.kill("SIGKILL"));
   const [line] = await once(relay.stdout, "data");
   expect(String(line)).toBe(`The relay is at http://127.0.0.1:${port}\n`);
 });
 
 test("another user's relay that is slow to answer isn't taken for one's own", async () => {
-  const home = await emptyFolder();
-  vi.stubEnv("XDG_DATA_HOME", home);
-  onTestFinished(() => void vi.unstubAllEnvs());
   const slow = createServer(() => {}).listen(0, "127.0.0.1");
   onTestFinished(() => void slow.close());
   await once(slow, "listening");
   const { port } = slow.address() as { port: number };
-  await mkdir(join(home, "velmura-relay"));
-  await writeFile(join(home, "velmura-relay/port"), String(port));
+  await notePort(await emptyFolder(), port);
   expect(await ownRelay()).not.toBe(`http://127.0.0.1:${port}`);
 });

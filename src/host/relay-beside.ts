@@ -10,8 +10,6 @@ import { logError } from "#platform/log-error.ts";
 import { notedRelayPort, relayFolder } from "#platform/node/files/data-home.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import type { Platform } from "#platform/platform.ts";
-import { usualFolder } from "./options.ts";
-import { readRunning } from "./running.ts";
 
 /** On a busy computer, a relay may take so long to begin. */
 const longestStart = 60_000;
@@ -42,8 +40,6 @@ export async function ownRelay(): Promise<string> {
     const isThere = answer instanceof Response ? answer.ok : answer.name === "TimeoutError";
     return isThere && !isInUse();
   };
-  // Earlier versions noted no port, and made accounts with whatever relay was there.
-  if (!noted && (await readRunning(usualFolder)) && (await isOthers())) return urlHere();
   // The port between two relays is for the call server of one.
   while (await isOthers()) port -= 2;
   const note = () => {

@@ -1,4 +1,4 @@
-import type { ChildProcess } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   existsSync,
@@ -81,10 +81,16 @@ export class OwnWindow {
     const browser = this.#open?.browser;
     this.#open = undefined;
     if (!browser) return;
+    const ended = new Promise((resolve) => browser.once("exit", resolve));
     // On a Mac, the system has started it, and only its lock says which one it is.
     const owner = process.platform === "darwin" ? ownerOf(join(this.folder, "window")) : 0;
+    // Windows has no signal that a browser could heed, and one that is ended forgets what was just allowed.
+    if (process.platform === "win32" && browser.exitCode === null) {
+      spawn("taskkill", ["/pid", String(browser.pid)], { stdio: "ignore" }).on("error", () => {});
+      await Promise.race([ended, sleep(3000)]);
+    }
     if (!(owner ? orNone(() => process.kill(owner)) : browser.kill())) return;
-    await Promise.race([new Promise((resolve) => browser.once("exit", resolve)), sleep(3000)]);
+    await Promise.race([ended, sleep(3000)]);
   }
 }
 

@@ -58,6 +58,8 @@ export interface ForeignMessage {
   readonly id: string;
   readonly text: string;
   readonly mine: boolean;
+  /** Where neither that nor the chat tells who wrote it: what was filed in a notebook, and what others wrote in a group. */
+  readonly writer: string | undefined;
   readonly time: number;
   readonly deleted: boolean;
   readonly edited: boolean;

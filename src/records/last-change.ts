@@ -26,8 +26,8 @@ export function holdsAfter(next: Change, last: Change): boolean {
 const longestLag = 86_400_000;
 
 /**
- * When a change that has come here was made. Earlier versions don't say it; then it counts from when the relay took it. Nobody may
- * say that it was in the future, or no other would hold after it.
+ * When a change that has come here was made. If it doesn't say so, it counts from when the relay took it. Nobody may say that it was in
+ * the future, or no other would hold after it.
  */
 export function madeAt(claimed: number | undefined, relayAt: number | undefined, now: number): Moment {
   const taken = Math.min(relayAt ?? now, now + longestLag);

@@ -166,8 +166,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly removedHere = this.value("velmura.removed_here", mark, "nothing", "here");
   /** When the relay took each off the account, for one that goes back to an older copy of its files. */
   readonly devicesRemoved = this.value("velmura.devices_removed", integerMap, "nothing", "here");
-  /** Earlier versions kept the account's signed list of its devices here. It goes to the rows of such lists. */
-  readonly ownDeviceList = this.value("velmura.own_devlist", text, "nothing", "here");
   readonly shedStage = this.value("velmura.shed_stage", text, "nothing", "here");
   readonly formerKeys = this.value("velmura.former_keys", Formers, "nothing", "here");
   readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0), "nothing", "here");
@@ -397,7 +395,6 @@ export abstract class KeyCatalogue implements Texts {
       this.ark,
       this.ownCertHashes,
       this.devicesRemoved,
-      this.ownDeviceList,
       this.shedStage,
       this.rotationPending,
       this.identityEpoch,

@@ -260,7 +260,6 @@ export class MessageStore {
     this.#copy.follow(raise);
   }
 
-  readonly updateMessageStatus = this.#writesInBoth(changes.updateMessageStatus);
   readonly setReceiptTimes = this.#writes(changes.setReceiptTimes);
   readonly markReadReceiptSent = this.#writes(changes.markReadReceiptSent);
   readonly addDeliveredBy = this.#writes(changes.addDeliveredBy);

@@ -1,7 +1,7 @@
 import type { CSSProperties, ReactElement, ReactNode } from "react";
 import styles from "./app-bar.module.css";
 import { HomeMarkButton } from "./brand/home-mark-button.tsx";
-import { IconButton } from "./elements/buttons/icon-button.tsx";
+import { BackButton } from "./elements/buttons/back-button.tsx";
 import type { Words } from "./language/lang.ts";
 import { usePlace } from "./over/place-scope.tsx";
 import { Text, worded } from "./text/text.tsx";
@@ -40,9 +40,7 @@ export function VelmuraAppBar({
 }: VelmuraAppBarProps) {
   const { layer, leave } = usePlace();
   // Without the event of the tap, which would count as the page's answer.
-  const wayBack = back && leave && (
-    <IconButton icon="arrowBack" size={24} label="Back" onClick={() => leave()} />
-  );
+  const wayBack = back && leave && <BackButton onClick={() => leave()} />;
   const first = leading ?? wayBack;
   const Title = title ? "h1" : "span";
   // Only in the main layer: from a layer above it, such as the lock, there must be no way home.

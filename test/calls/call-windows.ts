@@ -1,10 +1,11 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import type { CallPhase } from "#features/calls/engine/call-session.ts";
-import type { RelayOptions, TestRelay } from "#relay/relay.ts";
+import type { RelayOptions } from "#relay/relay.ts";
 import { atHome, inWindow } from "../at-home.ts";
 import { emptyFolder } from "../folder.ts";
 import { startRelay } from "../relay.ts";
+import type { TestRelay } from "../relay-switches.ts";
 import { probeCalls } from "./call-probe.ts";
 
 /** Two windows whose users have added each other. Each one's microphone hums at its own `pitch`. */

@@ -1,6 +1,6 @@
-import type { TestRelay } from "#relay/relay.ts";
 import type { Fields } from "#relay/server/requests/calls.ts";
 import { zidureCommands, zidureLists } from "#relay/zidure/commands.ts";
+import type { TestRelay } from "../relay-switches.ts";
 
 /**
  * Does what whoever runs the relay can do on its public side, as on the command line. A relay that is a program of its own is

@@ -26,24 +26,18 @@ test("after an older copy of the relay's folder is put back, new messages arrive
   expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(texts);
 });
 
-const steps = ["CREATE TABLE a (x)", "ALTER TABLE a ADD COLUMN y DEFAULT 2", "CREATE TABLE b (z)"];
-
-test.each([
-  { done: 1, noted: 1, is: "an earlier one" },
-  { done: 3, noted: 3, is: "the last one" },
-  { done: 3, noted: 1, is: "the last one, on which an earlier one was started since" },
-])("a file of a version that counted otherwise goes on: $is", async ({ done, noted }) => {
+test("a file of an earlier version gets the steps that it lacks, and keeps what is in it", async () => {
   const file = join(await emptyFolder(), "x.db");
-  const old = new Sqlite(file);
-  old.exec([...steps.slice(0, done), "INSERT INTO a (x) VALUES (1)"].join(";"));
-  old.pragma(`user_version = ${noted}`);
+  const steps = ["CREATE TABLE a (x)", "ALTER TABLE a ADD COLUMN y DEFAULT 2", "CREATE TABLE b (z)"];
+  const old = openDatabase(file, steps.slice(0, 1));
+  old.exec("INSERT INTO a (x) VALUES (1)");
   old.close();
-
-  const db = openDatabase(file, steps);
-  expect(db.prepare("SELECT x, y, (SELECT count(*) FROM b) AS z FROM a").all()).toEqual([
-    { x: 1, y: 2, z: 0 },
-  ]);
-  db.close();
+  for (let start = 0; start < 2; start++) {
+    const db = openDatabase(file, steps);
+    const rows = db.prepare("SELECT x, y, (SELECT count(*) FROM b) AS z FROM a").all();
+    db.close();
+    expect(rows).toEqual([{ x: 1, y: 2, z: 0 }]);
+  }
 });
 
 test("a file of a newer version stays as it is, and the program says why it ends", async () => {

@@ -30,8 +30,8 @@ export interface Opening {
 }
 
 /**
- * Opens or creates a file that only its owner can read, and runs the steps of the schema that it lacks. One that has steps
- * which this version doesn't know stays untouched.
+ * Opens or creates a file that only its owner can read, and runs the steps of the schema that it lacks. How many it has is its
+ * `application_id`. One that has steps which this version doesn't know stays untouched.
  */
 export function openDatabase(
   file: string,
@@ -45,15 +45,15 @@ export function openDatabase(
   try {
     if (alone) db.pragma("locking_mode = EXCLUSIVE");
     // Some settings are written into the file.
-    if (numberIn(db, "application_id") > steps.length) throw new NewerFile(file);
+    if (stepsIn(db) > steps.length) throw new NewerFile(file);
     // Without the full one, macOS leaves what is synced in the cache of the drive.
     const lasting = ["journal_mode = WAL", "synchronous = FULL", "fullfsync = ON", "secure_delete = ON"];
     for (const setting of [...settings, ...lasting]) db.pragma(setting);
     // Two may open it at once, and only the first is to run them.
     db.transaction(() => {
-      const done = stepsDone(db, steps);
-      for (const step of steps.slice(done)) db.exec(step);
-      note(db, steps.length);
+      const lacking = steps.slice(stepsIn(db));
+      for (const step of lacking) db.exec(step);
+      if (lacking.length > 0) db.pragma(`application_id = ${steps.length}`);
     }).immediate();
     for (const table of remembered) goOn(db, table);
     if (briefly) db.pragma(`busy_timeout = ${handoverMs}`);
@@ -67,16 +67,6 @@ export function openDatabase(
 /** For a file that requests wait for, once the relay has started. */
 export function waitBriefly(db: Sqlite.Database): void {
   db.pragma(`busy_timeout = ${briefMs}`);
-}
-
-/**
- * The number of steps is the file's `application_id`. It was its `user_version` once, and the versions from then put down
- * their own there without looking. They take a file that has none for a new one, fail to make its tables, and leave it alone.
- */
-function note(db: Sqlite.Database, done: number): void {
-  if (numberIn(db, "application_id") === done) return;
-  db.pragma(`application_id = ${done}`);
-  db.pragma("user_version = 0");
 }
 
 function goOn(db: Sqlite.Database, table: string): void {
@@ -103,30 +93,6 @@ export function isDamage(error: unknown): boolean {
   return error instanceof Sqlite.SqliteError && error.code.startsWith("SQLITE_CORRUPT");
 }
 
-function stepsDone(db: Sqlite.Database, steps: readonly string[]): number {
-  const noted = numberIn(db, "user_version");
-  return numberIn(db, "application_id") || (noted && stepsSeen(db, steps, noted));
-}
-
-/** An older version may have been started on the file, and have put down too few. The tables show how many there were. */
-function stepsSeen(db: Sqlite.Database, steps: readonly string[], noted: number): number {
-  const model = new Sqlite(":memory:");
-  try {
-    const found = shapeOf(db);
-    const at = steps.findIndex((step, index) => {
-      model.exec(step);
-      return index + 1 >= noted && shapeOf(model) === found;
-    });
-    return at < 0 ? noted : at + 1;
-  } finally {
-    model.close();
-  }
-}
-
-function shapeOf(db: Sqlite.Database): string {
-  return db.prepare("SELECT sql FROM sqlite_schema WHERE sql IS NOT NULL ORDER BY name").pluck().all().join();
-}
-
-function numberIn(db: Sqlite.Database, pragma: "application_id" | "user_version"): number {
-  return Number(db.pragma(pragma, { simple: true }));
+function stepsIn(db: Sqlite.Database): number {
+  return Number(db.pragma("application_id", { simple: true }));
 }

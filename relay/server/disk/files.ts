@@ -22,8 +22,6 @@ import type { Store } from "./store.ts";
 const mostUnwritten = 1 << 20;
 /** Whoever doesn't read holds no more than this. */
 const pieceSize = 256 << 10;
-/** SQLite reads a row from its beginning, however little of it is wanted. */
-const rowPieceSize = 1 << 20;
 const unnamedLast = 7 * day;
 /** Ends the names of files that no row names. Their times say since when. */
 const unnamed = ".unnamed";
@@ -33,12 +31,12 @@ export interface KeptFile {
   readonly size: number;
 }
 
-/** A step of the schema, for the table whose column `file` names the files of a folder. */
+/** A part of the schema, for the table whose column `file` names the files of a folder. */
 export function endedFilesOf(table: string): string {
   return `
 -- What no row names any more, until it is deleted. Rows also go with others, and by the commands of whoever runs the relay.
 CREATE TABLE ended_files (name TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
-CREATE TRIGGER file_ended AFTER DELETE ON ${table} WHEN old.file IS NOT NULL BEGIN
+CREATE TRIGGER file_ended AFTER DELETE ON ${table} BEGIN
   INSERT OR IGNORE INTO ended_files VALUES (old.file);
 END;
 `;
@@ -92,7 +90,8 @@ export class Files {
     try {
       yield* createReadStream(join(this.folder, name), range);
     } catch (error) {
-      throw (error as NodeJS.ErrnoException).code === "ENOENT" ? gone() : error;
+      // It was deleted meanwhile, or before an older copy of the database was put back.
+      throw (error as NodeJS.ErrnoException).code === "ENOENT" ? new Refusal(404, "not_found") : error;
     }
   }
 
@@ -137,25 +136,6 @@ export class Files {
   #isNamed(name: string): boolean {
     return this.store.get(`SELECT 1 FROM ${this.table} WHERE file = ?`, name) !== undefined;
   }
-}
-
-/** What came before there were files stays in its row. The query has its first place and length as its first two values. */
-export function* piecesOfRow(
-  store: Store,
-  sql: string,
-  [from, to]: readonly [from: number, to: number],
-  ...key: (string | number)[]
-): Generator<Uint8Array> {
-  for (let at = from; at < to; at += rowPieceSize) {
-    const row = store.get<{ bytes: Uint8Array }>(sql, at + 1, Math.min(rowPieceSize, to - at), ...key);
-    if (!row) throw gone();
-    yield row.bytes;
-  }
-}
-
-/** It was deleted while somebody read it, or before an older copy of the database was put back. */
-function gone(): Refusal {
-  return new Refusal(404, "not_found");
 }
 
 async function synced(path: string): Promise<void> {

@@ -120,7 +120,7 @@ export class Store {
     }
   }
 
-  /** Deletes without overwriting the freed pages: for blobs that would take seconds, and they are encrypted anyway. */
+  /** Deletes without overwriting the freed pages, which takes less than half as long: for very much that anybody could read anyway. */
   drop(sql: string, ...values: SqlValue[]): { changes: number } {
     this.#db.pragma("secure_delete = OFF");
     try {

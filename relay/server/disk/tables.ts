@@ -33,6 +33,12 @@ CREATE TABLE one_time_prekeys (
   PRIMARY KEY (account, key_id)
 ) STRICT, WITHOUT ROWID;
 
+CREATE TABLE codes (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  n INTEGER NOT NULL,
+  code TEXT NOT NULL UNIQUE
+) STRICT, WITHOUT ROWID;
+
 -- kind: "account" lets a device act for the account, and "device" proves once more which one it is. One that was signed out serves for
 -- nothing but to ask what has become of the device.
 CREATE TABLE tokens (
@@ -48,6 +54,24 @@ CREATE INDEX tokens_of_account ON tokens (account, device);
 -- Accounts that were deleted. The proof shows their other devices that one of them did that.
 CREATE TABLE gone_accounts (id TEXT PRIMARY KEY, proof TEXT) STRICT, WITHOUT ROWID;
 CREATE TABLE gone_tokens (digest BLOB PRIMARY KEY, account TEXT NOT NULL) STRICT, WITHOUT ROWID;
+
+-- What a device shows on the socket on which it is told that a message waits.
+CREATE TABLE push_tokens (
+  account TEXT NOT NULL,
+  device TEXT NOT NULL,
+  digest BLOB NOT NULL UNIQUE,
+  PRIMARY KEY (account, device),
+  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
+) STRICT, WITHOUT ROWID;
+
+-- With which a device looks at the previews of what waits for it.
+CREATE TABLE peek_tokens (
+  account TEXT NOT NULL,
+  device TEXT NOT NULL,
+  digest BLOB NOT NULL UNIQUE,
+  PRIMARY KEY (account, device),
+  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
+) STRICT, WITHOUT ROWID;
 
 CREATE TABLE devices (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -73,14 +97,12 @@ CREATE TABLE device_lists (
   list TEXT NOT NULL
 ) STRICT, WITHOUT ROWID;
 
--- A device that was turned away. With a proof, it is to erase itself, and stays here until it has: it may be switched on again only
--- after months.
-CREATE TABLE blocks (
-  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+-- Devices that have asked that nobody is told whether their account is online. It holds while they are away too.
+CREATE TABLE hiding_devices (
+  account TEXT NOT NULL,
   device TEXT NOT NULL,
-  until INTEGER NOT NULL,
-  proof TEXT,
-  PRIMARY KEY (account, device)
+  PRIMARY KEY (account, device),
+  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
 ) STRICT, WITHOUT ROWID;
 
 -- Devices that wait until another one lets them in.
@@ -95,6 +117,43 @@ CREATE TABLE requests (
   UNIQUE (account, device)
 ) STRICT, WITHOUT ROWID;
 
+-- What two devices leave for each other while one links the other.
+CREATE TABLE links (
+  rid TEXT PRIMARY KEY,
+  offer TEXT,
+  blob TEXT,
+  until INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+CREATE INDEX links_by_end ON links (until);
+
+-- Devices that another one has removed. Of those that had to make room only the linked ones are among them.
+CREATE TABLE removed_devices (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT NOT NULL,
+  PRIMARY KEY (account, device)
+) STRICT, WITHOUT ROWID;
+
+-- A device that was turned away. With a proof, it is to erase itself, and stays here until it has: it may be switched on again only
+-- after months.
+CREATE TABLE blocks (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT NOT NULL,
+  until INTEGER NOT NULL,
+  proof TEXT,
+  PRIMARY KEY (account, device)
+) STRICT, WITHOUT ROWID;
+
+-- A device that was reported lost, until it says that it is erased. Before erase_at it is only cut off; without one
+-- it is to erase itself.
+CREATE TABLE lost_devices (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT NOT NULL,
+  proof TEXT NOT NULL,
+  erase_at INTEGER,
+  PRIMARY KEY (account, device)
+) STRICT, WITHOUT ROWID;
+
+-- recovery: what replaces a forgotten PIN, which the device recovery_by has registered.
 CREATE TABLE pins (
   account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
   verifier BLOB NOT NULL,
@@ -103,7 +162,8 @@ CREATE TABLE pins (
   renews INTEGER NOT NULL DEFAULT 0,
   reset_at INTEGER,
   last_reset_done INTEGER NOT NULL DEFAULT 0,
-  recovery BLOB
+  recovery BLOB,
+  recovery_by TEXT
 ) STRICT, WITHOUT ROWID;
 
 -- What opens the backups from before the share in force. One from before a reset of the PIN waits until opens_at.
@@ -126,6 +186,13 @@ CREATE TABLE pin_tries (
   PRIMARY KEY (account, device)
 ) STRICT, WITHOUT ROWID;
 
+-- Recovery words, sealed to a passkey. Only the same passkey knows the tag.
+CREATE TABLE recoveries (
+  key TEXT PRIMARY KEY,
+  tag BLOB NOT NULL,
+  blob TEXT NOT NULL
+) STRICT, WITHOUT ROWID;
+
 CREATE TABLE notices (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -134,133 +201,43 @@ CREATE TABLE notices (
   detail TEXT NOT NULL
 ) STRICT;
 CREATE INDEX notices_of_account ON notices (account, id);
+CREATE INDEX notices_by_time ON notices (at);
 
--- Recovery words, sealed to a passkey. Only the same passkey knows the tag.
-CREATE TABLE recoveries (
-  key TEXT PRIMARY KEY,
-  tag BLOB NOT NULL,
-  blob TEXT NOT NULL
+-- Each move of an account to new recovery words, as its old and new keys have signed it. Contacts follow it by these.
+CREATE TABLE rotations (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  seq INTEGER NOT NULL,
+  statement TEXT NOT NULL,
+  committed_at INTEGER NOT NULL,
+  PRIMARY KEY (account, seq)
 ) STRICT, WITHOUT ROWID;
 
--- What two devices leave for each other while one links the other.
-CREATE TABLE links (
-  rid TEXT PRIMARY KEY,
-  offer TEXT,
-  blob TEXT,
+-- identity_key: the one that the account is about to have.
+CREATE TABLE pending_rotations (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  id TEXT NOT NULL,
+  device TEXT NOT NULL,
+  commit_at INTEGER NOT NULL,
+  lane TEXT NOT NULL,
+  statement TEXT NOT NULL,
+  prekeys TEXT NOT NULL,
+  pin BLOB NOT NULL,
+  lost_verifier TEXT NOT NULL,
+  identity_key TEXT NOT NULL
+) STRICT, WITHOUT ROWID;
+CREATE INDEX awaited_keys ON pending_rotations (identity_key);
+
+CREATE TABLE rotation_locks (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
   until INTEGER NOT NULL
 ) STRICT, WITHOUT ROWID;
 
--- One text for all who get it. It goes with the last envelope that carries it.
-CREATE TABLE letters (
-  id INTEGER PRIMARY KEY,
-  ciphertext TEXT NOT NULL,
-  type TEXT NOT NULL,
-  sender TEXT,
-  at INTEGER NOT NULL
-) STRICT;
-
--- One for each device that is to get the letter, in the order in which they came. Without a device, it waits for
--- the account's first one.
-CREATE TABLE envelopes (
-  id INTEGER PRIMARY KEY AUTOINCREMENT,
-  letter INTEGER NOT NULL REFERENCES letters ON DELETE CASCADE,
-  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
-  device TEXT,
-  to_device INTEGER NOT NULL,
-  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
-) STRICT;
-CREATE INDEX envelopes_of_device ON envelopes (account, device, id);
-CREATE INDEX envelopes_of_letter ON envelopes (letter);
-CREATE TRIGGER last_envelope AFTER DELETE ON envelopes
-WHEN NOT EXISTS (SELECT 1 FROM envelopes WHERE letter = old.letter)
-BEGIN
-  DELETE FROM letters WHERE id = old.letter;
-END;
--- Devices remember which ids they have seen, so a new file must not start over with the same ones.
-INSERT INTO sqlite_sequence (name, seq) VALUES ('envelopes', unixepoch() * 1000);
-
--- Whose a blob is isn't kept: whoever knows its capability may read it.
-CREATE TABLE blobs (
-  id TEXT PRIMARY KEY,
-  capability BLOB NOT NULL,
-  type TEXT NOT NULL,
-  size INTEGER NOT NULL,
-  part_size INTEGER NOT NULL,
-  holders INTEGER,
-  until INTEGER NOT NULL,
-  root TEXT,
-  whole INTEGER NOT NULL
+-- Keys of words that an account has left. They open nothing any more, and no new account either.
+CREATE TABLE left_keys (
+  identity_key TEXT PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE
 ) STRICT, WITHOUT ROWID;
 
-CREATE TABLE blob_parts (
-  blob TEXT NOT NULL REFERENCES blobs ON DELETE CASCADE,
-  part INTEGER NOT NULL,
-  digests BLOB,
-  bytes BLOB NOT NULL,
-  UNIQUE (blob, part)
-) STRICT;
-
--- Who says that it has a blob now: a mark for the account, one for the device, and how many devices it has.
-CREATE TABLE blob_marks (
-  blob TEXT NOT NULL REFERENCES blobs ON DELETE CASCADE,
-  account_mark TEXT NOT NULL,
-  device_mark TEXT NOT NULL,
-  devices INTEGER NOT NULL,
-  PRIMARY KEY (blob, account_mark, device_mark)
-) STRICT, WITHOUT ROWID;
-`;
-
-const codes = `
-CREATE TABLE codes (
-  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
-  n INTEGER NOT NULL,
-  code TEXT NOT NULL UNIQUE
-) STRICT, WITHOUT ROWID;
-`;
-
-const wakes = `
--- What a device shows on the socket on which it is told that a message waits.
-CREATE TABLE push_tokens (
-  account TEXT NOT NULL,
-  device TEXT NOT NULL,
-  digest BLOB NOT NULL UNIQUE,
-  PRIMARY KEY (account, device),
-  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
-) STRICT, WITHOUT ROWID;
-
--- Whether the sender said that it is a message, and not a receipt or the like.
-ALTER TABLE letters ADD COLUMN wakes INTEGER NOT NULL DEFAULT 0;
-`;
-
-const rings = `
--- The call that the sender said it begins to ring for, or ends the ringing of.
-ALTER TABLE letters ADD COLUMN ring TEXT;
-ALTER TABLE letters ADD COLUMN ring_end TEXT;
-`;
-
-const hiding = `
--- Devices that have asked that nobody is told whether their account is online. It holds while they are away too.
-CREATE TABLE hiding_devices (
-  account TEXT NOT NULL,
-  device TEXT NOT NULL,
-  PRIMARY KEY (account, device),
-  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
-) STRICT, WITHOUT ROWID;
-`;
-
-const lost = `
--- A device that was reported lost, until it says that it is erased. Before erase_at it is only cut off; without one
--- it is to erase itself.
-CREATE TABLE lost_devices (
-  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
-  device TEXT NOT NULL,
-  proof TEXT NOT NULL,
-  erase_at INTEGER,
-  PRIMARY KEY (account, device)
-) STRICT, WITHOUT ROWID;
-`;
-
-const website = `
 -- The secret from which the six digits of a sign-in on the website are made. Checking them takes the key itself.
 CREATE TABLE web_keys (
   account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
@@ -275,9 +252,96 @@ CREATE TABLE web_sessions (
   last_used INTEGER NOT NULL
 ) STRICT, WITHOUT ROWID;
 CREATE INDEX web_sessions_of_account ON web_sessions (account);
-`;
 
-const discovery = `
+-- One text for all who get it. It goes with the last envelope that carries it.
+CREATE TABLE letters (
+  id INTEGER PRIMARY KEY,
+  ciphertext TEXT NOT NULL,
+  type TEXT NOT NULL,
+  sender TEXT,
+  at INTEGER NOT NULL
+) STRICT;
+CREATE INDEX letters_by_time ON letters (at);
+
+-- One for each device that is to get the letter, in the order in which they came. Without a device, it waits for
+-- the account's first one.
+-- wakes: the sender said that it is a message, and not a receipt or the like. ring and ring_end: the call that they said it begins
+-- to ring for, or ends the ringing of.
+-- settled: who needn't be told that they missed that call: '' when a device has answered or declined it, or the device on which it
+-- was declined behind the lock.
+CREATE TABLE envelopes (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  letter INTEGER NOT NULL REFERENCES letters ON DELETE CASCADE,
+  account TEXT NOT NULL,
+  device TEXT,
+  to_device INTEGER NOT NULL,
+  wakes INTEGER NOT NULL DEFAULT 0,
+  ring TEXT,
+  rings_until INTEGER,
+  ring_end TEXT,
+  settled TEXT
+) STRICT;
+CREATE INDEX envelopes_of_device ON envelopes (account, device, id);
+CREATE INDEX envelopes_of_letter ON envelopes (letter);
+CREATE INDEX envelopes_that_wake ON envelopes (account, device) WHERE wakes;
+CREATE INDEX envelopes_that_ring ON envelopes (account, device, rings_until) WHERE rings_until IS NOT NULL;
+CREATE INDEX envelopes_that_end_rings ON envelopes (account, device, ring_end) WHERE ring_end IS NOT NULL;
+CREATE TRIGGER last_envelope AFTER DELETE ON envelopes
+WHEN NOT EXISTS (SELECT 1 FROM envelopes WHERE letter = old.letter)
+BEGIN
+  DELETE FROM letters WHERE id = old.letter;
+END;
+
+-- Queues whose device or account is gone, or that nobody may read any more, up to their last envelope. A queue can have
+-- gigabytes, so it goes a little at a time, and not with its device or account.
+CREATE TABLE ended_queues (
+  id INTEGER PRIMARY KEY,
+  account TEXT NOT NULL,
+  device TEXT,
+  last INTEGER NOT NULL
+) STRICT;
+CREATE TRIGGER queue_of_device_ended AFTER DELETE ON devices BEGIN
+  INSERT INTO ended_queues (account, device, last)
+    SELECT account, device, id FROM envelopes WHERE account = old.account AND device = old.id ORDER BY id DESC LIMIT 1;
+END;
+CREATE TRIGGER queue_of_account_ended AFTER DELETE ON accounts BEGIN
+  INSERT INTO ended_queues (account, device, last)
+    SELECT account, device, id FROM envelopes WHERE account = old.id AND device IS NULL ORDER BY id DESC LIMIT 1;
+END;
+
+-- Whose a blob is isn't kept: whoever knows its capability may read it.
+CREATE TABLE blobs (
+  id TEXT PRIMARY KEY,
+  capability BLOB NOT NULL,
+  type TEXT NOT NULL,
+  size INTEGER NOT NULL,
+  part_size INTEGER NOT NULL,
+  holders INTEGER,
+  until INTEGER NOT NULL,
+  root TEXT,
+  whole INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+CREATE INDEX blobs_by_end ON blobs (until);
+CREATE INDEX begun_blobs ON blobs (id) WHERE NOT whole;
+
+CREATE TABLE blob_parts (
+  blob TEXT NOT NULL REFERENCES blobs ON DELETE CASCADE,
+  part INTEGER NOT NULL,
+  digests BLOB,
+  file TEXT NOT NULL,
+  UNIQUE (blob, part)
+) STRICT;
+CREATE UNIQUE INDEX files_of_blobs ON blob_parts (file);
+${endedFilesOf("blob_parts")}
+-- Who says that it has a blob now: a mark for the account, one for the device, and how many devices it has.
+CREATE TABLE blob_marks (
+  blob TEXT NOT NULL REFERENCES blobs ON DELETE CASCADE,
+  account_mark TEXT NOT NULL,
+  device_mark TEXT NOT NULL,
+  devices INTEGER NOT NULL,
+  PRIMARY KEY (blob, account_mark, device_mark)
+) STRICT, WITHOUT ROWID;
+
 -- Keys that the relay has made for itself.
 CREATE TABLE lasting_values (name TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT, WITHOUT ROWID;
 
@@ -286,6 +350,17 @@ CREATE TABLE signing_budgets (
   account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
   day INTEGER NOT NULL,
   used INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+
+-- How many anonymous tokens of a kind were signed for an account on its last day or in its last week of asking.
+-- batch: the digest of the last request, whose answer may have been lost.
+CREATE TABLE token_budgets (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  kind TEXT NOT NULL,
+  period TEXT NOT NULL,
+  used INTEGER NOT NULL,
+  batch TEXT,
+  PRIMARY KEY (account, kind)
 ) STRICT, WITHOUT ROWID;
 
 -- The token is a digest of a number's signature, and the box opens only for those who know the number.
@@ -315,201 +390,8 @@ CREATE TABLE verified_numbers (
 ) STRICT, WITHOUT ROWID;
 `;
 
-const publicTokens = `
--- How many anonymous tokens of a kind were signed for an account on its last day or in its last week of asking.
-CREATE TABLE token_budgets (
-  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
-  kind TEXT NOT NULL,
-  period TEXT NOT NULL,
-  used INTEGER NOT NULL,
-  PRIMARY KEY (account, kind)
-) STRICT, WITHOUT ROWID;
-`;
-
-const tokenBatches = `
--- The digest of the last request, whose answer may have been lost.
-ALTER TABLE token_budgets ADD COLUMN batch TEXT;
-`;
-
-const rotations = `
--- Each move of an account to new recovery words, as its old and new keys have signed it. Contacts follow it by these.
-CREATE TABLE rotations (
-  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
-  seq INTEGER NOT NULL,
-  statement TEXT NOT NULL,
-  committed_at INTEGER NOT NULL,
-  PRIMARY KEY (account, seq)
-) STRICT, WITHOUT ROWID;
-
-CREATE TABLE pending_rotations (
-  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
-  id TEXT NOT NULL,
-  device TEXT NOT NULL,
-  commit_at INTEGER NOT NULL,
-  lane TEXT NOT NULL,
-  statement TEXT NOT NULL,
-  prekeys TEXT NOT NULL,
-  pin BLOB NOT NULL,
-  lost_verifier TEXT NOT NULL
-) STRICT, WITHOUT ROWID;
-
-CREATE TABLE rotation_locks (
-  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
-  until INTEGER NOT NULL
-) STRICT, WITHOUT ROWID;
-
--- Keys of words that an account has left. They open nothing any more, and no new account either.
-CREATE TABLE left_keys (
-  identity_key TEXT PRIMARY KEY,
-  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE
-) STRICT, WITHOUT ROWID;
-`;
-
-const wakingEnvelopes = `
--- Whether an envelope wakes its device or rings stands with it, and no longer with its letter: a queue can be long.
-ALTER TABLE envelopes ADD COLUMN wakes INTEGER NOT NULL DEFAULT 0;
-ALTER TABLE envelopes ADD COLUMN ring TEXT;
-ALTER TABLE envelopes ADD COLUMN rings_until INTEGER;
-ALTER TABLE envelopes ADD COLUMN ring_end TEXT;
--- With "wakes" in it, the next line reads no letter.
-CREATE INDEX letters_by_time ON letters (at, wakes);
-UPDATE envelopes SET wakes = 1 WHERE letter IN (SELECT id FROM letters WHERE wakes);
-UPDATE envelopes SET ring = letters.ring, rings_until = iif(letters.ring IS NULL, NULL, at + 45000), ring_end = letters.ring_end
-  FROM letters WHERE letters.id = letter AND at > unixepoch() * 1000 - 45000;
-CREATE INDEX envelopes_that_wake ON envelopes (account, device) WHERE wakes;
-CREATE INDEX envelopes_that_ring ON envelopes (account, device, rings_until) WHERE rings_until IS NOT NULL;
-CREATE INDEX envelopes_that_end_rings ON envelopes (account, device, ring_end) WHERE ring_end IS NOT NULL;
-`;
-
-/** What is swept is found by its time, a little at once. */
-const sweptByTime = `
-CREATE INDEX blobs_by_end ON blobs (until);
-CREATE INDEX links_by_end ON links (until);
-CREATE INDEX notices_by_time ON notices (at);
-`;
-
-/** bytes: empty where a file has them. What came before there were files stays in its row. */
-const blobFiles = `
-ALTER TABLE blob_parts ADD COLUMN file TEXT;
-CREATE UNIQUE INDEX files_of_blobs ON blob_parts (file) WHERE file IS NOT NULL;
-CREATE INDEX begun_blobs ON blobs (id) WHERE NOT whole;
-${endedFilesOf("blob_parts")}`;
-
-const removals = `
--- Devices that another one has removed. Of those that had to make room only the linked ones are among them.
-CREATE TABLE removed_devices (
-  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
-  device TEXT NOT NULL,
-  PRIMARY KEY (account, device)
-) STRICT, WITHOUT ROWID;
-`;
-
-const previews = `
--- With which a device looks at the previews of what waits for it.
-CREATE TABLE peek_tokens (
-  account TEXT NOT NULL,
-  device TEXT NOT NULL,
-  digest BLOB NOT NULL UNIQUE,
-  PRIMARY KEY (account, device),
-  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
-) STRICT, WITHOUT ROWID;
-`;
-
-const settledCalls = `
--- Who needn't be told that they missed a call: '' when a device has answered or declined it, or the device on which it was declined
--- behind the lock. Nobody knows any more what became of the earlier ones.
-ALTER TABLE envelopes ADD COLUMN settled TEXT;
-UPDATE envelopes SET settled = '' WHERE rings_until IS NOT NULL;
-`;
-
-const awaitedKeys = `
--- The key that the account is about to have. Moves from before that was noted end within a week.
-ALTER TABLE pending_rotations ADD COLUMN identity_key TEXT;
-CREATE INDEX awaited_keys ON pending_rotations (identity_key);
-`;
-
-const registrars = `
--- The device that has registered what replaces a forgotten PIN. Nobody knows it of earlier ones.
-ALTER TABLE pins ADD COLUMN recovery_by TEXT;
-`;
-
-const endedQueues = `
--- Queues whose device or account is gone, or that nobody may read any more, up to their last envelope. A queue can have
--- gigabytes, so it goes a little at a time, and no longer with its device or account.
-CREATE TABLE ended_queues (
-  id INTEGER PRIMARY KEY,
-  account TEXT NOT NULL,
-  device TEXT,
-  last INTEGER NOT NULL
-) STRICT;
-
-CREATE TABLE lasting_envelopes (
-  id INTEGER PRIMARY KEY AUTOINCREMENT,
-  letter INTEGER NOT NULL REFERENCES letters ON DELETE CASCADE,
-  account TEXT NOT NULL,
-  device TEXT,
-  to_device INTEGER NOT NULL,
-  wakes INTEGER NOT NULL DEFAULT 0,
-  ring TEXT,
-  rings_until INTEGER,
-  ring_end TEXT,
-  settled TEXT
-) STRICT;
--- The copy and its indexes take the room of these.
-DROP INDEX envelopes_of_device;
-DROP INDEX envelopes_of_letter;
-DROP INDEX envelopes_that_wake;
-DROP INDEX envelopes_that_ring;
-DROP INDEX envelopes_that_end_rings;
-INSERT INTO sqlite_sequence (name, seq) SELECT 'lasting_envelopes', seq FROM sqlite_sequence WHERE name = 'envelopes';
-INSERT INTO lasting_envelopes
-  SELECT id, letter, account, device, to_device, wakes, ring, rings_until, ring_end, settled FROM envelopes ORDER BY id;
-DROP TABLE envelopes;
-ALTER TABLE lasting_envelopes RENAME TO envelopes;
-CREATE INDEX envelopes_of_device ON envelopes (account, device, id);
-CREATE INDEX envelopes_of_letter ON envelopes (letter);
-CREATE INDEX envelopes_that_wake ON envelopes (account, device) WHERE wakes;
-CREATE INDEX envelopes_that_ring ON envelopes (account, device, rings_until) WHERE rings_until IS NOT NULL;
-CREATE INDEX envelopes_that_end_rings ON envelopes (account, device, ring_end) WHERE ring_end IS NOT NULL;
-CREATE TRIGGER last_envelope AFTER DELETE ON envelopes
-WHEN NOT EXISTS (SELECT 1 FROM envelopes WHERE letter = old.letter)
-BEGIN
-  DELETE FROM letters WHERE id = old.letter;
-END;
-
-CREATE TRIGGER queue_of_device_ended AFTER DELETE ON devices BEGIN
-  INSERT INTO ended_queues (account, device, last)
-    SELECT account, device, id FROM envelopes WHERE account = old.account AND device = old.id ORDER BY id DESC LIMIT 1;
-END;
-CREATE TRIGGER queue_of_account_ended AFTER DELETE ON accounts BEGIN
-  INSERT INTO ended_queues (account, device, last)
-    SELECT account, device, id FROM envelopes WHERE account = old.id AND device IS NULL ORDER BY id DESC LIMIT 1;
-END;
-`;
-
 /** Tables whose ids devices remember. */
 export const remembered = ["envelopes", "notices"];
 
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
-export const steps: readonly string[] = [
-  tables,
-  codes,
-  wakes,
-  rings,
-  hiding,
-  lost,
-  website,
-  discovery,
-  publicTokens,
-  rotations,
-  tokenBatches,
-  wakingEnvelopes,
-  sweptByTime,
-  blobFiles,
-  removals,
-  previews,
-  settledCalls,
-  awaitedKeys,
-  registrars,
-  endedQueues,
-];
+export const steps: readonly string[] = [tables];

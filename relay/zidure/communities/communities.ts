@@ -91,8 +91,8 @@ class CommunitiesGround {
   }
 
   /**
-   * Refuses a change that was made on top of what isn't so any more: it would undo what another device of the staff has changed
-   * since. Devices of an earlier version don't say what they knew.
+   * Refuses a change that was made on top of what isn't so any more, for whoever says what they knew: it would undo what another
+   * device of the staff has changed since.
    */
   expectPresent(community: CommunityRow, body: Given): void {
     const known = body.textOrEmpty("was");

@@ -1,17 +1,5 @@
 /** What communities add to the tables of the public side. Their posts are rows of `posts` whose kind is "sealed". */
 export const communityTables = `
--- hidden: only found by its link. adult: for those who said that they are 18.
-ALTER TABLE echoes ADD COLUMN hidden INTEGER NOT NULL DEFAULT 0;
-ALTER TABLE echoes ADD COLUMN adult INTEGER NOT NULL DEFAULT 0;
-
--- Of sealed posts: which key opens them, what their author is committed to, and whether anybody may have that key.
-ALTER TABLE posts ADD COLUMN epoch INTEGER;
-ALTER TABLE posts ADD COLUMN fc TEXT;
-ALTER TABLE posts ADD COLUMN open INTEGER NOT NULL DEFAULT 0;
-CREATE INDEX replies ON posts (echo, parent, created) WHERE parent IS NOT NULL;
-CREATE INDEX open_posts ON posts (echo, created, n) WHERE open AND status = 'live' AND parent IS NULL;
-CREATE INDEX open_posts_by_rank ON posts (form, rank) WHERE open AND status = 'live' AND parent IS NULL;
-
 -- Prices are in Velm. rekey: the members' key has to be replaced. invite: the hash of the link's value.
 CREATE TABLE communities (
   id TEXT PRIMARY KEY REFERENCES echoes ON DELETE CASCADE,
@@ -84,17 +72,20 @@ CREATE TABLE community_codes (
 ) STRICT, WITHOUT ROWID;
 CREATE INDEX codes_of_community ON community_codes (community, state, made);
 
--- For the staff. revealed: the words, where the reporter has shown them and they are the author's.
+-- For the staff. revealed: the words, where the reporter has shown them and they are the author's. member: a digest that is the same
+-- for all that one member reports of a post. Others have none.
 CREATE TABLE community_reports (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   community TEXT NOT NULL REFERENCES communities ON DELETE CASCADE,
   post INTEGER NOT NULL REFERENCES posts ON DELETE CASCADE,
   reason TEXT NOT NULL,
   note TEXT NOT NULL,
-  revealed TEXT
+  revealed TEXT,
+  member BLOB
 ) STRICT;
 CREATE INDEX reports_of_community ON community_reports (community);
 CREATE INDEX community_reports_of_post ON community_reports (post);
+CREATE UNIQUE INDEX community_reports_of_member ON community_reports (post, member) WHERE member IS NOT NULL;
 
 -- What members paid and took back, by month, such as "2026-12".
 CREATE TABLE community_income (
@@ -104,22 +95,4 @@ CREATE TABLE community_income (
   refunded INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (community, month)
 ) STRICT, WITHOUT ROWID;
-`;
-
-/** member: a digest that is the same for all that one member reports of a post. Others have none. */
-export const reportsOfMembers = `
-ALTER TABLE community_reports ADD COLUMN member BLOB;
-CREATE UNIQUE INDEX community_reports_of_member ON community_reports (post, member) WHERE member IS NOT NULL;
-`;
-
-/**
- * Keys used to count with any padding, and some were too long for a list of members ever to be read. No device of ours pads its
- * marks. Whoever loses their place here may have the present key. The length comes first: what stands behind the words of a post is
- * only found by reading all of them.
- */
-export const wholeMarks = `
-UPDATE communities SET rekey = 1
-  WHERE id IN (SELECT community FROM community_members WHERE length(mark) > 43 AND state = 'active');
-DELETE FROM community_members WHERE length(mark) > 43;
-UPDATE posts SET pn = substr(trim(pn), 1, 43) WHERE length(pn) > 43 AND kind = 'sealed';
 `;

@@ -108,7 +108,9 @@ export class StoreBoot extends Family {
       this.app.connection.holdInbox();
       this.app.outbox.forget();
       this.app.groups.forget();
-      await this.app.aside("store_closed_fail", this.app.announceAtOnce("storeClosed"));
+      const told = this.app.announceAtOnce("storeClosed");
+      for (const kept of this.app.untilLock) kept.clear();
+      await this.app.aside("store_closed_fail", told);
       await this.app.messageStore.close();
     });
   }

@@ -5,7 +5,7 @@ import type { Lifetime } from "./lifetime.ts";
 import type { DeviceState } from "./live/device-state.ts";
 import { cameraRefusal } from "./live/refusal.ts";
 
-export const screenTexts = {
+const screenTexts = {
   notConnected: "Screen share works once the call is connected.",
   refused: "Screen share was not allowed.",
   noTrack: "No screen track was produced.",
@@ -46,7 +46,7 @@ export class ScreenShare {
   }
 
   /** Gives a text for the user when it can't. */
-  async start(): Promise<string | undefined> {
+  async startScreenShare(): Promise<string | undefined> {
     const { call } = this;
     if (!this.lane.isReady) return screenTexts.notConnected;
     if (call.state.sharingScreen || this.#isStarting) return undefined;
@@ -55,7 +55,7 @@ export class ScreenShare {
       return await this.#start();
     } catch (error) {
       if (call.isOver) return undefined;
-      await this.stop();
+      await this.stopScreenShare();
       call.app.log("error", "screen_share_fail", { err: errorText(error) });
       return cameraRefusal(error) ? screenTexts.refused : screenTexts.failed;
     } finally {
@@ -67,7 +67,7 @@ export class ScreenShare {
     if (this.lane.isReady) this.lane.tell(this.call.state.screenLive);
   }
 
-  async stop(): Promise<void> {
+  async stopScreenShare(): Promise<void> {
     const { call } = this;
     if (!call.state.sharingScreen) return;
     this.lane.tell(false);
@@ -82,7 +82,7 @@ export class ScreenShare {
     const track = await call.step(call.app.program.platform.rtc.captureScreen(), (late) => late?.stop());
     if (!track) return screenTexts.noTrack;
     this.#track = track;
-    track.onEnded(() => void this.stop());
+    track.onEnded(() => void this.stopScreenShare());
     // From here on it shows and can be stopped, however long an offer has to wait for the peer's.
     call.log("screen_share_on", { scope: "screen" });
     call.set({ sharingScreen: true, screenLive: false, screenNote: undefined });
@@ -108,7 +108,7 @@ export class ScreenShare {
         call.set({ screenLive: true });
       } else if (++seconds >= secondsWithoutFrames) {
         call.log("screen_no_frames", { scope: "screen" });
-        await this.stop();
+        await this.stopScreenShare();
         call.set({ screenNote: screenTexts.noFrames });
       }
     });

@@ -92,21 +92,16 @@ export class Devices extends ThisDevice {
   /** What the relay or this device offers as that list. Nobody reads it before its signature was checked. */
   async takeOwnList(offered: Json | undefined): Promise<void> {
     const { app } = this;
-    const { peerDevices, quiet, relayAccountId: account, rows, secureStore } = app;
-    if (!account || !app.identity || quiet.decoyActive || !rows.isOpen) return;
+    const { peerDevices, relayAccountId: account, rows } = app;
+    if (!account || !app.identity || !rows.isOpen) return;
     const keys = await peerDevices.keysOf(account);
-    // Earlier versions kept it there.
-    const moved = await secureStore.ownDeviceList.read();
-    const known = peerDevices.peerDeviceLists.get(account) ?? moved;
     const list = asObject(offered);
     const isTaken = peerDevices.judge(
       account,
       { devices: this.#ownDevices.filter(({ blocked }) => !blocked), device_list: list },
       keys,
-      known,
     );
     if (!isTaken) return;
-    if (moved !== undefined) await rows.saved().then(() => secureStore.ownDeviceList.remove());
     if (list && list.msg === peerDevices.peerDeviceLists.get(account)) this.#ownDeviceList = offered;
     app.groups.rekeying.onMyDeviceList(this.#ownDeviceList);
     app.sessions.certified.settle();
@@ -265,8 +260,8 @@ export class Devices extends ThisDevice {
   /** Keeps the certificates and the signed list in step with the devices that there are. */
   async #maintainDeviceList(published: Json | undefined): Promise<"overtaken" | undefined> {
     const { app } = this;
-    const { clock, identity, log, quiet, relayAccountId: account, secureStore } = app;
-    if (quiet.decoyActive || this.wordsRetired) return;
+    const { clock, identity, log, relayAccountId: account, secureStore } = app;
+    if (this.wordsRetired) return;
     if (!identity || !account || !(await secureStore.deviceToken.read())) return;
     if (!identity.isHolder) {
       const isNew = await adoptRenewedCert(app, identity, this.ownDevices);

@@ -17,9 +17,9 @@ import { readOwnCert } from "./certificates/own-cert.ts";
  * Called after each refresh of the list.
  */
 export async function maybeShedWords(app: AppState, wasReady: boolean): Promise<void> {
-  const { clock, devices, identity, log, quiet, secureStore } = app;
+  const { clock, devices, identity, log, secureStore } = app;
   const { deviceId } = devices;
-  if (quiet.decoyActive || !identity?.isHolder || !deviceId) return;
+  if (!identity?.isHolder || !deviceId) return;
   try {
     if (!(await secureStore.linkedDevice.read())) return;
     const list = asText(devices.ownDeviceList?.msg);

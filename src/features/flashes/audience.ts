@@ -56,7 +56,7 @@ export class Audience extends Family {
       return account ? (conversations.byAccount(account)?.contact.id ?? pickOf(account)) : key;
     });
     const change = () => settings.set("flashAudience", { ...audience, picks });
-    // No other device knows a picture from before the book.
+    // No other device tells people of a picture that only a backup has brought here.
     if (!avatars.hasAvatar || book.last("picture", "")) return profile.follow(change);
     await change();
     profile.profileChanged();

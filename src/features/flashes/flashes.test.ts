@@ -89,6 +89,16 @@ test("somebody who answers again and again under new names stays one person", as
   ]);
 });
 
+test("two friends who call themselves the same are two viewers, and each keeps their reaction", async () => {
+  const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
+  const { id: target } = await post(a, "by the sea");
+  for (const [friend, emoji] of [[b, "👍"] as const, [c, "👎"] as const])
+    for (const ctl of [{ op: "story_view" }, { op: "story_react", emoji }])
+      await sendBody(friend, a, { h: "Ann", ctl: { ...ctl, target } });
+  const [mine] = a.app.flashes.list.myStories;
+  expect([mine?.viewers.length, [...(mine?.reactions.values() ?? [])]]).toEqual([2, ["👍", "👎"]]);
+});
+
 test("what was taken down without a connection goes from every device after a kill, and stays in the history", async () => {
   const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
   const laptop = await b.another();

@@ -36,11 +36,7 @@ const storyBody = v.object({
 /** What people tell each other about their Flashes: that there is one, that it was seen, and what was answered. */
 export class Responses extends Family {
   /** By Vazad and account. Somebody who answers again under another name must not count as another person. */
-  readonly #names = new Map<string, string>();
-
-  override storeClosed(): void {
-    this.#names.clear();
-  }
+  readonly #names = this.untilLock(new Map<string, string>());
 
   /** Done once it is on the disk. Its media are fetched when it is shown. */
   async handleIncomingStory(from: string, story: unknown): Promise<void> {

@@ -10,13 +10,12 @@ const mediaTypes = /^$|^(audio|image|video)\//;
 /** The photos, videos and sounds of Flashes. What is opened is only ever in memory. */
 export class StoryMedia extends Family {
   /** By the id of the Vazad. A few are enough for paging back. */
-  readonly #photos = new OpenedFiles(6, 12 << 20);
+  readonly #photos = this.untilLock(new OpenedFiles(6, 12 << 20));
   readonly #fetching = new Map<string, Promise<Picture | undefined>>();
   /** Sealed videos and sounds that lie in "tmp" for the next showing, by the id of the Vazad. */
   readonly #sealed = new Map<string, string>();
 
   override storeClosed(): void {
-    this.#photos.clear();
     for (const id of this.#sealed.keys()) this.forget(id);
   }
 

@@ -35,7 +35,7 @@ export class Groups extends Door {
   readonly receivedChains = new ReceivedChains(this.app);
   readonly exchange = new ChainExchange(this.app);
   readonly rekeying = new Rekeying(this.app);
-  readonly early = new EarlyArrivals(this.app);
+  readonly earlyArrivals = new EarlyArrivals(this.app);
   readonly envelopes = new GroupEnvelopes(this.app);
   readonly letters = new GroupLetters(this.app);
   readonly welcome = new GroupWelcome(this.app);

@@ -15,7 +15,7 @@ export interface Retriable {
 /** What uploads and downloads share: how far each one is, and the one timer that tries them again. */
 export class Transfers extends Family {
   /** By the ids of messages. */
-  readonly #progress = new Map<string, number>();
+  readonly #progress = this.untilLock(new Map<string, number>());
   #timer: Timer | undefined;
   #retries = 0;
 
@@ -28,10 +28,6 @@ export class Transfers extends Family {
   override joined(): void {
     this.resetRetries();
     this.scheduleTransferRetry({ now: true });
-  }
-
-  override storeClosed(): void {
-    this.#progress.clear();
   }
 
   /** From 0 to 1 while an item in parts is on its way, in either direction. */

@@ -1,7 +1,8 @@
 import bar from "#features/media/data/data-hub.module.css";
-import { MenuButton, marked, ScopeReset } from "#features/media/data/data-hub-actions.tsx";
+import { ScopeReset } from "#features/media/data/data-hub-actions.tsx";
 import { type HubSort, hubSorts } from "#features/media/data/grouping.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { MenuButton, marked } from "#ui/over/popups/menu-button.tsx";
 import type { MenuEntry } from "#ui/over/popups/popup-menu.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { showPingHandlesPicker } from "./handles-picker.tsx";

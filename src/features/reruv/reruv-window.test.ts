@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
-import { inChat } from "#test/at-home.ts";
+import { inChat, inWindow } from "#test/at-home.ts";
 import { UserHome } from "#test/user-home.ts";
 import { gone } from "#test/window.ts";
 
@@ -42,6 +42,17 @@ test("a message is filed into a new notebook, which is searched, exported and de
   await row.click();
   await page.getByTestId("message-list").getByText(":Bea").waitFor();
   expect(await accessibilityFaults(page, '[data-testid="chats-focus-view"]')).toEqual([]);
+  await inWindow(page, async ({ conversations, messagePins }) => {
+    const notebook = conversations.all.find(({ contact }) => contact.nickname === "Trip");
+    const [entry] = notebook?.messages ?? [];
+    if (notebook && entry) await messagePins.togglePin(notebook, entry);
+  });
+  await page.getByRole("button", { name: "Pinned message Bring the tent" }).click();
+  await page
+    .getByRole("dialog")
+    .getByText(/^:Bea · /)
+    .waitFor();
+  await page.keyboard.press("Escape");
 
   await row.click({ button: "right" });
   const user = new UserHome(velmura);

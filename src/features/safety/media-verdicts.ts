@@ -28,7 +28,7 @@ const largestScanned = 300 << 20;
  */
 export class MediaVerdicts extends Family {
   /** These two by the path of what was judged. */
-  readonly #verdicts = new Map<string, Verdict>();
+  readonly #verdicts = this.untilLock(new Map<string, Verdict>());
   readonly #inFlight = new Map<string, { check: Promise<void>; hurry: AbortController }>();
   /** Hundreds may come at once. They mustn't lie in memory together, nor hold up what the user sends or looks at. */
   readonly #scans = new Lane(1, "lastCome");
@@ -61,7 +61,6 @@ export class MediaVerdicts extends Family {
 
   override storeClosed(): void {
     this.#closings++;
-    this.#verdicts.clear();
   }
 
   startMediaGuard(): void {

@@ -32,7 +32,10 @@ export function readManifest(bytes: Uint8Array): Manifest {
   return manifest;
 }
 
-/** The leg that `build.platform` names. A package runs on every processor, so there is no other to choose. */
+/**
+ * What the manifest has for this program. Manifests and relays know it as "android" on every computer (`build.platform`), and a package
+ * runs on every processor, so there is no other to choose.
+ */
 export function androidLegFor(manifest: Manifest, { platform }: Pick<Build, "platform">): Leg | undefined {
   const leg = asObject(manifest[platform]);
   return (

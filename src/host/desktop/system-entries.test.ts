@@ -46,16 +46,17 @@ test("the start at login comes and goes with background delivery, stays off wher
   expect(String(said)).toContain("Velmura keeps running without its window.");
 });
 
-test("the start at login outlives an upgrade of Node.js by Homebrew", async () => {
+test.each([
+  ["/opt/homebrew/Cellar/node@24/24.1.0_1/bin/node", "/opt/homebrew/opt/node@24/bin/node"],
+  ["/snap/node/9451/bin/node", "/snap/node/current/bin/node"],
+])("the start at login outlives an upgrade of Node.js at %s", async (now, lasting) => {
   const { execPath } = process;
   onTestFinished(() => {
     process.execPath = execPath;
   });
-  process.execPath = "/opt/homebrew/Cellar/node@24/24.1.0_1/bin/node";
+  process.execPath = now;
   const { desktop, home, read } = await homeWith(mac, ["launchctl"]);
   await new SystemEntries(home, "/velmura/launcher.js", desktop, () => {}).set(true);
   const [agent] = await readdir(join(home, "Library/LaunchAgents"));
-  expect(await read(`Library/LaunchAgents/${agent}`)).toContain(
-    "<string>/opt/homebrew/opt/node@24/bin/node</string>",
-  );
+  expect(await read(`Library/LaunchAgents/${agent}`)).toContain(`<string>${lasting}</string>`);
 });

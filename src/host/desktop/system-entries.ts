@@ -23,8 +23,10 @@ export class SystemEntries implements LoginItem {
     const { name, data } = this.hasLinks
       ? { name: "velmura", data: [] }
       : { name: `velmura-${shortHash(folder)}`, data: ["--data", folder] };
-    // Homebrew removes the folder of a version after an upgrade, and keeps a link to that of the newest.
-    const node = process.execPath.replace(/\/Cellar\/([^/]+)\/[^/]+\//, "/opt/$1/");
+    // Homebrew and snaps remove the folder of a version after an upgrade, and keep a link to that of the newest.
+    const node = process.execPath
+      .replace(/\/Cellar\/([^/]+)\/[^/]+\//, "/opt/$1/")
+      .replace(/^\/snap\/([^/]+)\/\d+\//, "/snap/$1/current/");
     this.#own = { name, launcher, icon: logo, command: [node, launcher, ...data] };
   }
 

@@ -5,8 +5,9 @@ import { promisify } from "node:util";
 import { expect, test, vi } from "vitest";
 import { build } from "#build";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
+import { relayFolder } from "#platform/node/files/data-home.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
-import { emptyFolder } from "#test/folder.ts";
+import { emptyFolder, moveHome } from "#test/folder.ts";
 import { publisher } from "#test/languages.ts";
 import { builtWith, type Entry, packageOf, publisherKey, release } from "#test/publisher.ts";
 import { PublishedFolder } from "../../../scripts/publisher/published-folder.ts";
@@ -95,14 +96,12 @@ test("a build that doesn't come up leaves the relay's files to the one before", 
   const program = await builtWith({ number: next, publisherKey });
   await rm(join(program, "dist/page"), { recursive: true });
   const home = await emptyFolder();
+  moveHome(home);
   const command = [join(program, "dist/node/host.js"), "--no-open", "--data", join(home, "data")];
-  const env = { ...process.env, XDG_DATA_HOME: home };
-  await expect(promisify(execFile)(process.execPath, command, { env, timeout: 60_000 })).rejects.toThrow(
+  await expect(promisify(execFile)(process.execPath, command, { timeout: 60_000 })).rejects.toThrow(
     "could not start",
   );
-  expect(await readdir(join(home, "velmura-relay")), "it only notes where the relay is to be").toEqual([
-    "port",
-  ]);
+  expect(await readdir(relayFolder()), "it only notes where the relay is to be").toEqual(["port"]);
 }, 90_000);
 
 // Only root can give a folder away.
@@ -130,28 +129,18 @@ test("a disk that fills while npm installs is called full", async () => {
 // It names no package, so npm asks no registry.
 const lock = JSON.stringify({ lockfileVersion: 3, packages: { "": {} } });
 
-test.each([
-  ["another lock file", { ".installed": "another lock file" }],
-  ["another Node.js", { ".installed": lock, ".node": "1" }],
-])(
-  "borrowed modules that were installed for %s are replaced, and the lender keeps its own",
-  async (_, marks) => {
-    const [program, lender] = [await emptyFolder(), await emptyFolder()];
-    await mkdir(join(lender, "node_modules"));
-    const write = ([name, mark]: [string, string]) => writeFile(join(lender, "node_modules", name), mark);
-    await Promise.all(Object.entries(marks).map(write));
-    await symlink(join(lender, "node_modules"), join(program, "node_modules"), "junction");
-    await writeFile(join(program, "package.json"), "{}");
-    await writeFile(join(program, "package-lock.json"), lock);
-    // As after a start from the menu or at the login, where the PATH is a short one.
-    vi.stubEnv("npm_execpath", undefined);
-    vi.stubEnv("PATH", lender);
-    await provideModules(program, lender);
-    const read = (folder: string, name: string) => readFile(join(folder, "node_modules", name), "utf8");
-    // The launchers of earlier versions know the lock file alone.
-    expect(await read(program, ".installed")).toBe(lock);
-    expect(await read(program, ".node")).toBe(process.versions.modules);
-    for (const [name, mark] of Object.entries(marks)) expect(await read(lender, name)).toBe(mark);
-  },
-  90_000,
-);
+test("borrowed modules that were installed for another lock file are replaced, and the lender keeps its own", async () => {
+  const [program, lender] = [await emptyFolder(), await emptyFolder()];
+  const mark = (folder: string) => join(folder, "node_modules/.installed");
+  await mkdir(join(lender, "node_modules"));
+  await writeFile(mark(lender), "another lock file");
+  await symlink(join(lender, "node_modules"), join(program, "node_modules"), "junction");
+  await writeFile(join(program, "package.json"), "{}");
+  await writeFile(join(program, "package-lock.json"), lock);
+  // As after a start from the menu or at the login, where the PATH is a short one.
+  vi.stubEnv("npm_execpath", undefined);
+  vi.stubEnv("PATH", lender);
+  await provideModules(program, lender);
+  expect(await readFile(mark(program), "utf8")).toBe(lock);
+  expect(await readFile(mark(lender), "utf8")).toBe("another lock file");
+}, 90_000);

@@ -1,11 +1,12 @@
 import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
 import { mkdir, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { delimiter, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { PlatformError } from "#platform/platform.ts";
 
-/** Time enough to compile a native module. A registry that hangs must not hold the update screen for ever. */
-const longestInstall = 20 * 60_000;
+/** A registry that hangs must not hold the update screen for ever. */
+const longestInstall = 10 * 60_000;
 
 /**
  * Sees to it that a program has the modules which its lock file names. It borrows those of `lender` where they are the
@@ -19,31 +20,28 @@ export async function provideModules(program: string, lender: string): Promise<v
   await rm(modules, { recursive: true, force: true });
   if (await hasModules(lender, lock))
     return symlink(await realpath(join(lender, "node_modules")), modules, "junction");
-  console.log("Installing what the new build needs. This takes a minute or two…");
-  await npm(["ci", "--omit=dev", "--no-audit", "--loglevel=error"], program);
+  console.log("Installing what the new build needs. This takes a moment…");
+  await npm(["ci", "--omit=dev", "--ignore-scripts", "--no-audit", "--loglevel=error"], program);
   await mkdir(modules, { recursive: true });
-  await writeFile(join(modules, ".node"), process.versions.modules);
   await writeFile(join(modules, ".installed"), lock);
 }
 
-/** Whether they were installed by this lock file, and for this version of Node.js. `scripts/set-up.js` leaves the same marks in a checkout. */
+/** Whether they were installed by this lock file. `scripts/set-up.js` leaves the same mark in a checkout. */
 async function hasModules(program: string, lock: string): Promise<boolean> {
-  const read = (mark: string) => readFile(join(program, "node_modules", mark), "utf8").catch(() => undefined);
-  // Earlier versions noted the lock file alone.
-  const { modules } = process.versions;
-  return (await read(".installed")) === lock && ((await read(".node")) ?? modules) === modules;
+  const mark = join(program, "node_modules/.installed");
+  return (await readFile(mark, "utf8").catch(() => undefined)) === lock;
 }
 
 async function npm(args: string[], cwd: string): Promise<void> {
   const run = promisify(execFile);
-  // npm lies beside Node.js. A program that the system starts, as from the menu, may have neither in its PATH.
-  const folders = [dirname(process.execPath), process.env.PATH].filter(Boolean);
-  const env = { ...process.env, PATH: folders.join(delimiter) };
+  // A program that the system starts, as from the menu, may have neither Node.js nor npm in its PATH. npm lies beside Node.js: on Windows,
+  // and with a Node.js that `scripts/set-up.js` has fetched, as a script, and elsewhere as a program.
+  const folder = dirname(process.execPath);
+  const beside = join(folder, "node_modules/npm/bin/npm-cli.js");
+  const script = process.env.npm_execpath ?? (existsSync(beside) ? beside : undefined);
+  const env = { ...process.env, PATH: [folder, process.env.PATH].filter(Boolean).join(delimiter) };
   const how = { cwd, env, timeout: longestInstall };
-  const script = process.env.npm_execpath;
-  const running = script
-    ? run(process.execPath, [script, ...args], how)
-    : run("npm", args, { ...how, shell: process.platform === "win32" });
+  const running = script ? run(process.execPath, [script, ...args], how) : run("npm", args, how);
   // Else it would outlive a window that is closed meanwhile, and write into the folder of the next try.
   const end = () => running.child.kill();
   process.once("exit", end);

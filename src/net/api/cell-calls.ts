@@ -109,7 +109,7 @@ function readFrontends(reply: Reply): Map<string, string[]> | undefined {
   return frontends.size > 0 ? frontends : undefined;
 }
 
-export function fewFrontends(named: Iterable<readonly [host: unknown, ips: unknown]>): Map<string, string[]> {
+function fewFrontends(named: Iterable<readonly [host: unknown, ips: unknown]>): Map<string, string[]> {
   const frontends = new Map<string, string[]>();
   for (const [host, ips] of named) {
     const addresses = Array.isArray(ips) ? ips.filter((ip) => isShort(ip, longestAddress)) : [];

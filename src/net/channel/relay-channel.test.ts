@@ -298,8 +298,10 @@ test("what can be sealed goes over the lane, and the rest only where the relay a
     channel.sendBatch([letter("a", "1"), letter("broken"), letter("official"), letter("b", "2")], {
       until: noLimit,
     });
-    channel.sendMessage("c", "3", "none", { dev: "d1", ephemeral: true });
-    channel.sendMessage("open", "?", "msg");
+    channel.sendBatch([{ ...letter("c", "3"), wake: "none", dev: "d1", ephemeral: true }], {
+      until: noLimit,
+    });
+    channel.sendBatch([letter("open")], { until: noLimit });
     channel.typing("a", false);
     await channel.sendChain;
     return { sealed: lane.socket.take(), open: queue.socket.take(), held };

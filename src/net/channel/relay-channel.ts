@@ -8,14 +8,12 @@ import { type Answer, answerOf, longestEnvelope } from "./relay-answer.ts";
 import { type RelayEvent, readEvents, readRefusal } from "./relay-event.ts";
 import {
   type GroupItem,
-  type ItemMarks,
   type Knock,
   mayWait,
   noLimit,
   portions,
   type RelayItem,
   type Terms,
-  type Wake,
 } from "./relay-item.ts";
 import type { RelayProtocol } from "./relay-protocol.ts";
 import { type RelaySettings, readSettings } from "./relay-settings.ts";
@@ -205,16 +203,6 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     if (item.ciphertext.length > longestEnvelope) return "too_large";
     if (lane) return lane.deliver(item);
     return this.#allowedOpenly([item]).length > 0 ? answerOf(await this.ask("message:send", item)) : "later";
-  }
-
-  sendMessage(
-    to: string,
-    ciphertext: string,
-    wake: Wake | null,
-    more: ItemMarks & { type?: string } = {},
-  ): void {
-    const item = { to, ciphertext, type: "seal", wake, ...more, cid: more.cid || undefined };
-    this.sendBatch([item], { until: noLimit });
   }
 
   /** Seals what can be sealed. Envelopes leave in the order of the calls. */

@@ -9,7 +9,7 @@ export type RelayItem = {
   wake: Wake | null;
 } & ItemMarks;
 
-export type ItemMarks = {
+type ItemMarks = {
   /** The one device that it is for. */
   dev?: string | undefined;
   /** Only for devices that are there right now. */

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { history } from "#test/history.ts";
 import type { Jobs, Net, OpenFile, Tasks } from "../platform.ts";
 import { PlatformError } from "../platform.ts";
 import { BridgeEnd, type Frame } from "./bridge-end.ts";
@@ -59,6 +60,20 @@ test("answers, failures with their codes, and nothing that isn't listed", async 
   ] as const) {
     expect((await forged(target, name))[0], `${target}.${name}`).toBe("failed");
   }
+});
+
+test("a page reaches each operation of the message store, and nothing else of it", async () => {
+  const { store } = await history();
+  const { page, host } = pair();
+  host.offer("messageStore", store);
+  const remote = page.remote<Record<string, (...args: unknown[]) => Promise<unknown>>>("messageStore");
+  await remote.saveSession?.("ann|1", "{}");
+  expect([await remote.loadSession?.("ann|1"), await remote.quickCheck?.()]).toEqual(["{}", "ok"]);
+  for (const name of ["databases", "#db", "constructor", "toString", "__proto__", "__defineGetter__", "none"])
+    await expect(
+      remote[name]?.("open", () => {}),
+      name,
+    ).rejects.toThrow(`no messageStore.${name}`);
 });
 
 test("functions are called back in order, for as long as they were lent", async () => {

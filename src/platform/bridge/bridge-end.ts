@@ -1,4 +1,5 @@
 import { PlatformError, type PlatformErrorCode } from "../platform.ts";
+import { standIn } from "./stand-in.ts";
 import { gives, type Kind, surface } from "./surface.ts";
 
 /** An object on the other side: one that it always offers, by its kind, or one that it opened, by number. */
@@ -112,7 +113,7 @@ export class BridgeEnd {
     try {
       const { object, kind } = this.#find(target, name);
       const given = kind && gives(kind, name);
-      if (kind && (!given || given === "fact"))
+      if (kind && (!given || given === "fact" || !isOperation(object, name)))
         throw new PlatformError("not-available", `no ${kind}.${name}`);
       try {
         const value = await (object[name] as AnyFunction).apply(object, args);
@@ -171,16 +172,17 @@ export class BridgeEnd {
   }
 
   #stub(target: Target, kind: Kind, facts: Record<string, unknown>, loan?: Loan): object {
-    const stub: Record<string, unknown> = { ...facts };
-    for (const [name, given] of Object.entries(surface[kind])) {
-      if (given === "fact") continue;
-      stub[name] = (...args: unknown[]) => {
-        const result = this.#call(target, name, args, given);
-        const takeBack = () => this.#takeBack(loan);
-        if (given === "last") result.then(takeBack, takeBack);
-        return result;
-      };
-    }
+    const call = (name: string, args: unknown[]) => {
+      const given = gives(kind, name);
+      const result = this.#call(target, name, args, given);
+      const takeBack = () => this.#takeBack(loan);
+      if (given === "last") result.then(takeBack, takeBack);
+      return result;
+    };
+    const calls = Object.entries(surface[kind])
+      .filter(([, given]) => given !== "fact")
+      .map(([name]) => [name, (...args: unknown[]) => call(name, args)]);
+    const stub = kind === "messageStore" ? standIn(call) : { ...facts, ...Object.fromEntries(calls) };
     if (typeof target === "number") this.#stubs.set(stub, target);
     return stub;
   }
@@ -267,6 +269,11 @@ export class BridgeEnd {
   #post(frame: Frame): void {
     if (!this.#ended) this.send(frame);
   }
+}
+
+/** A function of its own or of its class, and none that every object has. */
+function isOperation(object: Record<string, unknown>, name: string): boolean {
+  return typeof object[name] === "function" && !(name in Object.prototype);
 }
 
 function factsOf(kind: Kind, object: object): Record<string, unknown> {

@@ -1,6 +1,7 @@
 import type { EventLog } from "#storage/event-log.ts";
 import type { BridgeEnd } from "../bridge/bridge-end.ts";
-import { type Kind, type MessageStores, type Modems, type RowFiles, surface } from "../bridge/surface.ts";
+import { standIn } from "../bridge/stand-in.ts";
+import type { MessageStores, Modems, RowFiles } from "../bridge/surface.ts";
 import type { Admission } from "../bridge/wire.ts";
 import { MachineClock } from "../clock.ts";
 import { logError } from "../log-error.ts";
@@ -111,8 +112,8 @@ export function pagePlatform(
     power: pagePower(bridge.remote("power")),
     front: pageFront,
     display: new PageDisplay(),
-    messageStore: (slot) => soon("messageStore", stores.of(slot)),
-    rowFile: (slot) => soon("rowFile", rowFiles.of(slot)),
+    messageStore: (slot) => soon(stores.of(slot)),
+    rowFile: (slot) => soon(rowFiles.of(slot)),
     log,
     eventLog,
     rest: () => notices.rest(),
@@ -125,16 +126,12 @@ export function pagePlatform(
   };
 }
 
-/** A stand-in for a store that is still being opened. Calls wait until it is open. */
-function soon<Store>(kind: Kind, opened: Promise<Store>): Store {
+/** Stands for a store that is still being opened. Calls wait until it is open. */
+function soon<Store extends object>(opened: Promise<Store>): Store {
   // A failure reaches the callers of the store, and must not count as unhandled until then.
   opened.catch(() => {});
-  const operations = Object.keys(surface[kind]).map((name) => [
-    name,
-    async (...args: unknown[]) => {
-      const store = (await opened) as unknown as Record<string, (...args: unknown[]) => Promise<unknown>>;
-      return store[name]?.(...args);
-    },
-  ]);
-  return Object.fromEntries(operations);
+  return standIn(async (name, args) => {
+    const store = (await opened) as Record<string, (...args: unknown[]) => Promise<unknown>>;
+    return store[name]?.(...args);
+  });
 }

@@ -30,10 +30,15 @@ export interface PnPhoto {
   readonly pph: string;
 }
 
+/** What tells who wrote a post. */
+type Written = Pick<EchoPost, "parent" | "pn" | "voice">;
+
 export interface EchoPost {
   readonly id: string;
   /** The post that it replies to. */
   readonly parent: string | undefined;
+  /** Who wrote that one. Only the service's cards say it. */
+  readonly answered: Written | undefined;
   /** The public key of whoever posted it. */
   readonly pn: string;
   body: string;
@@ -166,6 +171,9 @@ export const EchoPost = {
     return known;
   },
 
+  /** Of its tag, those that stand in the place of a name. */
+  letters: (post: Pick<EchoPost, "pn">) => EchoPost.tag(post).slice(0, 4),
+
   isPending: ({ status }: EchoPost) => status === "pending",
   isResound: ({ ref }: EchoPost) => ref?.kind === "resound",
   isFlash: ({ kind }: EchoPost) => kind === "flash",
@@ -182,6 +190,19 @@ export const WaveCard = {
   /** Posts seldom have a topic of their own. A profile with several says nothing of a single post. */
   topicOf({ echo, post }: WaveCard): string | undefined {
     return post.topic ?? (echo.topics.length === 1 ? echo.topics[0] : undefined);
+  },
+
+  /** The @handle that wrote it. Anybody may answer in a profile, but only its owner posts there. */
+  authorOf({ echo, post }: { echo: PublicEcho; post: Written }): VoiceRef | undefined {
+    const isOwners = echo.kind === "voice" && (post.parent === undefined || post.pn === echo.conductor);
+    return post.voice ?? (isOwners ? VoiceRef.of(echo) : undefined);
+  },
+
+  /** "@ana", or ":::gardeners" for a Varo. Nothing for a mark that has answered in somebody's profile. */
+  signedBy(card: { echo: PublicEcho; post: Written }): string | undefined {
+    const author = WaveCard.authorOf(card);
+    if (author) return VoiceRef.display(author);
+    return card.echo.kind === "voice" ? undefined : PublicEcho.display(card.echo);
   },
 
   /** Fails for whatever isn't one. */
@@ -201,11 +222,12 @@ export const WaveCard = {
 function readPost(value: unknown, depth: number): EchoPost {
   const json = new PublicFields(value);
   const refPost = asObject(json.get("ref_post"));
+  const answered = asObject(json.get("answered"));
   const hasCard = refPost && asObject(refPost.echo) && depth < deepestCard;
   return {
     id: json.short("id") ?? json.text("id"),
-    parent: json.short("parent"),
-    pn: json.short("pn") ?? "",
+    ...writtenIn(json),
+    answered: answered && writtenIn(new PublicFields(answered)),
     body: json.short("body", longestPost) ?? "",
     amp: json.whole("amp", 0),
     views: json.whole("views", 0),
@@ -218,7 +240,6 @@ function readPost(value: unknown, depth: number): EchoPost {
     badge: json.short("badge"),
     pav: json.short("pav"),
     pph: json.filled("pph"),
-    voice: VoiceRef.fromJson(json.get("voice")),
     ref: EchoRef.fromJson(json.get("ref")),
     refPost: hasCard ? readCard(refPost, depth + 1) : undefined,
     refCut: refPost?.cut === true,
@@ -232,6 +253,14 @@ function readPost(value: unknown, depth: number): EchoPost {
     expiresMs: json.wholeOrNone("expires"),
     form: json.get("form") === "chapter" ? "chapter" : "clip",
     liked: false,
+  };
+}
+
+function writtenIn(json: PublicFields): Written {
+  return {
+    parent: json.short("parent"),
+    pn: json.short("pn") ?? "",
+    voice: VoiceRef.fromJson(json.get("voice")),
   };
 }
 

@@ -29,6 +29,21 @@ test("a post reads back as it was stored, with the one that it quotes", () => {
   );
 });
 
+test.each([
+  ["a post in a profile", { kind: "voice" }, {}, "@ana"],
+  ["her own answer there", { kind: "voice" }, { parent: "q" }, "@ana"],
+  ["that of a mark", { kind: "voice" }, { parent: "q", pn: "other" }, undefined],
+  ["that of an @handle", { kind: "voice" }, { parent: "q", pn: "other", voice: "ben" }, "@ben"],
+  ["a mark's post in a Varo", { kind: "echo" }, { pn: "other" }, ":::ana"],
+  ["an @handle's post in a Varo", { kind: "echo" }, { pn: "other", voice: "ben" }, "@ben"],
+])("%s is signed by whoever wrote it", (_, echo, { voice, ...post }: Record<string, string>, signed) => {
+  const card = WaveCard.fromJson({
+    ...{ id: "p", pn: "hers", ...post, ...(voice && { voice: { id: voice, handle: voice } }) },
+    echo: { id: "e", handle: "ana", conductor: "hers", ...echo },
+  });
+  expect(WaveCard.signedBy(card)).toBe(signed);
+});
+
 test("what strangers send can't be too much, or of another kind", () => {
   for (const wrong of [{}, { ...stored, amp: "2" }, { ...stored, body: "x".repeat(200_001) }, "post", null])
     expect(() => EchoPost.fromJson(wrong)).toThrow();

@@ -20,6 +20,7 @@ const longestText = 1 << 16;
 const mostMessages = 2_000_000;
 /** Of an id. Chats without a title are called by theirs. */
 const longestId = 500;
+const longestName = 200;
 const latestTime = 8_640_000_000_000_000;
 
 type Message = { -readonly [Field in keyof ForeignMessage]: ForeignMessage[Field] };
@@ -34,6 +35,8 @@ interface Chat {
 interface Row {
   readonly chat: string;
   readonly key: string;
+  /** The account of another member of a group. In a chat of two, nobody is named. */
+  readonly sender: string | undefined;
   readonly message: Message;
 }
 
@@ -143,12 +146,14 @@ class ChainOfDevice {
 
   /** What other devices had before is replaced, but a file that only they have stays. */
   addTo(chats: Map<string, Chat>): void {
-    for (const [local, { chat, key, message }] of this.#rows) {
+    const names = new Map(Array.from(this.#contacts.values(), ({ account, title }) => [account, title]));
+    for (const [local, { chat, key, message, sender }] of this.#rows) {
       const contact = this.#contacts.get(chat);
       const id = contact?.account ?? chat;
       const known = chats.get(id) ?? { title: "", messages: new Map() };
       chats.set(id, known);
       known.title = contact?.title || known.title || chat;
+      if (sender) message.writer = names.get(sender) || sender.slice(0, 6);
       message.file = this.#files.get(local) ?? known.messages.get(key)?.file;
       known.messages.set(key, message);
     }
@@ -157,7 +162,7 @@ class ChainOfDevice {
   #takeContact(value: unknown): void {
     const { account, handle, id, nickname } = asObject(value) ?? {};
     if (typeof id !== "string") return;
-    const title = (asText(nickname) || asText(handle) || "").slice(0, 200);
+    const title = (asText(nickname) || asText(handle) || "").slice(0, longestName);
     this.#contacts.set(id, { account: asText(account)?.slice(0, longestId) || undefined, title });
   }
 
@@ -201,7 +206,7 @@ class ChainOfDevice {
 function rowOf(chat: string, row: Readonly<Record<string, unknown>> | undefined): Row | undefined {
   if (!row || typeof row.id !== "string" || row.sys === true) return undefined;
   if (row.id.length > longestId || chat.length > longestId) return undefined;
-  const { bid, ct, id, mine, mkey, mn, sid, w } = row;
+  const { bid, ct, ffl, id, mine, mkey, mn, sid, w } = row;
   const given = Number(row.sts ?? row.t ?? 0);
   const time = Math.abs(given) <= latestTime ? Math.trunc(given) : 0;
   const wire = asText(w)?.slice(0, longestId);
@@ -209,12 +214,15 @@ function rowOf(chat: string, row: Readonly<Record<string, unknown>> | undefined)
     chat,
     // Without a name of its own, such as for a note, only the time tells two devices' messages apart.
     key: wire ? `${mine === true ? "me" : (asText(sid) ?? "")}|${wire}` : `${id}|${time}`,
+    sender: mine === true ? undefined : asText(sid),
     message: {
       ...{ id, time, mine: mine === true, deleted: row.del === true, edited: row.ed === true },
       text: (asText(row.text) ?? "").slice(0, longestText),
       kind: kindOf(asText(ct) ?? "", bid !== undefined && bid !== null),
       mediaName: asText(mn)?.slice(0, 500),
       mediaKey: asText(mkey)?.slice(0, longestId),
+      // What somebody has filed of their own is labelled "You".
+      writer: ffl === "You" ? undefined : asText(ffl)?.slice(0, longestName),
       file: undefined,
     },
   };

@@ -146,16 +146,7 @@ test("a name with half a character, which a peer may choose, keeps no row from b
   const card = { id: "\ud800", n: "Board", at: b.clock.now() + minutes(60), ...people };
   await sendBody(a, b, { mid: "w1", scall: card });
   expect(b.app.rows.callSchedules.all.size).toBe(1);
-  const key = (await b.app.secureStore.rowsKey.read()) ?? "";
   await b.restart();
-  expect([b.app.rows.isOpen, b.app.rows.callSchedules.all.size]).toEqual([true, 1]);
-
-  // Earlier versions wrote it as it came.
-  await b.stop();
-  const db = databasesIn(`${b.folder}/support`).open(rowFileName(""), `x'${key}'`);
-  db.run("UPDATE rows SET id = ? WHERE name = 'velmura.call_schedules'", "\ud801");
-  db.close();
-  await b.start();
   expect([b.app.rows.isOpen, b.app.rows.callSchedules.all.size]).toEqual([true, 1]);
 });
 

@@ -1,6 +1,6 @@
 import { orNone } from "#core/or-none.ts";
 import { Rounds } from "#core/serial.ts";
-import { toHex } from "#crypto/primitives/encoding.ts";
+import { fromUtf8, toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
@@ -245,8 +245,7 @@ export class RowStore extends RowCatalogue {
 
   async #read(): Promise<void> {
     const json = await this.#asking(() => this.#file.readAll([...this.tables.keys()]));
-    // Earlier versions may have kept a name that is no text. It mustn't take all other rows along.
-    const found: unknown[][] = JSON.parse(new TextDecoder().decode(json));
+    const found: unknown[][] = JSON.parse(fromUtf8(json));
     for (const [index, rows] of [...this.tables.values()].entries()) {
       const list = found[index] ?? [];
       for (let at = 0; at < list.length; at += 2) rows.restore(list[at] as string, list[at + 1]);

@@ -17,12 +17,8 @@ const smallSize = 128;
 /** The pictures of people and groups. They lie sealed on disk, and each is opened once for all views that show it. */
 export class AvatarPhotos extends Family {
   /** Their addresses by their paths and sizes, the oldest first. */
-  readonly #opened = new Map<string, string>();
+  readonly #opened = this.untilLock(new Map<string, string>());
   #opening = new Map<string, Promise<string | undefined>>();
-
-  override storeClosed(): void {
-    this.#opened.clear();
-  }
 
   /** The address of a picture that was opened already. */
   known(path: string, small = false): string | undefined {

@@ -36,10 +36,10 @@ export const keptBack: Section = {
   collect: ({ rows }) => ({
     withdrawn: Object.fromEntries(Array.from(rows.withdrawn.all, ([chat, wires]) => [chat, [...wires]])),
   }),
-  async restore({ conversations, redrive, rows }, fields, chats) {
+  async restore({ rows, takenBack }, fields, chats) {
     for (const [id, wires] of asMap(fields.withdrawn, asTexts)) {
-      const chat = conversations.byId(chats.idOf(id) ?? "");
-      if (chat) for (const wire of wires) redrive.keepWithdrawn(chat, wire);
+      const chat = chats.idOf(id);
+      if (chat !== undefined) for (const wire of wires) takenBack.keep(chat, wire);
     }
     await rows.saved();
   },

@@ -29,7 +29,6 @@ export class ChainStates extends Family {
   async whoseIs(id: string | undefined): Promise<Whose | undefined> {
     const whose = (await this.app.secureStore.backupChainsSeen.read()).get(id ?? "");
     if (Number(whose) > 0) return "account";
-    // Earlier versions noted "own", which doesn't tell this device from the others of the account.
     return whoses.find((one) => one === whose);
   }
 

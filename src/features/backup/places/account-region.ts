@@ -21,8 +21,8 @@ export class AccountRegion extends Family {
 
   /** Asks the relay, unless that was learnt before. Never fails. */
   async resolveDataRegion(): Promise<string | undefined> {
-    const { ended, log, quiet, relayAccountId, secureStore } = this.app;
-    if (!relayAccountId || quiet.decoyActive) return this.accountDataRegion;
+    const { ended, log, relayAccountId, secureStore } = this.app;
+    if (!relayAccountId) return this.accountDataRegion;
     try {
       this.accountDataRegion = await secureStore.readDataRegion(relayAccountId);
       if (!this.accountDataRegion && (await secureStore.token.read())) await this.#learn(relayAccountId);

@@ -20,15 +20,6 @@ export class BackupPlaces extends Family {
     const { backupPlaces, backupStatus } = this.app.secureStore;
     this.backupPlaces = readPlaces(await backupPlaces.read());
     this.placeStatus = readStatuses(await backupStatus.read());
-    for (const { id } of this.#addedTwice) await this.removeBackupPlace(id);
-  }
-
-  /** Earlier versions let a place be added again. The one that works stays, since only the other may have an old password. */
-  get #addedTwice(): readonly BackupPlace[] {
-    const lastOk = ({ id }: BackupPlace) => this.placeStatus.get(id)?.lastOk ?? 0;
-    const own = this.backupPlaces.filter(({ id }) => id !== orgPlaceId);
-    const best = own.toSorted((a, b) => Number(b.on) - Number(a.on) || lastOk(b) - lastOk(a));
-    return own.filter((place) => best.find((one) => leadToSame(one, place)) !== place);
   }
 
   get placesOn(): readonly BackupPlace[] {

@@ -1,4 +1,4 @@
-import { cp, readFile, rm, writeFile } from "node:fs/promises";
+import { cp, readFile, rm } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { backupCloudOf } from "#build";
 import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
@@ -192,10 +192,6 @@ test("a backup doesn't wait for what is copied from the place of earlier words, 
   await left.upload(file, name);
   await cloud.noteOldSlot(earlier);
   const bytes = await readFile(file);
-  // An earlier version has copied only this much.
-  const part = `${a.folder}/part`;
-  await writeFile(part, bytes.subarray(0, 9));
-  await (await cloud.cloudIn("eu"))?.upload(part, name);
   // Over this line, it takes hours.
   const slow = await serve((_, response) => {
     response.writeHead(200, { "content-length": bytes.length }).write(bytes.subarray(0, 9));

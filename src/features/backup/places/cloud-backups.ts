@@ -200,21 +200,19 @@ export class CloudBackups extends Family {
   /** One that was cut off goes on where it was. */
   async #moveAlong(from: CloudDestination, to: CloudDestination, chain: RemoteChain): Promise<void> {
     const { deletion, run } = this.app.backups;
-    const there = new Map((await to.list()).map((copy) => [copy.name, copy]));
+    const sizes = async () => new Map((await to.list()).map(({ name, size }) => [name, size]));
+    const there = await sizes();
     const path = run.workFile("moved.velmura");
     try {
       for (const member of chain.members) {
-        const copy = there.get(member.name);
-        if (copy?.size === member.size) continue;
+        if (there.get(member.name) === member.size) continue;
         await from.download(member, path);
-        // Earlier versions have sent empty ones, and the cloud replaces none.
-        if (copy) await deletion.carryOut(to, deletion.asked({ id: chain.id, members: [copy] }));
         await to.upload(path, BackupNames.make(madeAt(member), chain.id));
       }
     } finally {
       await this.app.program.platform.files.remove(path).catch(() => {});
     }
-    const arrived = new Map((await to.list()).map(({ name, size }) => [name, size]));
+    const arrived = await sizes();
     if (chain.members.some(({ name, size }) => arrived.get(name) !== size))
       throw new BackupDestError("cut", "A backup did not arrive whole in the place of the new words.");
     await deletion.carryOut(from, deletion.asked(chain));

@@ -17,7 +17,6 @@ import { UserHome } from "#test/user-home.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import type { RemoteBackup } from "./destination.ts";
 import { destinationFor } from "./destination-for.ts";
-import { writePlaces } from "./place.ts";
 
 const first = "velmura-backup-20260105093000-1a2b3c4d.velmura";
 const second = "velmura-backup-202601060930.velmura";
@@ -82,14 +81,6 @@ test("a folder or server is a place once, also when the disk had no room for it 
   await places.addBackupPlace("webdav", { url: "https://nas.example.org/other/", user: "u" }, "old");
   expect(places.backupPlaces).toHaveLength(3);
   expect(await phone.app.secureStore.backupSecret(id).read()).toBe("new");
-
-  // Earlier versions let it be added twice.
-  const twice = places.backupPlaces.flatMap((one) => [{ ...one, id: `${one.id}-before` }, one]);
-  await phone.app.secureStore.backupPlaces.save(writePlaces(twice));
-  await phone.restart();
-  const { backupPlaces } = phone.app.backups.places;
-  expect(backupPlaces).toHaveLength(3);
-  expect(backupPlaces).toContainEqual(expect.objectContaining({ id }));
 });
 
 /** A phone on a Mac with iCloud Drive, which has no program to bring anything down until one is written. */

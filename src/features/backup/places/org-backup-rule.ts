@@ -64,8 +64,7 @@ export class OrgBackupRule extends Family {
   }
 
   async #apply(): Promise<void> {
-    const { identity, orgs, quiet } = this.app;
-    if (quiet.decoyActive) return;
+    const { identity, orgs } = this.app;
     if (orgs.backupMode === undefined) await this.#end();
     // Behind the lock nobody can tell the place, and it is no other than before.
     else if (identity) await this.#follow(orgs.backupMode);

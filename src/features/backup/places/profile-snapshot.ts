@@ -60,10 +60,10 @@ export class ProfileSnapshot extends Family {
   }
 
   async #upload(): Promise<void> {
-    const { backups, ended, handles, log, quiet, secureStore, settings } = this.app;
+    const { backups, ended, handles, log, secureStore, settings } = this.app;
     const place = backups.places.placesOn.find(({ kind }) => kind === "cloud");
     const { myHandle: handle, myStatus: status } = handles;
-    if (!place || !(handle || status) || quiet.decoyActive || !settings.connectedMode) return;
+    if (!place || !(handle || status) || !settings.connectedMode) return;
     try {
       const region = place.s.region ? VelmuraCloud.regionOf(place.s) : backups.cloud.defaultCloudRegion;
       const [cloud, key] = [await backups.cloud.cloudIn(region), await readBackupKey(secureStore)];

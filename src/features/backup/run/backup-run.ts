@@ -106,8 +106,8 @@ export class BackupRun extends Family {
   }
 
   async #mayRun(scheduled: boolean): Promise<boolean> {
-    const { backups, identity, onboarding, quiet } = this.app;
-    if (quiet.decoyActive || !identity || !onboarding.onboarded || !backups.keys.canSeal) return false;
+    const { backups, identity, onboarding } = this.app;
+    if (!identity || !onboarding.onboarded || !backups.keys.canSeal) return false;
     if (scheduled) return this.mayRunByItself();
     const refusal = backups.orgRule.orgBackupBlocked;
     if (refusal !== undefined) await this.#noteRefusal(refusal);

@@ -174,8 +174,8 @@ export class BackupSchedule extends Family {
 
   /** Behind the lock, the window has neither keys nor chats. The host can open them once it has the account. */
   async #leaveToHost(): Promise<void> {
-    const { backups, program, quiet, slot } = this.app;
-    if (!program.rest || quiet.decoyActive || backups.offer.restoreOfferDue) return;
+    const { backups, program, slot } = this.app;
+    if (!program.rest || backups.offer.restoreOfferDue) return;
     // What is on its way already goes on behind the lock.
     if (backups.run.backupRunning || backups.restore.restoring) return;
     if (!this.#isDue && this.#placesDue.length === 0) return;
@@ -213,8 +213,8 @@ export class BackupSchedule extends Family {
 
   /** Before a backup was restored or turned down, a run would put an empty account in its place. */
   get #mayRun(): boolean {
-    const { backups, quiet, storeBoot } = this.app;
-    if (quiet.decoyActive || !storeBoot.isOpen || backups.offer.restoreOfferDue) return false;
+    const { backups, storeBoot } = this.app;
+    if (!storeBoot.isOpen || backups.offer.restoreOfferDue) return false;
     return !backups.run.backupRunning && !backups.restore.restoring;
   }
 

@@ -1,3 +1,6 @@
+import type { Clock } from "#platform/clock.ts";
+
+const tickMs = 2000;
 /** Ticks that are further apart mean that the computer has slept, or that its clock was set. */
 const longestTickMs = 20_000;
 
@@ -27,6 +30,11 @@ export class CallClock {
     if (!this.#started || this.#runningSince !== undefined) return;
     this.#runningSince = now;
     this.#seenAt = now;
+  }
+
+  /** Ticks for as long as the call's own time runs. `slept` is called after each sleep of the computer. */
+  follow(callTime: Clock, slept: () => void): void {
+    callTime.every(tickMs, () => this.tick(callTime.now()) && slept());
   }
 
   /** For every few seconds. Gives whether the computer has slept since the last one. */

@@ -4,15 +4,13 @@ import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { ShownCall } from "../live/live-call.ts";
-import { screenTexts } from "../screen-share.ts";
 import { Call } from "./call.ts";
-import { type CallEventMap, CallEvents, type CallTone } from "./call-events.ts";
+import { type CallEventMap, CallEvents } from "./call-events.ts";
 import type { CallHost, CallScope, Ending } from "./call-scope.ts";
 import { type CallEndReason, type CallPhase, type CallSession, CallState } from "./call-session.ts";
 import { Callee } from "./callee.ts";
 import { Caller } from "./caller.ts";
 import { ageOfOffer, judgeOffer, ringSecondsLeft } from "./offer-rules.ts";
-import type { CallRecorder } from "./recording-consent.ts";
 import { newCallId, shortCallId } from "./signalling/call-id.ts";
 import { type MessageOf, readCallMessage } from "./signalling/call-messages.ts";
 import { CallSignals } from "./signalling/call-signals.ts";
@@ -70,10 +68,6 @@ export class CallEngine extends Family {
   /** The call failed because the user didn't allow the microphone. */
   get cameraRefused(): boolean {
     return this.#end?.refused ?? false;
-  }
-
-  get tone(): CallTone | undefined {
-    return this.live?.scope.tone;
   }
 
   /** Returns a function that removes the listener. */
@@ -190,58 +184,11 @@ export class CallEngine extends Family {
     return true;
   }
 
-  toggleMute(): void {
-    this.live?.devices.toggleMute();
-  }
-
   /** Gives a text for the user when it can't. */
   async toggleVideo(): Promise<string | undefined> {
     const { devices, state } = this.live ?? {};
     const { cameraBusy, cameraOn, video } = state ?? {};
     return video && devices?.hasOpened ? devices.setCamera(!(cameraOn || cameraBusy)) : undefined;
-  }
-
-  async switchCamera(): Promise<void> {
-    await this.live?.devices.switchCamera();
-  }
-
-  requestVideoUpgrade(): void {
-    this.live?.upgrade.request();
-  }
-
-  respondVideoUpgrade(accept: boolean): void {
-    this.live?.upgrade.respond(accept);
-  }
-
-  /** Gives a text for the user when it can't. */
-  async startScreenShare(): Promise<string | undefined> {
-    return this.live ? this.live.screen.start() : screenTexts.notConnected;
-  }
-
-  async stopScreenShare(): Promise<void> {
-    await this.live?.screen.stop();
-  }
-
-  /** Asks the peer, and starts the recorder if they agree. Gives whether they were asked. */
-  requestRecording(recorder: CallRecorder): boolean {
-    return this.live?.consent.request(recorder) ?? false;
-  }
-
-  /** The recorder says that it runs, or has stopped. False when it mustn't run. */
-  setLocalRecording(on: boolean): boolean {
-    return this.live?.consent.setLocalRecording(on) ?? false;
-  }
-
-  reportRecordingFailed(why: string): void {
-    this.live?.consent.reportFailed(why);
-  }
-
-  respondRecording(allow: boolean, { noExport = false } = {}): void {
-    this.live?.consent.respond(allow, noExport);
-  }
-
-  withdrawRecordingConsent(): void {
-    this.live?.consent.withdraw();
   }
 
   /** Reads what somebody with a chat here has said about a call. It never waits, since their next letter does. */

@@ -56,6 +56,11 @@ export class CallScope extends Lifetime {
     super(host.app);
   }
 
+  /** The connection has broken, and a new path is looked for. */
+  get isCut(): boolean {
+    return this.state.reconnecting;
+  }
+
   /** `unsent` is called when the message can't leave. */
   send(words: CallWords, unsent?: () => void): void {
     if (this.isOver) return;

@@ -40,7 +40,7 @@ export class Callee {
     const { call, link } = this;
     this.#offer = offer;
     link.restarts.peerRestarts = offer.rs;
-    link.candidates.take(early);
+    link.takeCandidates(early);
     if (early.length > 0) call.log("ice_early_applied", { n: early.length });
     link.prepare();
     this.#ringFor(seconds);

@@ -44,14 +44,14 @@ test("sound and pictures get through when both share their screens at once, turn
   await connect(windows, false);
   await bothHear(windows);
 
-  await both((page) => inWindow(page, ({ calls }) => calls.engine.startScreenShare()));
+  await both((page) => inWindow(page, ({ calls }) => calls.engine.live?.screen.startScreenShare()));
   await picturesMove(ada, bea);
-  await both((page) => inWindow(page, ({ calls }) => calls.engine.stopScreenShare()));
+  await both((page) => inWindow(page, ({ calls }) => calls.engine.live?.screen.stopScreenShare()));
 
-  await inWindow(bea, ({ calls }) => calls.engine.requestVideoUpgrade());
+  await inWindow(bea, ({ calls }) => calls.engine.live?.upgrade.requestVideoUpgrade());
   await inWindow(ada, async (app) => {
     await app.until(() => app.calls.engine.current?.peerAsksVideo === true);
-    app.calls.engine.respondVideoUpgrade(true);
+    app.calls.engine.live?.upgrade.respondVideoUpgrade(true);
     await app.until(() => app.calls.engine.current?.localVideoTrack !== undefined);
   });
   await picturesMove(ada, bea);

@@ -7,7 +7,7 @@ const consentSeconds = 20;
 /** A withdrawal may be lost with the line, so it is said again until the other side has stopped. */
 export const insistSeconds = 5;
 
-/** Records a call. It tells the engine by `setLocalRecording` and `reportRecordingFailed` what came of it. */
+/** Records a call. It tells the consent by `setLocalRecording` and `reportRecordingFailed` what came of it. */
 export interface CallRecorder {
   start(): void;
   stop(): void;
@@ -48,13 +48,14 @@ export class RecordingConsent {
       told = blocked;
       call.send({ kind: "rec_policy", blocked });
       const { consentWaiting, peerAsksRecording, peerRecording } = call.state;
-      if (blocked && (consentWaiting || peerAsksRecording || peerRecording)) this.withdraw();
+      if (blocked && (consentWaiting || peerAsksRecording || peerRecording)) this.withdrawRecordingConsent();
     };
     tell();
     call.onEnd(call.app.listen(tell));
   }
 
-  request(recorder: CallRecorder): boolean {
+  /** Asks the peer, and starts the recorder if they agree. Gives whether they were asked. */
+  requestRecording(recorder: CallRecorder): boolean {
     const { call } = this;
     const { phase, peerBlocksRecording, recording, recordingApproved, recordingAsked, recordingDeclined } =
       call.state;
@@ -73,6 +74,7 @@ export class RecordingConsent {
     this.#again.set(wordsLast / 1000, () => this.call.state.recordingAsked && this.#ask());
   }
 
+  /** The recorder says that it runs, or has stopped. False when it mustn't run. */
   setLocalRecording(on: boolean): boolean {
     const { call } = this;
     if (on && !call.state.recordingApproved) return false;
@@ -90,13 +92,13 @@ export class RecordingConsent {
     if (this.call.state.recording) this.call.send({ kind: "rec_on" });
   }
 
-  reportFailed(why: string): void {
+  reportRecordingFailed(why: string): void {
     this.call.send({ kind: "rec_fail" });
     this.call.log("rec_fail_out", { why });
     this.call.set({ recordingApproved: false, recordingAsked: false });
   }
 
-  respond(allow: boolean, noExport: boolean): void {
+  respondRecording(allow: boolean, { noExport = false } = {}): void {
     const { call } = this;
     if (!call.state.peerAsksRecording) return;
     const demands = allow && noExport && call.state.peerOffersNoExport;
@@ -107,12 +109,13 @@ export class RecordingConsent {
     call.set({ peerAsksRecording: false, consentWaiting: allow, recordingNote: undefined });
   }
 
-  withdraw(): void {
+  withdrawRecordingConsent(): void {
     this.call.send({ kind: "rec_stop" });
     this.call.log("rec_withdraw");
     const { peerRecording: stopAsked } = this.call.state;
     this.call.set({ peerAsksRecording: false, consentWaiting: false, stopAsked });
-    if (stopAsked) this.#insist.set(insistSeconds, () => this.call.state.stopAsked && this.withdraw());
+    if (stopAsked)
+      this.#insist.set(insistSeconds, () => this.call.state.stopAsked && this.withdrawRecordingConsent());
   }
 
   #approved(recordingNoExport: boolean): void {
@@ -179,7 +182,7 @@ export class RecordingConsent {
       consentWaiting: false,
       recordingNote: undefined,
     });
-    if (on && this.call.app.settings.blockCallRecording) this.withdraw();
+    if (on && this.call.app.settings.blockCallRecording) this.withdrawRecordingConsent();
   }
 
   #peerFailed(): void {

@@ -16,6 +16,7 @@ import { type Phone, type PhoneOptions, phones } from "#test/phone.ts";
 import type { CallEngine } from "./call-engine.ts";
 
 const accountOf = (phone: Phone) => phone.app.relayAccountId ?? "";
+const toneOf = (phone: Phone) => engineOf(phone).live?.scope.tone;
 const description = { type: "offer", sdp: JSON.stringify({ search: 0, lanes: ["audio", "video"] }) };
 
 /** Somebody else who has a chat with this phone. */
@@ -40,16 +41,11 @@ test("a call rings, connects under one key, and ends with the same duration on b
   const { a, b } = await friends();
   const [atA, atB] = [followCalls(a), followCalls(b)];
   await ring(a, b);
-  expect([engineOf(a).tone, engineOf(b).tone, b.rtc.open]).toEqual(["ringback", "ring", []]);
+  expect([toneOf(a), toneOf(b), b.rtc.open]).toEqual(["ringback", "ring", []]);
   expect(engineOf(a).current?.offerTs).toBe(Math.trunc(a.clock.now() / 1000));
 
   await pickUp(b);
-  expect([...phasesOf(a, b), engineOf(a).tone, engineOf(b).tone]).toEqual([
-    "active",
-    "active",
-    undefined,
-    undefined,
-  ]);
+  expect([...phasesOf(a, b), toneOf(a), toneOf(b)]).toEqual(["active", "active", undefined, undefined]);
   expect(a.rtc.connection.frameKey).toHaveLength(32);
   expect(b.rtc.connection.frameKey).toEqual(a.rtc.connection.frameKey);
 
@@ -184,7 +180,7 @@ test("two who call each other at once have one call, which is logged once", asyn
 test.each<[string, boolean, (engine: CallEngine) => unknown]>([
   ["a camera that the user's own call never had", false, () => {}],
   ["a camera that the user has turned off", true, (engine) => engine.toggleVideo()],
-  ["a microphone that the user has muted", true, (engine) => engine.toggleMute()],
+  ["a microphone that the user has muted", true, (engine) => engine.live?.devices.toggleMute()],
 ])("calling back while it rings doesn't open %s", async (_, video, holdBack) => {
   const { a, b } = await friends();
   await ring(a, b, video);
@@ -242,7 +238,7 @@ test("a call that can't leave this computer fails, and doesn't seem to ring", as
   a.wire.cut();
   await a.restart();
   await ring(a, b);
-  expect([engineOf(a).endReason, engineOf(a).tone]).toEqual(["failed", undefined]);
+  expect([engineOf(a).endReason, toneOf(a)]).toEqual(["failed", undefined]);
 });
 
 test.each([

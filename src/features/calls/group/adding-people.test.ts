@@ -24,7 +24,7 @@ test("somebody who is added to a muted call is rung, and the peer moves without 
   await tablet.app.contacts.addContact("", "", idOf(a));
   const { people } = a.app.calls;
   expect(await people.addToOneToOneCall([idOf(b), idOf(a)])).toBe("Pick someone to add.");
-  b.app.calls.engine.toggleMute();
+  b.app.calls.engine.live?.devices.toggleMute();
   const notices = b.screen.all.length;
   expect(await people.addToOneToOneCall([idOf(c)])).toBeUndefined();
   await untilHeard(a);
@@ -148,7 +148,7 @@ test("a call moves to the group after all when a slow line brings the word of it
   const adding = a.app.calls.people.addToOneToOneCall([idOf(c)]);
   await a.clock.skip(seconds(4));
   expect(await adding).toBe("Could not add them. Try again.");
-  a.app.calls.engine.toggleMute();
+  a.app.calls.engine.live?.devices.toggleMute();
   goOn();
   await untilHeard(a);
   expect([heardBy(a, b, c), groupEngineOf(a).current?.muted]).toEqual([["1", "0", "-"], true]);

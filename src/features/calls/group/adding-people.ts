@@ -76,8 +76,8 @@ export class AddingPeople extends Family {
     if (refusal) return refusal;
     if (newcomers.length > 0 && !(await groups.admin.groupAddMembers(chat, newcomers)))
       return groups.admin.lastGroupError ?? "Could not add them.";
-    const rung = [...newcomers, ...chosen.filter((account) => !newcomers.includes(account))].map((account) =>
-      calls.group.gid === gid ? calls.group.ringMember(account) : false,
+    const rung = [...newcomers, ...chosen.filter((account) => !newcomers.includes(account))].map(
+      (account) => calls.group.gid === gid && calls.group.live?.ringMember(account),
     );
     return rung.some(Boolean) ? undefined : "Could not add them.";
   }

@@ -75,7 +75,7 @@ export class Crossings {
     if (standsBefore(theirs, mine) || (isLate && !standsBefore(mine, theirs)))
       this.app.aside("gcall_glare_fail", this.#giveWay(own, theirs));
     // Whoever didn't know of this call is shown the way, by one of those who are in it.
-    else if (!isAlone && otherParticipants.every((other) => me < other)) own.ring(from);
+    else if (!isAlone && otherParticipants.every((other) => me < other)) own.ringMember(from);
   }
 
   async #giveWay({ scope, state }: GroupCall, theirs: CallNews): Promise<void> {

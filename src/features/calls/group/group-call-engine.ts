@@ -2,11 +2,8 @@ import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Group, isMember } from "#records/group.ts";
 import { CallEvents } from "../engine/call-events.ts";
-import type { CallNet } from "../engine/call-session.ts";
-import { screenTexts } from "../screen-share.ts";
 import type { GroupCall } from "./call/group-call.ts";
 import type { GroupCallSession } from "./call/group-call-state.ts";
-import type { GroupRecorder } from "./call/group-recording.ts";
 import type { ShownGroupCall } from "./call/shown-group-call.ts";
 import { Crossings } from "./crossings.ts";
 import { EndNotice } from "./end-notice.ts";
@@ -72,19 +69,6 @@ export class GroupCallEngine extends Family {
 
   get cid(): string | undefined {
     return this.current?.cid;
-  }
-
-  get worstPeerNet(): { readonly member: string; readonly net: CallNet } | undefined {
-    return this.#own.entered?.net.worstPeerNet;
-  }
-
-  /** Somebody else records, or their recording is interrupted. */
-  get recordingHeldByOther(): boolean {
-    return this.#own.entered?.recording.recordingHeldByOther ?? false;
-  }
-
-  get peerRecording(): boolean {
-    return this.#own.entered?.recording.peerRecording ?? false;
   }
 
   /** Returns a function that removes the listener. */
@@ -163,11 +147,6 @@ export class GroupCallEngine extends Family {
     this.#notice.clear();
   }
 
-  /** Rings one more member for this call. Gives whether they are being rung. */
-  ringMember(member: string): boolean {
-    return this.#own.entered?.ring(member) ?? false;
-  }
-
   sendDecline(gid: string): void {
     const call = this.#known.get(gid);
     if (!call) return;
@@ -224,11 +203,7 @@ export class GroupCallEngine extends Family {
     return hasCamera || screenPeers?.has(member) || false;
   }
 
-  toggleMute(): void {
-    this.#own.entered?.devices.toggleMute();
-  }
-
-  /** Gives a text for the user when it can't, as `startScreenShare` does. */
+  /** Gives a text for the user when it can't. */
   async setCamera(on: boolean): Promise<string | undefined> {
     const call = this.#own.entered;
     if (!call) return "The camera works once you are on the call.";
@@ -236,44 +211,6 @@ export class GroupCallEngine extends Family {
       if (!call.scope.isOver) throw error;
       return undefined;
     });
-  }
-
-  async flipCamera(): Promise<void> {
-    await this.#own.entered?.devices.switchCamera();
-  }
-
-  async startScreenShare(): Promise<string | undefined> {
-    return this.#own.entered ? this.#own.entered.screen.start() : screenTexts.notConnected;
-  }
-
-  async stopScreenShare(): Promise<void> {
-    await this.#own.entered?.screen.stop();
-  }
-
-  /** Asks everybody in the call, and starts the recorder if they agree. Gives whether they were asked. */
-  requestGroupRecording(recorder: GroupRecorder): boolean {
-    return this.#own.entered?.recording.request(recorder) ?? false;
-  }
-
-  respondGroupRecording(allow: boolean, { noExport = false } = {}): void {
-    this.#own.entered?.recording.respond(allow, noExport);
-  }
-
-  resumeGroupRecording(): boolean {
-    return this.#own.entered?.recording.resume() ?? false;
-  }
-
-  /** The recorder says that it runs, or has stopped. False when it mustn't run. */
-  setGroupRecording(on: boolean): boolean {
-    return this.#own.entered?.recording.setGroupRecording(on) ?? false;
-  }
-
-  withdrawGroupRecordingConsent(): void {
-    this.#own.entered?.recording.withdraw();
-  }
-
-  reportGroupRecordingFailed(why: string): void {
-    this.#own.entered?.recording.reportFailed(why);
   }
 
   /** Reads what another member of the group has said about a call of it. It never waits, since their next letter does. */

@@ -83,7 +83,7 @@ test("who lost the relay while somebody joined, and the newcomer, hear each othe
   for (const { reports } of b.rtc.connections)
     reports.push({ type: "candidate-pair", nominated: true, currentRoundTripTime: 0.9 });
   await a.clock.skip(seconds(30));
-  expect(groupEngineOf(c).worstPeerNet?.net).toBe("poor");
+  expect(groupEngineOf(c).shown?.banner).toMatchObject({ mine: false, net: "poor" });
   expect([c.rtc.connection === connection, connection.state]).toEqual([true, "connected"]);
 });
 

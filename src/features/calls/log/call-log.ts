@@ -44,7 +44,7 @@ export class CallLog extends Family {
   readonly #refused = new Map<() => Promise<void>, CallLogEntry>();
   #retry: Timer | undefined;
   /** By call id, the oldest first. */
-  readonly #recentMissed = new Map<string, RecentMiss>();
+  readonly #recentMissed = this.untilLock(new Map<string, RecentMiss>());
   /** By call id: whether anybody was talked to. */
   readonly #groupCallsLogged = new RecentMap<boolean>(mostGroupCalls);
 
@@ -86,7 +86,6 @@ export class CallLog extends Family {
   }
 
   override storeClosed(): void {
-    this.#recentMissed.clear();
     this.#show([]);
   }
 
@@ -155,7 +154,6 @@ export class CallLog extends Family {
   /** A tap on a call's card leads to what was shared during it, or else to the calls of its chat. */
   openCallCard(chat: Conversation, callId: string, filedFrom?: string): void {
     const { conversations, navigation, rows } = this.app;
-    // Cards of earlier versions count files of which there is no list.
     if (rows.callAttachments.has(callId)) {
       navigation.openCallRecords(callId, chat.contact.id);
       return;
@@ -233,8 +231,8 @@ export class CallLog extends Family {
   }
 
   #notifyMissed(call: EndedCall): void {
-    const { program, quiet, slot, start } = this.app;
-    if (program.platform.front.inFront || start.isClosed || quiet.decoyActive) return;
+    const { program, slot, start } = this.app;
+    if (program.platform.front.inFront || start.isClosed) return;
     const name = callerName(this.app, call) ?? program.lang.tx("Velmura call");
     void program.push.showMissedCall(slot, name, call.peer, call.video);
   }

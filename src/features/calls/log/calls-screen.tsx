@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { FilterTitle } from "#ui/elements/choosers/filter-row.tsx";
 import { tr } from "#ui/language/tr.ts";
@@ -19,9 +20,7 @@ export function CallsScreen() {
   const { choose, shown, view } = useCallsView();
   const { Body, Button, Menu, title } = callsViews[view];
   const wayBack = hasWayBack && (
-    <IconButton
-      icon="arrowBack"
-      size={24}
+    <BackButton
       label="Back to the chat"
       data-testid="calls-back-to-chat"
       onClick={() => navigation.backToChatFromCalls()}

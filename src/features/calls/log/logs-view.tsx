@@ -1,8 +1,6 @@
 import { useMemo, useState } from "react";
 import type { CallLogEntry } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { attempt } from "#ui/attempt.ts";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { FilteredList } from "#ui/elements/choosers/filtered-list.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
@@ -11,7 +9,8 @@ import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
+import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
@@ -124,22 +123,12 @@ const clearItem: MenuItem<Action> = {
 export function LogsMenu() {
   const isEmpty = useApp(({ calls }) => calls.log.entries.length === 0);
   const here = usePlace();
-  const openMenu = useMenu();
-  async function choose(below: HTMLElement): Promise<void> {
-    const action = await openMenu(below, {
-      name: "More",
-      entries: isEmpty ? [exportItem] : [exportItem, clearItem],
-    });
-    if (action) await attempt(here, () => action(here));
-  }
   return (
-    <IconButton
-      icon="moreVert"
+    <MenuButton
       size={22}
-      label="More"
-      aria-haspopup="menu"
-      data-testid="calls-menu"
-      onClick={({ currentTarget }) => choose(currentTarget)}
+      entries={() => (isEmpty ? [exportItem] : [exportItem, clearItem])}
+      onChosen={(action) => action(here)}
+      testId="calls-menu"
     />
   );
 }

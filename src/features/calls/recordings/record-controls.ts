@@ -48,6 +48,7 @@ export function groupRecordControl(here: Place): CallControlSpec {
   const { calls, contacts, settings } = here.app;
   const { group, recorder } = calls;
   const { legs, paused, recordBlockers, recorder: who, recording, roundOpen } = group.current ?? {};
+  const consent = group.live?.recording;
   const testId = "record";
   const tell = (text: Words) => () => showVelmuraSnack(here, text);
   if (recording)
@@ -56,7 +57,7 @@ export function groupRecordControl(here: Place): CallControlSpec {
       action: () => recorder.stopGroupCallRecording(),
     };
   if (roundOpen) return { ...dot, testId, label: "Asking…", tone: "pending" };
-  if (group.recordingHeldByOther) {
+  if (consent?.recordingHeldByOther) {
     const name = who === undefined ? "" : contacts.groupSenderLabel(who);
     const running: Words = ["{0} is already recording this call — one recorder per call.", name];
     return paused
@@ -64,7 +65,7 @@ export function groupRecordControl(here: Place): CallControlSpec {
       : { ...lock, testId, label: "Theirs", action: tell(running) };
   }
   if (paused) {
-    const resume = () => void (group.resumeGroupRecording() || showVelmuraSnack(here, texts.alone));
+    const resume = () => void (consent?.resumeGroupRecording() || showVelmuraSnack(here, texts.alone));
     return { testId, icon: "playCircle", label: "Resume", tone: "on", action: resume };
   }
   const isBlocked = [...(legs?.keys() ?? [])].some((member) => recordBlockers?.has(member));

@@ -29,23 +29,25 @@ export class Recorder extends Family {
   requestRecording(): boolean {
     const { engine } = this.app.calls;
     const start = () => this.#startCallRecording();
-    return this.canRecord && engine.requestRecording({ start, stop: () => this.stopCallRecording() });
+    const recorder = { start, stop: () => this.stopCallRecording() };
+    return this.canRecord && engine.live?.consent.requestRecording(recorder) === true;
   }
 
   stopCallRecording(): void {
     this.#end();
-    this.app.calls.engine.setLocalRecording(false);
+    this.app.calls.engine.live?.consent.setLocalRecording(false);
   }
 
   /** Asks all members. False when they can't be asked now. */
   requestGroupRecording(): boolean {
     // A consent has a series of its own, and so a recorder that counts from the first part.
-    return this.canRecord && this.app.calls.group.requestGroupRecording(this.#newSeries());
+    const recorder = this.#newSeries();
+    return this.canRecord && this.app.calls.group.live?.recording.requestGroupRecording(recorder) === true;
   }
 
   stopGroupCallRecording(): void {
     this.#end();
-    this.app.calls.group.setGroupRecording(false);
+    this.app.calls.group.live?.recording.setGroupRecording(false);
   }
 
   /** Behind the lock, the user hears of it when they are back. */
@@ -64,36 +66,36 @@ export class Recorder extends Family {
 
   #startCallRecording(): void {
     const { calls, log } = this.app;
-    const session = calls.engine.current;
-    if (!session) return;
-    const { callId, incoming, peer, recordingNoExport: noExport } = session;
+    const call = calls.engine.live;
+    if (!call) return;
+    const { callId, incoming, peer, recordingNoExport: noExport } = call.state;
     this.#begin({
       facts: { call: callId, peer, incoming, noExport },
-      scene: sceneOfTwo(this.app, session),
+      scene: sceneOfTwo(this.app, call.state),
       say: (event, fields) => log("call", `rec_${event}`, fields),
-      announce: () => calls.engine.current === session && calls.engine.setLocalRecording(true),
-      failed: (why) => calls.engine.reportRecordingFailed(why),
+      announce: () => !call.scope.isOver && call.consent.setLocalRecording(true),
+      failed: (why) => call.consent.reportRecordingFailed(why),
       broken: () => this.stopCallRecording(),
     });
   }
 
   #newSeries(): GroupRecorder {
     const { calls, log } = this.app;
-    const { group } = calls;
     const say: Say = (event, fields) => log("gcall", `grec_${event}`, fields);
     let parts = 0;
     let own: { gid: string; cid: string; part: number; pausedReason?: string } | undefined;
     return {
       start: () => {
-        const { cid, gid, noExportAsked: noExport } = group.current ?? {};
-        if (!gid || !cid) return;
+        const call = calls.group.live;
+        if (!call) return;
+        const { cid, gid, noExportAsked: noExport } = call.state;
         own = { gid, cid, part: ++parts };
         this.#begin({
-          facts: { call: seriesKey(gid, cid), noExport: noExport ?? false, group: own },
+          facts: { call: seriesKey(gid, cid), noExport, group: own },
           scene: sceneOfStage(this.app),
           say,
-          announce: () => group.cid === cid && group.setGroupRecording(true),
-          failed: (why) => group.reportGroupRecordingFailed(why),
+          announce: () => !call.scope.isOver && call.recording.setGroupRecording(true),
+          failed: (why) => call.recording.reportGroupRecordingFailed(why),
           broken: () => this.stopGroupCallRecording(),
         });
       },

@@ -19,7 +19,7 @@ const plainFilesOf = async ({ app, platform }: Phone) =>
 async function record(a: Phone, b: Phone, how?: { noExport: boolean }): Promise<void> {
   recorderOf(a).requestRecording();
   await a.clock.settle();
-  engineOf(b).respondRecording(true, how);
+  engineOf(b).live?.consent.respondRecording(true, how);
   await a.clock.settle();
 }
 
@@ -112,7 +112,7 @@ test("nothing is recorded for somebody who withdraws while it starts, and both h
   const { a, b } = await inCall();
   const allow = a.rtc.ask();
   await record(a, b);
-  engineOf(b).withdrawRecordingConsent();
+  engineOf(b).live?.consent.withdrawRecordingConsent();
   await a.clock.settle();
   allow();
   await a.clock.settle();
@@ -165,7 +165,7 @@ test("whoever joins a group's call ends the part, and each consent begins a seri
   const { a, b, c, gid } = await trioInCall();
   const agree = async (...phones: Phone[]) => {
     await a.clock.settle();
-    for (const phone of phones) groupEngineOf(phone).respondGroupRecording(true);
+    for (const phone of phones) groupEngineOf(phone).live?.recording.respondGroupRecording(true);
     await a.clock.settle();
   };
   await groupEngineOf(c).leave();

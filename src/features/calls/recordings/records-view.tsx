@@ -1,9 +1,7 @@
-import { attempt } from "#ui/attempt.ts";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { CallsViewProps } from "../log/use-calls-view.ts";
@@ -41,23 +39,16 @@ export function RecordsView({ search, onSearch, onlyCall, onShowAll }: CallsView
 
 export function RecordsMenu({ search }: CallsViewProps) {
   const here = usePlace();
-  const openMenu = useMenu();
-  async function choose(below: HTMLElement): Promise<void> {
-    const wanted = await openMenu(below, {
-      name: "More",
-      entries: [{ value: true, icon: "iosShare", tone: "accent", label: "Export call records" }],
-    });
-    if (wanted && !(await exportRecords(here, search)) && !here.gone)
+  async function run(): Promise<void> {
+    if (!(await exportRecords(here, search)) && !here.gone)
       showVelmuraSnack(here, "No call records to export.");
   }
   return (
-    <IconButton
-      icon="moreVert"
+    <MenuButton
       size={22}
-      label="More"
-      aria-haspopup="menu"
-      data-testid="calls-menu"
-      onClick={({ currentTarget }) => attempt(here, () => choose(currentTarget))}
+      entries={() => [{ value: true, icon: "iosShare", tone: "accent", label: "Export call records" }]}
+      onChosen={run}
+      testId="calls-menu"
     />
   );
 }

@@ -9,7 +9,7 @@ export const stopWaits = "You said stop — they don’t know yet";
 export function CallChips({ call }: { call: CallSession }) {
   const { engine } = useAppState().calls;
   const { peerRecording, recording, recordingNote } = call;
-  const stop = { label: "Stop", onTap: () => engine.withdrawRecordingConsent() };
+  const stop = { label: "Stop", onTap: () => engine.live?.consent.withdrawRecordingConsent() };
   return (
     <>
       {call.consentWaiting && !peerRecording && (

@@ -84,5 +84,8 @@ function cameraControl(call: CallSession, here: Place): CallControlSpec {
     return { ...look, action: async () => tellOutcome(here, await engine.toggleVideo()) };
   }
   if (videoAsked) return { ...control, label: "Asking…", tone: "pending" };
-  return { ...control, action: phase === "active" ? () => engine.requestVideoUpgrade() : undefined };
+  return {
+    ...control,
+    action: phase === "active" ? () => engine.live?.upgrade.requestVideoUpgrade() : undefined,
+  };
 }

@@ -115,7 +115,7 @@ function ScreenChip({ call, theirs }: { call: ShownCall; theirs: CallFrameProps[
   const own = screenLive ? "Sharing your screen" : (screenNote ?? "Starting share…");
   const text = sharingScreen ? own : (theirs?.text ?? screenNote);
   if (text === undefined) return null;
-  const stop = { label: "Stop", onTap: () => calls.live?.screen.stop() };
+  const stop = { label: "Stop", onTap: () => calls.live?.screen.stopScreenShare() };
   const expand = theirs?.onExpand && { label: "Expand", onTap: theirs.onExpand };
   return <StatusChip look="brand" sign="screenShare" text={text} link={sharingScreen ? stop : expand} />;
 }

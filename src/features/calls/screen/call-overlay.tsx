@@ -99,7 +99,7 @@ function SelfPreview({ call }: { call: CallSession }) {
     <TipButton
       label="Flip"
       className={styles.self}
-      onClick={() => attempt(here, () => here.app.calls.engine.switchCamera())}
+      onClick={() => attempt(here, () => here.app.calls.live?.devices.switchCamera())}
     >
       <LiveVideo track={localVideoTrack} mirrored={call.frontCamera} testId="call-self-preview" />
       <Icon name="cameraswitch" size={16} />

@@ -21,7 +21,7 @@ export function CallQuestions({ call }: { call: CallSession }) {
               : "Only their Velmura recorder, only while you allow it — you see a Recording chip the whole time and can stop it any moment."
           }
           offersNoExport={call.peerOffersNoExport}
-          respond={(allow, how) => engine.respondRecording(allow, how)}
+          respond={(allow, how) => engine.live?.consent.respondRecording(allow, how)}
           testId="rec-consent"
         />
       )}
@@ -31,13 +31,13 @@ export function CallQuestions({ call }: { call: CallSession }) {
             <VelmuraButton
               label="Accept"
               testId="video-upgrade-accept"
-              onPressed={() => engine.respondVideoUpgrade(true)}
+              onPressed={() => engine.live?.upgrade.respondVideoUpgrade(true)}
             />
             <VelmuraButton
               label="Reject"
               kind="secondary"
               testId="video-upgrade-reject"
-              onPressed={() => engine.respondVideoUpgrade(false)}
+              onPressed={() => engine.live?.upgrade.respondVideoUpgrade(false)}
             />
           </VelmuraButtonBar>
         </Question>

@@ -71,7 +71,7 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
   await soon(() => hears(ada.page, bea.pitch), "while docked").toBe(true);
   await tap(bea.page, "Record");
   await ada.page.getByTestId("docked-call-banner").getByText("They want to record this video call").waitFor();
-  await inWindow(ada.page, (app) => app.calls.engine.respondRecording(true));
+  await inWindow(ada.page, (app) => app.calls.engine.live?.consent.respondRecording(true));
   await ada.page.getByRole("img", { name: "Recording" }).waitFor();
   await ada.page.getByRole("button", { name: "Mute", exact: true }).click();
   await soon(() => hears(bea.page, ada.pitch)).toBe(false);

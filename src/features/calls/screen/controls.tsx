@@ -60,12 +60,16 @@ function shareControl({ screenLive, sharingScreen }: ShownCall, here: Place): Ca
   const { calls } = here.app;
   const testId = "share";
   if (sharingScreen) {
-    const control = { testId, icon: "stopScreenShare", action: () => calls.live?.screen.stop() } as const;
+    const control = {
+      testId,
+      icon: "stopScreenShare",
+      action: () => calls.live?.screen.stopScreenShare(),
+    } as const;
     return screenLive
       ? { ...control, label: "Stop share", tone: "on" }
       : { ...control, label: "Starting…", tone: "pending" };
   }
-  const action = async () => tellOutcome(here, await calls.live?.screen.start());
+  const action = async () => tellOutcome(here, await calls.live?.screen.startScreenShare());
   return { testId, icon: "screenShare", label: "Share", tone: "plain", action };
 }
 

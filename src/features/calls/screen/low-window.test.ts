@@ -25,7 +25,10 @@ test("in a low window, a call of either kind can be ended while a question is op
   await reaches(bea.page, "incoming");
   await inWindow(bea.page, ({ calls }) => calls.engine.accept());
   await reaches(ada.page, "active");
-  await inWindow(ada.page, ({ calls }) => void calls.engine.requestRecording({ start() {}, stop() {} }));
+  await inWindow(
+    ada.page,
+    ({ calls }) => void calls.engine.live?.consent.requestRecording({ start() {}, stop() {} }),
+  );
   await bea.page.getByTestId("rec-consent-accept").waitFor();
   expect(await seen("two")).toEqual([true, true]);
   await bea.page.getByTestId("rec-consent-reject").click();
@@ -52,7 +55,7 @@ test("in a low window, a call of either kind can be ended while a question is op
   );
   await inWindow(ada.page, async (app) => {
     await app.until(() => (app.calls.group.current?.legs.size ?? 0) > 0);
-    app.calls.group.requestGroupRecording({ start() {}, stop() {} });
+    app.calls.group.live?.recording.requestGroupRecording({ start() {}, stop() {} });
   });
   await bea.page.getByTestId("gc-rec-accept").waitFor();
   expect(await seen("group")).toEqual([true, true]);

@@ -1,17 +1,16 @@
 import { useNow } from "#features/pings/use-now.ts";
 import type { CallSchedule } from "#records/calls/call-schedule.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { attempt } from "#ui/attempt.ts";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
+import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { showEditVidovArSheet } from "./show-vidovar-sheet.ts";
@@ -125,18 +124,11 @@ const pastActions: readonly MenuItem<Action>[] = [
 
 function VidovArMenu({ isOver, schedule }: { isOver: boolean; schedule: CallSchedule }) {
   const here = usePlace();
-  const openMenu = useMenu();
-  async function choose(below: HTMLElement): Promise<void> {
-    const action = await openMenu(below, { name: "More", entries: isOver ? pastActions : hostActions });
-    if (action) await attempt(here, () => action(here, schedule));
-  }
   return (
-    <IconButton
-      icon="moreVert"
-      label="More"
-      aria-haspopup="menu"
-      data-testid={`vidovar-menu-${schedule.id}`}
-      onClick={({ currentTarget }) => choose(currentTarget)}
+    <MenuButton
+      entries={() => (isOver ? pastActions : hostActions)}
+      onChosen={(action) => action(here, schedule)}
+      testId={`vidovar-menu-${schedule.id}`}
     />
   );
 }

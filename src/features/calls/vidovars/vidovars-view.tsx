@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { MenuButton, marked } from "#features/media/data/data-hub-actions.tsx";
 import { useNow } from "#features/pings/use-now.ts";
 import { useAppData } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -10,6 +9,7 @@ import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { MenuButton, marked } from "#ui/over/popups/menu-button.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";

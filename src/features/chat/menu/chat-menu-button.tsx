@@ -1,8 +1,5 @@
-import type { MouseEvent } from "react";
-import { attempt } from "#ui/attempt.ts";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
 import { useVisitState } from "../visit-scope.tsx";
 import { menuEntries } from "./chat-choices.ts";
 import { onMenu } from "./on-menu.ts";
@@ -11,22 +8,13 @@ import { onMenu } from "./on-menu.ts";
 export function ChatMenuButton() {
   const here = usePlace();
   const visit = useVisitState();
-  const showMenu = useMenu();
-
-  async function open({ currentTarget }: MouseEvent<HTMLElement>): Promise<void> {
-    const entries = menuEntries(visit.app, visit.conversation);
-    const chosen = await showMenu(currentTarget, { name: "Chat menu", entries });
-    if (chosen) await attempt(here, () => onMenu(here, visit, chosen));
-  }
-
   return (
-    <IconButton
-      icon="moreVert"
-      size={24}
+    <MenuButton
       label="Chat menu"
-      aria-haspopup="menu"
+      size={24}
+      entries={() => menuEntries(visit.app, visit.conversation)}
+      onChosen={(chosen) => onMenu(here, visit, chosen)}
       style={{ color: "var(--green)" }}
-      onClick={open}
     />
   );
 }

@@ -55,9 +55,6 @@ function PinnedCard({ conversation, message }: { conversation: Conversation; mes
   const lang = useLang();
   const words = useApp((app) => shownWords(app, conversation, message));
   const unpin = useAction(() => messagePins.togglePin(conversation, message));
-  const sender = conversation.group
-    ? contacts.groupSenderLabel(message.senderId)
-    : contacts.contactDisplay(conversation.contact);
   const time = formatTime(chatHistory.orderTime(message), clock.now(), lang);
   return (
     <SurfaceCard inset="10px 4px 10px 14px">
@@ -67,7 +64,7 @@ function PinnedCard({ conversation, message }: { conversation: Conversation; mes
             {words}
           </Text>
           <Text as="p" verbatim maxLines={1} className={styles.from}>
-            {`${message.mine ? lang.tx("You") : sender} · ${time}`}
+            {`${contacts.writerOf(conversation, message)} · ${time}`}
           </Text>
         </div>
         <IconButton icon="pushPin" size={18} label="Unpin" className={styles.unpin} onClick={unpin.run} />

@@ -19,7 +19,7 @@ import { decisionKinds } from "./decisions.ts";
 
 /** Clocks differ by so much. */
 const leeway = 60_000;
-/** A new device speaks first: when two begin a session at once, earlier versions lose what is said in that moment. */
+/** A new device speaks first, so that no two begin a session at once. */
 const untilHeard = 10_000;
 const day = 86_400_000;
 /** The relay may have dropped some of what the others told a device that was off for longer. */
@@ -46,8 +46,7 @@ export class Book extends Family {
 
   /** Does what a kill has kept from being done, once it was entered. People may not have heard of it either. */
   override async storeOpened(): Promise<void> {
-    const { quiet, rows } = this.app;
-    if (quiet.decoyActive) return;
+    const { rows } = this.app;
     for (const [name, decision] of [...rows.decisions.all].filter(([, { isDue }]) => isDue)) {
       const [kind, subject, at, value] = told(name, decision, this.#timeOf(decision));
       const { cameLate, take } = decisionKinds[kind as DecisionKind];
@@ -127,7 +126,7 @@ export class Book extends Family {
   /** What was decided of a chat before this device had it. */
   async chatBegun(chat: Conversation): Promise<void> {
     const key = syncKeyOf(chat);
-    if (key === undefined || this.app.quiet.decoyActive) return;
+    if (key === undefined) return;
     for (const [kind, { byChat, take }] of rowsOfBook()) {
       const last = byChat && this.last(kind, key);
       if (last) await take(this.app, key, last.value as never, this.#timeOf(last));
@@ -145,8 +144,8 @@ export class Book extends Family {
   }
 
   async #meet(): Promise<void> {
-    const { clock, connection, devices, profile, quiet, secureStore, storeBoot } = this.app;
-    if (quiet.decoyActive || !storeBoot.isOpen || !devices.deviceRecordKnown) return;
+    const { clock, connection, devices, profile, secureStore, storeBoot } = this.app;
+    if (!storeBoot.isOpen || !devices.deviceRecordKnown) return;
     const known = await secureStore.bookDevices.read();
     const ids = devices.siblingDevices().map(({ device_id }) => device_id);
     const isFirst = (await secureStore.bookKinds.read()) === undefined;

@@ -29,7 +29,7 @@ interface Row<Value> {
   readonly take: (app: AppState, subject: string, value: Value | null, at: number) => unknown;
   /** What travels in place of the value, for a file that is uploaded. Nothing when it isn't here. */
   readonly pack?: (app: AppState, value: Value) => Promise<Value | undefined>;
-  /** The control by which it travels instead, since earlier versions know no other way. */
+  /** The control by which it travels instead. */
   readonly control?: (value: Value, at: number) => ControlBody;
   /** Another device has told people what it had decided, though this one had decided otherwise since. */
   readonly cameLate?: (app: AppState, late: Value | null, subject: string) => void;

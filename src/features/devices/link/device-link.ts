@@ -219,8 +219,8 @@ export class DeviceLink extends Family {
 
   /** It has all that it needs of the account, but the relay hasn't let it sign in yet. That also outlasts a restart. */
   async #isLetIn(): Promise<boolean> {
-    const { devices, onboarding, quiet, secureStore } = this.app;
-    if (onboarding.onboarded || quiet.decoyActive || !devices.linkedWithoutWords) return false;
+    const { devices, onboarding, secureStore } = this.app;
+    if (onboarding.onboarded || !devices.linkedWithoutWords) return false;
     return (await secureStore.linkSession.read()) !== undefined;
   }
 

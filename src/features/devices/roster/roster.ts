@@ -19,9 +19,9 @@ export class Roster extends Family {
 
   /** After each refresh of the devices. */
   async maybeAskRoster(): Promise<void> {
-    const { contacts, conversations, devices, onboarding, quiet, secureStore, storeBoot } = this.app;
+    const { contacts, conversations, devices, onboarding, secureStore, storeBoot } = this.app;
     // Before the chats are there, every device looks like a new one.
-    if (this.#askedNow || quiet.decoyActive || !onboarding.onboarded || !storeBoot.isOpen) return;
+    if (this.#askedNow || !onboarding.onboarded || !storeBoot.isOpen) return;
     // The others hear nobody of whom the relay doesn't know yet.
     if (!devices.deviceRecordKnown) return;
     const progress = (await secureStore.rosterAsked.read()) as RosterProgress | undefined;

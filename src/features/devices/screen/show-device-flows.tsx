@@ -119,8 +119,8 @@ export async function showDeviceActions(here: Place, device: OwnDevice, label: s
 async function confirmRevoke(here: Place, { device_id, role }: OwnDevice, label: string): Promise<void> {
   const body =
     role === "linked"
-      ? `"{0}" leaves your identity's registry and stops receiving your messages. It was linked with keys of its own and never held your 12 words: once removed, it can no longer sign in, receive or send as you. But until you move to new recovery words, it could still write in your name to people who use an earlier version of Velmura.`
-      : `"{0}" leaves your identity's registry and stops receiving your messages. It still holds your recovery phrase, which cannot be taken back: if it is lost or in someone else's hands, start a new identity. Until you move to new recovery words, it could still write in your name to people who use an earlier version of Velmura.`;
+      ? `"{0}" leaves your identity's registry and stops receiving your messages. It was linked with keys of its own and never held your 12 words: once removed, it can no longer sign in, receive or send as you. But until you move to new recovery words, it could still write in your name to friends who haven't answered you yet.`
+      : `"{0}" leaves your identity's registry and stops receiving your messages. It still holds your recovery phrase, which cannot be taken back: if it is lost or in someone else's hands, start a new identity. Until you move to new recovery words, it could still write in your name to friends who haven't answered you yet.`;
   const sure = await velmuraConfirm(here, {
     icon: "deleteOutline",
     title: "Revoke this device?",

@@ -148,9 +148,9 @@ export class Transfer extends Family {
   }
 
   #takeInvite(op: "invite" | "pull", sid: string, device: string, body: Json): void {
-    const { onboarding, quiet, storeBoot } = this.app;
+    const { onboarding, storeBoot } = this.app;
     // Nobody is asked above the lock.
-    if (!storeBoot.isOpen || !onboarding.onboarded || quiet.decoyActive) return;
+    if (!storeBoot.isOpen || !onboarding.onboarded) return;
     const label = listedName(this.app, device);
     const bytes = op === "pull" ? 0 : Math.max(asInteger(body.bytes) ?? 0, 0);
     const invite = { sid, device, bytes, label, kind: op === "pull" ? "pull" : "send" } as const;
@@ -208,7 +208,7 @@ export class Transfer extends Family {
     if (peer !== undefined) await this.app.linking.signals.sendXf(peer, body, how);
   }
 
-  /** What comes of the words alone, which earlier versions open too. A device without them has the key that all devices share. */
+  /** What comes of the words alone. A device without them has the key that all devices share. */
   async #keyFor(device: string): Promise<string | undefined> {
     const { devices, identity, secureStore } = this.app;
     const role = devices.ownDevices.find(({ device_id }) => device_id === device)?.role;

@@ -145,10 +145,9 @@ export class FaceCards extends Family implements Retriable {
 
   /** Applies what somebody has sent of their face. It is fetched beside the letters. */
   handleIncomingFaceCard(from: string, record: unknown): void {
-    const { conversations, quiet, relayAccountId } = this.app;
+    const { conversations, relayAccountId } = this.app;
     const read = v.safeParse(faceRecord, record);
-    if (!read.success || from === relayAccountId || !conversations.byAccount(from) || quiet.decoyActive)
-      return;
+    if (!read.success || from === relayAccountId || !conversations.byAccount(from)) return;
     const { output } = read;
     this.#latest.set(from, output);
     this.#resting.delete(from);

@@ -16,10 +16,9 @@ const mostKept = 24;
  * still draw a face that was dropped, so those are left to the garbage collector.
  */
 export class MmIdentities extends Family {
-  readonly #decoded = new RecentMap<Promise<MmIdentity | undefined>>(mostKept);
+  readonly #decoded = this.untilLock(new RecentMap<Promise<MmIdentity | undefined>>(mostKept));
 
   override storeClosed(): void {
-    this.#decoded.clear();
     this.app.faces.mesh.forget();
   }
 

@@ -13,7 +13,7 @@ const faceSide = 320;
 export class MmAssets extends Family {
   readonly #animations = new SharedFrames({ count: 8, bytes: 64 << 20 });
   readonly #firstFrames = new SharedFrames({ count: 200, bytes: 32 << 20 });
-  readonly #faces = new Map<string, Promise<ImageBitmap>>();
+  readonly #faces = this.untilLock(new Map<string, Promise<ImageBitmap>>());
   /** An update brings another pack under the same id, so each has a number of its own. */
   readonly #numbers = new WeakMap<MmPack, number>();
   #lastNumber = 0;
@@ -56,7 +56,6 @@ export class MmAssets extends Family {
   override storeClosed(): void {
     this.#animations.drop();
     this.#firstFrames.drop();
-    this.#faces.clear();
   }
 
   async #decode(pack: MmPack, file: string, longest: number, most: number): Promise<ImageBitmap[]> {

@@ -21,14 +21,10 @@ export interface ShownMood {
 
 /** In what mood people were when they last reacted with their own faces. */
 export class Moods extends Family {
-  readonly #moods = new Map<string, MmMood>();
+  readonly #moods = this.untilLock(new Map<string, MmMood>());
 
   override chatDeleted({ contact: { accountId } }: Conversation): void {
     if (accountId) this.#moods.delete(accountId);
-  }
-
-  override storeClosed(): void {
-    this.#moods.clear();
   }
 
   noteMood(account: string, reaction: MmRef): void {

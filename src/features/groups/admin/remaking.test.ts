@@ -65,7 +65,7 @@ test("a removal holds although the computer on which it was made offline stays o
     });
 });
 
-test("an earlier version can take back somebody who was removed together with others", async () => {
+test("whoever was removed can be taken back in one step with others", async () => {
   const { all, gid } = await twoAdmins();
   const [ann, bob, cem, di] = all;
   for (const one of [cem, di]) await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(one));

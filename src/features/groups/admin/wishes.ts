@@ -44,7 +44,7 @@ export function isUndoing(
     case "remove": {
       if (state.op !== "add") return false;
       if (state.members.at(-1) === deed[1]) return true;
-      // Earlier versions add former members together with others, also at the end.
+      // Some programs add several in one step, former members among them, who stand at the end or before the others.
       const lists = others.flatMap((other) => (other.e < e ? other.state.members : []));
       const known = new Set([...before.members, ...lists]);
       const added = state.members.slice(state.members.findLastIndex((member) => known.has(member)) + 1);

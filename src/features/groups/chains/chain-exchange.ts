@@ -23,7 +23,7 @@ const tellPause = 86_400_000;
 
 /** How members come by each other's chains. All of it travels pairwise. */
 export class ChainExchange extends Family {
-  readonly #asks = new OncePer(this.app.clock, askPause);
+  readonly #asks = this.untilLock(new OncePer(this.app.clock, askPause));
   readonly #answers = new OncePer(this.app.clock, answerPause);
   readonly #tellings = new OncePer(this.app.clock, tellPause);
   /** Accounts from which something didn't open lately. */
@@ -34,7 +34,6 @@ export class ChainExchange extends Family {
   override storeClosed(): void {
     for (const timer of this.#secondAsks.values()) timer.stop();
     this.#secondAsks.clear();
-    this.#asks.clear();
   }
 
   /** Only those for whom the relay has taken it count as having it. Gives how many they are. */

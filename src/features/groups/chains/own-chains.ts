@@ -42,9 +42,9 @@ export class OwnChains extends Family {
 
   /** Whether anything is sent under chains now. */
   get gkOn(): boolean {
-    const { devices, quiet, relayChannel } = this.app;
+    const { devices, relayChannel } = this.app;
     const isOffered = relayChannel?.settings.groupSenderKeys === true && relayChannel.supportsGroup;
-    return isOffered && devices.deviceId !== undefined && !quiet.decoyActive;
+    return isOffered && devices.deviceId !== undefined;
   }
 
   /** The one that was made for the members of today, worn or not. */

@@ -12,12 +12,8 @@ const mostChains = 16;
 /** The chains of other members. One changes in memory only once the change is on the disk. */
 export class ReceivedChains extends Family {
   /** By group. A ring is filled when its group's first envelope comes, so the start waits for none. */
-  readonly #rings = new Map<string, Promise<GroupKeyRing>>();
+  readonly #rings = this.untilLock(new Map<string, Promise<GroupKeyRing>>());
   readonly #pace = new Pace(this.app.clock);
-
-  override storeClosed(): void {
-    this.#rings.clear();
-  }
 
   override async groupForgotten(groupId: string): Promise<void> {
     this.#rings.delete(groupId);

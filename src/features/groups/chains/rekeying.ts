@@ -15,7 +15,6 @@ export class Rekeying extends Family {
   readonly #overdue: [peer: string, devices: readonly string[]][] = [];
 
   override storeOpened(): void {
-    if (this.app.quiet.decoyActive) return;
     for (const [peer, devices] of this.#overdue.splice(0)) this.onPeerDevicesRevoked(peer, devices);
     this.onMyDeviceList(this.app.devices.ownDeviceList);
   }

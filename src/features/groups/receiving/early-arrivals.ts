@@ -7,7 +7,10 @@ import { givingWay, keptFor } from "./early-limits.ts";
 
 type NewArrival = Omit<EarlyArrival, "id" | "keptAt" | "size"> & { readonly id?: string };
 
-/** Keeps what came too early on the disk, within limits. Only what finds them again is in memory. */
+/**
+ * Keeps on the disk what came before something that it needs, within limits: `lacks` says what that is. Only what finds them again is in
+ * memory.
+ */
 export class EarlyArrivals extends Family {
   #kept = new Map<string, EarlyArrival>();
 

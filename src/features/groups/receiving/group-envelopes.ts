@@ -33,12 +33,8 @@ interface Opened extends Expected {
 
 /** Finds the chain that opens a group's envelope, and keeps those for which there is none yet. */
 export class GroupEnvelopes extends Family {
-  readonly #tags = new RecentMap<string>(10_000);
+  readonly #tags = this.untilLock(new RecentMap<string>(10_000));
   readonly #pace = new Pace(this.app.clock);
-
-  override storeClosed(): void {
-    this.#tags.clear();
-  }
 
   /** The group's envelopes may have come before it did. */
   override groupChanged({ id }: Group): void {
@@ -63,8 +59,8 @@ export class GroupEnvelopes extends Family {
       log("security", "gk_malformed");
       return "done";
     }
-    const early = await this.#ringFor(wire);
-    const atOnce = early && this.#open(early, early.find(wire.counterTag), wire);
+    const known = await this.#ringFor(wire);
+    const atOnce = known && this.#open(known, known.find(wire.counterTag), wire);
     if (atOnce) return this.#arrivalOf(atOnce, envelope);
 
     await caughtUp();
@@ -104,11 +100,11 @@ export class GroupEnvelopes extends Family {
       let n = 0;
       for (const kept of this.#pendingOf(groupId)) {
         const found = await this.#seek(ring, fromBase64(kept.tag), sender);
-        const ciphertext = found.length > 0 ? await groups.early.textOf(kept) : undefined;
+        const ciphertext = found.length > 0 ? await groups.earlyArrivals.textOf(kept) : undefined;
         const wire = groupKeys.parse(ciphertext ?? "");
         const opened = wire && this.#open(ring, found, wire);
         if (opened && (await take(this.#arrivalOf(opened, { relayId: kept.id, relayAt: kept.relayAt })))) n++;
-        if (wire && isRepeat(found, wire)) await groups.early.drop([kept]);
+        if (wire && isRepeat(found, wire)) await groups.earlyArrivals.drop([kept]);
       }
       if (n > 0) log("crypto", "gk_opened_late", { n });
     });
@@ -117,7 +113,7 @@ export class GroupEnvelopes extends Family {
 
   #pendingOf(groupId: string): EarlyArrival[] {
     const tag = this.tagOf(groupId);
-    return this.app.groups.early.where(({ group, lacks }) => lacks === "chain" && group === tag);
+    return this.app.groups.earlyArrivals.where(({ group, lacks }) => lacks === "chain" && group === tag);
   }
 
   #gkGroupByTag(groupTag: Uint8Array): string | undefined {
@@ -186,8 +182,8 @@ export class GroupEnvelopes extends Family {
     const { groups, log } = this.app;
     if (id === undefined) return;
     const [group, tag] = [toBase64(wire.groupTag), toBase64(wire.counterTag)];
-    await groups.early.keep({ id, lacks: "chain", group, sender: "", tag, relayAt }, ciphertext);
-    log("crypto", "gk_kept", { n: groups.early.where(({ lacks }) => lacks === "chain").length });
+    await groups.earlyArrivals.keep({ id, lacks: "chain", group, sender: "", tag, relayAt }, ciphertext);
+    log("crypto", "gk_kept", { n: groups.earlyArrivals.where(({ lacks }) => lacks === "chain").length });
   }
 }
 

@@ -32,7 +32,9 @@ export class GroupLetters extends Family {
 
   /** After a start or the lock: the end may have come before they were judged again. */
   resume(): void {
-    const letters = this.app.groups.early.where(({ lacks }) => lacks === "state" || lacks === "message");
+    const letters = this.app.groups.earlyArrivals.where(
+      ({ lacks }) => lacks === "state" || lacks === "message",
+    );
     for (const id of new Set(letters.map(({ group }) => group))) this.#judgeAgainSoon(id);
   }
 
@@ -68,11 +70,9 @@ export class GroupLetters extends Family {
     const { connection, groups, relayAccountId: from, storeBoot, zidure } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
-    const op = asObject(copy.ctl)?.op;
-    if (op === "echo_attune" || op === "echo_fade") {
+    if (asObject(copy.ctl)?.op === "echo_attune") {
       if (!storeBoot.isOpen) throw new Over("the history is closed");
-      const { privateVaros } = zidure;
-      return op === "echo_fade" ? privateVaros.keepOut(mark.id) : privateVaros.wantBack(mark.id);
+      return zidure.privateVaros.wantBack(mark.id);
     }
     if (Object.hasOwn(copy, "meta")) {
       await groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
@@ -164,12 +164,12 @@ export class GroupLetters extends Family {
 
   #keep(group: string, { device, from, relayAt, text }: KeptLetter, lack: Lack): Promise<void> {
     const about = { lacks: lack.lacks, group, sender: from, tag: "wire" in lack ? lack.wire : "", relayAt };
-    return this.app.groups.early.keep(about, writeLetter({ device, from, relayAt, text }));
+    return this.app.groups.earlyArrivals.keep(about, writeLetter({ device, from, relayAt, text }));
   }
 
   #judgeAgainSoon(groupId: string): void {
     const { groups } = this.app;
-    if (groups.early.where(({ group }) => group === groupId).length === 0) return;
+    if (groups.earlyArrivals.where(({ group }) => group === groupId).length === 0) return;
     this.#changed.add(groupId);
     const judge = () => groups.inTurn(groupId, () => this.#judgeAgain(groupId));
     this.app.aside("early_letter_fail", whenThereIsRoom(this.app, judge));
@@ -186,14 +186,14 @@ export class GroupLetters extends Family {
 
   async #judge(isMeant: (early: EarlyArrival) => boolean): Promise<void> {
     const { connection, groups } = this.app;
-    for (const early of groups.early.where(isMeant)) {
-      const kept = readLetter((await groups.early.textOf(early)) ?? "")?.letter;
+    for (const early of groups.earlyArrivals.where(isMeant)) {
+      const kept = readLetter((await groups.earlyArrivals.textOf(early)) ?? "")?.letter;
       const letter = kept && letterOf(kept, connection.sharedNow);
       const mark = readGroupMark(letter?.body.grp);
       const lack = letter && mark && (await this.#take(mark, letter));
       if (lack?.lacks === early.lacks) continue;
       if (lack && letter) await this.#keep(early.group, letter, lack);
-      await groups.early.drop([early]);
+      await groups.earlyArrivals.drop([early]);
     }
   }
 }

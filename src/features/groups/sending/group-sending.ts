@@ -44,17 +44,17 @@ export class GroupSending extends Family {
 
   /**
    * For an item of the outbox. `behind` are members who have yet to get an earlier one pairwise: the group's envelope
-   * would overtake that, so they get this one pairwise too. Only those `among` the members get it, where that is given.
+   * would overtake that, so they get this one pairwise too. Only those `among` the members get it.
    */
   async groupFanOut(
     groupId: string,
     parcel: Parcel,
     behind: readonly string[],
-    among?: readonly string[],
+    among: readonly string[],
   ): Promise<Posted | undefined> {
     const { groups, log, outbox } = this.app;
     const chat = groupConversationId(groupId);
-    const isMeant = (member: string) => among?.includes(member) ?? true;
+    const isMeant = (member: string) => among.includes(member);
     const isFree = (member: string) =>
       isMeant(member) && !behind.includes(member) && !outbox.hasWaiting(chat, member);
     if (groups.ownChains.gkOn) {

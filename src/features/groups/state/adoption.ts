@@ -42,7 +42,7 @@ interface Offer extends GroupMark {
 /** Takes in what others have made of a group, and brings the group here up to what all of that makes together. */
 export class Adoption extends Family {
   /** States without the user of groups that are unknown. The one that adds them may still be on its way. */
-  readonly #early = new RecentMap<Offer>(64);
+  readonly #awaitingAdd = new RecentMap<Offer>(64);
 
   /** Done once what comes of the state is on the disk. */
   async adoptGroupMeta(sender: string, mark: GroupMark, { meta, relayAt, sig }: Told): Promise<void> {
@@ -79,7 +79,7 @@ export class Adoption extends Family {
   }
 
   forget(): void {
-    this.#early.clear();
+    this.#awaitingAdd.clear();
   }
 
   /** It has been heard before, or what was made of the group since is settled. */
@@ -100,8 +100,7 @@ export class Adoption extends Family {
     if (!state) return undefined;
     for (const member of state.members) {
       const handle = asText(state.hs?.[member]);
-      if (handle && member !== relayAccountId && !handles.peerHandles.has(member))
-        handles.learnHandle(member, handle);
+      if (handle && member !== relayAccountId) handles.hearHandle(member, handle);
     }
     if (isReservedName(asText(state.meta.name) ?? ""))
       log("security", "reserved_group_name_refused", { op: state.op });
@@ -172,7 +171,7 @@ export class Adoption extends Family {
     const lacksUser = !state.members.includes(me) && (state.members.length > 0 || isOwnLeave);
     // A Conductor may change a Varo before they hear that the user has left it.
     if (!group && zidure.privateVaros.hasFaded(id)) return;
-    if (!group && lacksUser) return void this.#early.set(`${id}|${e}|${state.by}`, offer);
+    if (!group && lacksUser) return void this.#awaitingAdd.set(`${id}|${e}|${state.by}`, offer);
     if (!group) return this.#begin(offer, me);
     // The signature of such a state holds for any group and epoch, so whoever was once a member could bring it again.
     const isLoose = state.gid === undefined || state.e === undefined;
@@ -193,10 +192,10 @@ export class Adoption extends Family {
       course: settledAt(group),
     });
     log("group", "adopt_create", { n: group.members.length, op });
-    for (const [name, early] of [...this.#early]) {
-      if (early.id !== id) continue;
-      this.#early.delete(name);
-      await this.#judge(early);
+    for (const [name, waiting] of [...this.#awaitingAdd]) {
+      if (waiting.id !== id) continue;
+      this.#awaitingAdd.delete(name);
+      await this.#judge(waiting);
     }
   }
 

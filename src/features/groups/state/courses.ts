@@ -61,7 +61,7 @@ const courseForm = v.object({
 
 /** Remembers the latest states of each group, which is what the present one follows from. A group without any is settled. */
 export class Courses extends Family {
-  #courses = new Map<string, Course>();
+  readonly #courses = this.untilLock(new Map<string, Course>());
 
   override async storeOpened(): Promise<void> {
     const { clock, messageStore, storeBoot } = this.app;
@@ -75,10 +75,6 @@ export class Courses extends Family {
       // A full disk refuses this, and the others have to be read all the same.
       else this.app.aside("course_drop_fail", messageStore.keepCourse(id, undefined));
     }
-  }
-
-  override storeClosed(): void {
-    this.#courses.clear();
   }
 
   /** That the user has left is remembered, or anybody who hasn't heard of it would bring the group back. */

@@ -1,9 +1,8 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Message, newMessage } from "#records/message.ts";
+import type { Message } from "#records/message.ts";
 import { hours, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { topics } from "./answers/topics.ts";
@@ -43,26 +42,12 @@ test("quick questions are answered in order, and the relay hears nothing of them
   ]);
 });
 
-test("a question that an earlier build left sending is settled and answered, and a cleared one isn't", async () => {
+test("a question that was cleared away isn't answered", async () => {
   const [phone] = await phones(1, { registered: true });
-  const { contact } = chatAt(phone);
-  const stuck = newMessage("m5000", true, "polls", phone.clock.now() + 1, {
-    status: "sending",
-    wireId: "w1",
-  });
-  const outbox = [newItem("message", { chat: contact.id, to: contact.accountId ?? "", wire: "w1" })];
-  await phone.app.messageStore.insertMessage(contact.id, stuck, { outbox });
-  await phone.kill();
-  await phone.start();
-  await phone.clock.skip(1800);
-  const last = async () => (await phone.app.messageStore.loadAllMessages(contact.id)).slice(-2);
-  await expect.poll(last).toMatchObject([{ status: "read" }, { text: answerTo("polls") }]);
-  expect(await phone.app.messageStore.loadOutbox()).toEqual([]);
-
   await phone.app.outgoing.sendMessage(chatAt(phone), "hello");
   await phone.app.conversations.clearChat(chatAt(phone));
   await phone.clock.skip(1800);
-  expect(await last()).toEqual([]);
+  expect(await phone.app.messageStore.loadAllMessages(chatAt(phone).contact.id)).toEqual([]);
 });
 
 test("a question is answered once, with the chat's timer, and later only if that was cut off", async () => {

@@ -56,17 +56,16 @@ export class BoardPass extends Family {
   }
 
   #reuse(): string | undefined {
-    const { connection, quiet } = this.app;
     const held = this.#held;
-    const lasts = (held?.until ?? 0) - connection.toldByRelay;
-    if (!held || held.usesLeft <= 0 || lasts <= passMargin || quiet.decoyActive) return undefined;
+    const lasts = (held?.until ?? 0) - this.app.connection.toldByRelay;
+    if (!held || held.usesLeft <= 0 || lasts <= passMargin) return undefined;
     held.usesLeft--;
     return held.pass;
   }
 
   async #obtain(): Promise<string> {
-    const { board, connection, log, quiet, relayAccountId } = this.app;
-    if (!relayAccountId || !connection.channelJoined || quiet.decoyActive) {
+    const { board, connection, log, relayAccountId } = this.app;
+    if (!relayAccountId || !connection.channelJoined) {
       log("support", "pass_offline", {});
       throw new SupportPassError(
         "Velmura is not connected right now, so it cannot confirm this ticket comes from you. Connect to the internet, wait a moment for Velmura to connect, then tap Send again.",

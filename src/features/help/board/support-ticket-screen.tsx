@@ -3,10 +3,10 @@ import type { PageProps } from "#core/pages.ts";
 import { type BoardMeta, defaultBoardMeta } from "#net/api/board-api.ts";
 import { mostInPost } from "#records/board.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { copyText } from "#ui/copy-text.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { VelmuraSelect } from "#ui/elements/choosers/select.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { scrollable } from "#ui/scrollable.ts";
@@ -148,11 +148,7 @@ function SupportPageLink() {
 
 function Submitted({ code, close }: { code: string } & PageProps) {
   const here = usePlace();
-  const { platform } = here.app.program;
-  const copy = useAction(async () => {
-    await platform.desk.copy(code);
-    showVelmuraSnack(here, "Ticket code copied", { kind: "success" });
-  });
+  const copy = useAction(() => copyText(here, code, "Ticket code copied"));
   function done(): void {
     close();
     here.app.help.posts.codeTaken();

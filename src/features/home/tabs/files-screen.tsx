@@ -8,7 +8,7 @@ import { PingsView } from "#features/pings/pings-view.tsx";
 import { usePingsSection } from "#features/pings/use-pings-section.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { FilterTitle } from "#ui/elements/choosers/filter-row.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
@@ -27,9 +27,7 @@ export function FilesScreen() {
   const pings = usePingsSection(hub, isShown);
   useWayBack(isShown && hub.selecting, hub.clear);
   const leading = hub.scope !== undefined && isFromChat && !hub.selecting && (
-    <IconButton
-      icon="arrowBack"
-      size={24}
+    <BackButton
       label="Back to the chat"
       data-testid="data-back-to-chat"
       onClick={() => lists.backToChatFromData()}

@@ -14,13 +14,9 @@ const playersTime = 3000;
 /** How long sounds are, in seconds, so that a list can say so before any is played. */
 export class AudioLengths extends Family {
   /** 0 for one that couldn't be read. It isn't tried again. */
-  readonly #known = new RecentMap<number>(10_000);
+  readonly #known = this.untilLock(new RecentMap<number>(10_000));
   /** So only one file is open at a time, however many rows are drawn. */
   readonly #probes = new Serial();
-
-  override storeClosed(): void {
-    this.#known.clear();
-  }
 
   /** 0 while it isn't known. */
   lengthOf(key: string): number {

@@ -133,8 +133,8 @@ export class ChatPictures extends Family implements Retriable {
 
   /** What has been told of and isn't here yet, but for that of strangers. */
   fetchAwaited(): void {
-    const { connection, quiet, rows, storeBoot } = this.app;
-    if (!connection.channelJoined || !storeBoot.isOpen || quiet.decoyActive) return;
+    const { connection, rows, storeBoot } = this.app;
+    if (!connection.channelJoined || !storeBoot.isOpen) return;
     for (const [chat, awaited] of rows.awaitedChatPictures.all) {
       if (this.#fetching.has(awaited) || this.#isOffered(chat)) continue;
       this.#fetching.add(awaited);

@@ -1,12 +1,12 @@
-import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import buttons from "#ui/elements/buttons/icon-button.module.css";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
-import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { type MenuEntry, type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { MenuButton, marked } from "#ui/over/popups/menu-button.tsx";
+import type { MenuEntry, MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import {
   type BulkAction,
   deleteItems,
@@ -76,11 +76,6 @@ export function DataHubActions({ hub, quick }: { hub: DataHubController; quick: 
   );
 }
 
-export function marked<Value>(value: Value, current: Value) {
-  const chosen = value === current;
-  return { value, chosen, weight: chosen ? 700 : 500, ...(chosen && { tone: "accent" as const }) };
-}
-
 function QuickActions({ hub }: { hub: DataHubController }) {
   const here = usePlace();
   const { lists, picked, section, visible } = hub;
@@ -105,7 +100,7 @@ function QuickActions({ hub }: { hub: DataHubController }) {
   const run = async (action: BulkAction) => {
     if (await action(here, section, action === nukeItems ? visible : pickedItems())) hub.clear();
   };
-  return <MenuButton label="Quick actions" icon="moreVert" entries={entries} onChosen={run} />;
+  return <MenuButton label="Quick actions" entries={entries} onChosen={run} />;
 }
 
 export function ScopeReset() {
@@ -128,44 +123,6 @@ export function ScopeReset() {
       onClick={ask}
     >
       <GradientIcon name="public" size={20} />
-    </TipButton>
-  );
-}
-
-interface MenuButtonProps<Value> {
-  label: string;
-  icon: IconName;
-  /** Something other than the usual is chosen. */
-  isLit?: boolean;
-  entries: () => readonly MenuEntry<Value>[];
-  onChosen: (value: Value) => unknown;
-  testId?: string;
-}
-
-export function MenuButton<Value>({
-  entries,
-  icon,
-  isLit = false,
-  label,
-  onChosen,
-  testId,
-}: MenuButtonProps<Value>) {
-  const here = usePlace();
-  const openMenu = useMenu();
-  const Sign = isLit ? GradientIcon : Icon;
-  async function open(below: HTMLElement): Promise<void> {
-    const value = await openMenu(below, { name: label, entries: entries() });
-    if (value !== undefined) await attempt(here, () => onChosen(value));
-  }
-  return (
-    <TipButton
-      label={label}
-      className={buttons.button}
-      aria-haspopup="menu"
-      data-testid={testId}
-      onClick={({ currentTarget }) => open(currentTarget)}
-    >
-      <Sign name={icon} size={20} />
     </TipButton>
   );
 }

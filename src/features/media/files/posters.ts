@@ -15,13 +15,9 @@ export class Posters extends Family {
   /** Counts the posters that were written, so that a view knows when to ask again. */
   written = 0;
   /** The tries by the paths of videos, so that one that can't be decoded isn't tried with every drawing. */
-  readonly #asked = new Map<string, Promise<void>>();
+  readonly #asked = this.untilLock(new Map<string, Promise<void>>());
   /** One decoder at a time. */
   readonly #making = new Serial();
-
-  override storeClosed(): void {
-    this.#asked.clear();
-  }
 
   async posterOf(message: Message): Promise<Picture | undefined> {
     const place = this.#placeOf(message);

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
+import { wav } from "#test/wav.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import kit from "#ui/kit/kit.module.css";
@@ -13,7 +14,6 @@ import { AudioStory } from "./audio-story.tsx";
 import { EchoClipScreen } from "./echo-clip-screen.tsx";
 import { LearnPlayerScreen } from "./learn-player-screen.tsx";
 import { memorySource } from "./sources.ts";
-import { wav } from "./wav.ts";
 
 const tone = (seconds: number) => memorySource(async () => wav(seconds), "audio/wav");
 

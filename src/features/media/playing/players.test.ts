@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { inChat, inWindow } from "#test/at-home.ts";
 import { mediaFrom, sounding } from "#test/show-media.ts";
+import { wav } from "#test/wav.ts";
 import { openWindow } from "#test/window.ts";
-import { wav } from "./wav.ts";
 
 const patiently = { timeout: 30_000 };
 

@@ -147,13 +147,13 @@ export class Albums extends Family {
     placed: readonly Message[],
     albumId: string | undefined,
   ): Promise<boolean> {
-    const { conversations, messages, messageStore, redrive, storeBoot } = this.app;
+    const { conversations, messages, messageStore, storeBoot, takenBack } = this.app;
     const album = placed.filter((message) => message.albumId === albumId);
     const wires = (album.length > 0 ? album : placed).flatMap(({ wireId }) => wireId ?? []);
     await storeBoot.whenOpen();
     const chat = conversations.byId(id);
     if (!chat) return true;
-    const left = wires.filter((wire) => !redrive.isWithdrawn(chat, wire));
+    const left = wires.filter((wire) => !takenBack.has(wire));
     if (left.length === 0) return wires.length > 0;
     if (chat.messages.some(({ wireId = "" }) => left.includes(wireId))) return false;
     // What was deleted a moment ago can still be brought back.

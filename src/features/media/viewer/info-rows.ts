@@ -127,14 +127,13 @@ function storedLabel({ media, program: { lang } }: AppState, message: Message, s
 }
 
 function whoLines({ contacts, program }: AppState, message: Message, chat?: Conversation): Line[] {
-  const { filedFromLabel = "", mine, senderId = "" } = message;
+  const { filedFromLabel, mine } = message;
   const you = program.lang.tx("You");
   if (!chat) return [mine && ["From", you]];
   const name = contacts.contactDisplay(chat.contact);
-  const source = filedFromLabel === "You" ? you : filedFromLabel;
-  if (isFocus(chat.contact)) return [source !== "" && ["Filed from", source], ["In", name]];
-  const from: Line = ["From", mine ? you : chat.group ? contacts.groupSenderLabel(senderId) : name];
-  return [from, chat.group ? ["In", name] : ["To", mine ? name : you]];
+  const writer = contacts.writerOf(chat, message);
+  if (isFocus(chat.contact)) return [Boolean(filedFromLabel) && ["Filed from", writer], ["In", name]];
+  return [["From", writer], chat.group ? ["In", name] : ["To", mine ? name : you]];
 }
 
 /** Who has left the group since isn't counted among its readers either. */

@@ -3,8 +3,9 @@ import { openMedia } from "#crypto/media/media.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { type Message, newMessage, noSave } from "#records/message.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { groupChat, noticesAt, sayIn, trio } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -25,15 +26,20 @@ test("a transcript tells each message in one line, and leaves out what isn't for
     newMessage("m", false, "no", at, more),
   );
   const own = newMessage("m", true, "mine", at, { perms: noSave });
-  const { text, count } = chatTranscript([...messages, ...hidden, own], ":ann", at);
+  const notice = newMessage("m", false, "You turned off disappearing messages", at, { system: true });
+  const writerOf = ({ mine }: Message) => (mine ? "Me" : ":bo");
+  const { text, count } = chatTranscript([...messages, ...hidden, own, notice], "::us", writerOf, at);
   const lines = text.split("\n");
   expect([count, lines.slice(1, 4), lines[5]]).toEqual([
-    7,
-    ["with:      :ann", "exported:  2026-03-05 09:07", "messages:  7"],
+    8,
+    ["with:      ::us", "exported:  2026-03-05 09:07", "messages:  8"],
     "not saved: 1",
   ]);
-  const said = cases.map(([, , line]) => `[2026-03-05 09:07] :ann: ${line}`);
-  expect(lines.slice(7)).toEqual([...said, "[2026-03-05 09:07] Me: mine", ""]);
+  const said = cases.map(([, , line]) => `[2026-03-05 09:07] :bo: ${line}`);
+  const last = ["Me: mine", "You turned off disappearing messages"].map(
+    (line) => `[2026-03-05 09:07] ${line}`,
+  );
+  expect(lines.slice(7)).toEqual([...said, ...last, ""]);
 });
 
 test("no text or name can begin a line that looks like somebody else's message", () => {
@@ -43,7 +49,8 @@ test("no text or name can begin a line that looks like somebody else's message",
     newMessage("m", false, `hello${one}${forged}`, 0),
     newMessage("m", false, "", 0, { mediaKind: "file", mediaName: `a.pdf${one}${forged}` }),
   ]);
-  const { text } = chatTranscript(messages, `:ann${breaks.join(forged)}`, 0);
+  const name = `:ann${breaks.join(forged)}`;
+  const { text } = chatTranscript(messages, name, () => name, 0);
   const lines = text.split(/[\n\r\v\f\u0085\u2028\u2029]/);
   expect(lines.filter((line) => line.startsWith(forged))).toEqual([]);
   expect(lines.filter((line) => line === `    ${forged}`)).toHaveLength(breaks.length);
@@ -61,6 +68,22 @@ test("an export leaves out what was just deleted and what has had its time", asy
   const path = (await chatExport.exportChatTranscript(atA)) ?? "";
   const lines = fromUtf8((await storage.readRaw(path)) ?? new Uint8Array()).split("\n");
   expect(lines.slice(6).map((line) => line.split(": ")[1])).toEqual(["kept", undefined]);
+});
+
+test("the transcript of a group names its members, and nobody for what the application says", async () => {
+  const { a, b, c, gid } = await trio();
+  const chat = groupChat(a, gid);
+  for (const timer of [3600, 0]) await a.app.disappearing.setDisappearing(chat, timer);
+  await a.clock.skip(seconds(1));
+  await sayIn(b, gid, "Who pays?");
+  await sayIn(c, gid, "You");
+  const path = (await a.app.chatExport.exportChatTranscript(chat)) ?? "";
+  const lines = fromUtf8((await a.app.storage.readRaw(path)) ?? new Uint8Array()).split("\n");
+  const [who, you] = [b, c].map((phone) => a.app.contacts.groupSenderLabel(idOf(phone)));
+  const notices = await noticesAt(a, gid);
+  expect(notices.length).toBeGreaterThan(1);
+  const said = lines.filter((line) => line.startsWith("[")).map((line) => line.replace(/^\[.*?\] /, ""));
+  expect(said).toEqual([...notices, `${who}: Who pays?`, `${you}: You`]);
 });
 
 test("an exported chat opens with the account's words, and the file goes when it has had its time", async () => {

@@ -6,6 +6,7 @@ import { kindOf } from "../kinds/message-kinds.ts";
 export function chatTranscript(
   messages: readonly Message[],
   who: string,
+  writerOf: (message: Message) => string,
   now: number,
 ): { text: string; count: number } {
   const told = messages.filter(({ deleted, viewOnce }) => !deleted && !viewOnce);
@@ -23,7 +24,7 @@ export function chatTranscript(
     const said = isWithheld(message)
       ? "[not saved: the sender did not allow saving]"
       : kindOf(message).transcript(message);
-    return transcriptLine(sortableWhen(message.ts), message.mine ? "Me" : who, said);
+    return transcriptLine(sortableWhen(message.ts), message.system ? undefined : writerOf(message), said);
   });
   return { text: [...head, ...lines, ""].join("\n"), count: told.length };
 }
@@ -31,9 +32,12 @@ export function chatTranscript(
 /** All kinds, since a reader's program may begin a new line at any of them. */
 const lineBreaks = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/g;
 
-/** Only a message begins at the beginning of a line, or a text could hold what looks like another one. */
-export function transcriptLine(when: string, who: string, said: string): string {
-  return `[${when}] ${inOneLine(who)}: ${said.replace(lineBreaks, "\n    ")}`;
+/**
+ * Only a message begins at the beginning of a line, or a text could hold what looks like another one. Nobody says the application's own
+ * notices.
+ */
+export function transcriptLine(when: string, who: string | undefined, said: string): string {
+  return `[${when}] ${who === undefined ? "" : `${inOneLine(who)}: `}${said.replace(lineBreaks, "\n    ")}`;
 }
 
 function inOneLine(name: string): string {

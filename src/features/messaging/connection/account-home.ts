@@ -65,9 +65,9 @@ const ending = new WeakSet<AppState>();
  * relay that only says so has lost the account or lies, and nobody else may have the chats.
  */
 export async function endVanishedAccount(app: AppState, { proofs }: RelayAccountGone): Promise<void> {
-  const { accounts, backups, clock, identity, log, program, quiet, secureStore, storeBoot } = app;
+  const { accounts, backups, clock, identity, log, program, secureStore, storeBoot } = app;
   const { connection, recovery, relayAccount, start } = app;
-  if (ending.has(app) || quiet.decoyActive || !identity) return;
+  if (ending.has(app) || !identity) return;
   // Whoever deletes it everywhere still has something to do with its keys, and may not get to know that it is gone.
   if (accounts.isLeavingRelay) return connection.connectLater();
   ending.add(app);

@@ -1,5 +1,4 @@
 import type { AppState } from "#core/hall.ts";
-import { fewFrontends } from "#net/api/cell-calls.ts";
 import type { Timer } from "#platform/clock.ts";
 
 const redriveEvery = 45_000;
@@ -56,11 +55,8 @@ export class JoinHousekeeping {
     const { log, program, secureStore } = this.app;
     const kept = await secureStore.frontends.read();
     if (kept.size === 0) return;
-    const known = fewFrontends(kept);
-    program.http.applyFrontends(known);
-    // Earlier versions kept all that a relay named, however many.
-    if (addressesOf(known) < addressesOf(kept)) await secureStore.frontends.keep(known);
-    log("relay", "frontends_cached", { hosts: known.size });
+    program.http.applyFrontends(kept);
+    log("relay", "frontends_cached", { hosts: kept.size });
   }
 
   /** Other ways to the relay, for a network that keeps its name from being looked up. */

@@ -221,13 +221,3 @@ test("a connection on which a device asks about others bears nothing that only i
   expect(lines.map(({ length }) => length > 0)).toEqual([true, true, true]);
   expect(own.flat().filter((line) => others.includes(line))).toHaveLength(0);
 });
-
-test("another relay can be named also where an earlier version has left the usual one with a deleted account", async () => {
-  const build = { relay: "https://old.example.org" };
-  const [a] = await phones(1, { build });
-  await a.app.secureStore.relayUrl.save(build.relay);
-  await a.restart();
-  build.relay = "https://new.example.org";
-  await a.restart();
-  expect(a.app.connection.relayUrl).toBe(build.relay);
-});

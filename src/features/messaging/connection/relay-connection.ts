@@ -94,10 +94,7 @@ export class RelayConnection extends Family {
 
   override async load(): Promise<void> {
     const { program, secureStore } = this.app;
-    const stored = await secureStore.relayUrl.read();
-    this.relayUrl = effectiveRelayUrl(stored, program.build.relay);
-    // Earlier versions wrote the usual one down when an account was deleted, and no other could be named from then on.
-    if (stored === program.build.relay) this.app.aside("relay_url_unsaved", secureStore.relayUrl.remove());
+    this.relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), program.build.relay);
     this.isRemoved = await secureStore.removedHere.read();
     this.#clockLead.recall(await secureStore.clockLead.read());
     await this.#housekeeping.recallFrontends();

@@ -78,7 +78,7 @@ test("whoever reuses the wire id of a pinned message isn't pinned by that, and d
   expect(messagePins.pinnedIn(chat).map(({ text }) => text)).toEqual(["Ann's"]);
 });
 
-test("a pin that an earlier version kept by its wire id alone shows, and can be taken off", async () => {
+test("a pin that was stored by its wire id alone shows, and can be taken off", async () => {
   const message = heard("one", 1, { wireId: "w1" });
   const [{ app }, chat] = await phoneWith([message]);
   await app.secureStore.pins.save(new Map([[chat.contact.id, new Set(["w1"])]]));

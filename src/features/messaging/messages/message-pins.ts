@@ -121,7 +121,7 @@ function nameOf({ id, mine, senderId = "peer", wireId }: Message): string {
   return wireId === undefined ? id : `${mine ? byUser : senderId}|${wireId}`;
 }
 
-/** Earlier versions kept the wire id alone. One that looks like a name with an author would take over that pin. */
+/** A pin may have been stored by the wire id alone, as other programs do. One that looks like a name with an author would take over that pin. */
 function namesOf(message: Message): string[] {
   const { wireId } = message;
   return wireId === undefined || wireId.includes("|") ? [nameOf(message)] : [nameOf(message), wireId];

@@ -65,15 +65,16 @@ export class Messages extends Family {
 
   /** Takes an own message away on both sides, and on all of the user's devices. */
   async unsend(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
-    const { clock, messageStore } = this.app;
+    const { clock, conversations, media, messageStore, outbox } = this.app;
+    const { id } = conversation.contact;
     if (!message.mine || message.deleted) return;
     await withEachOf(conversation, message, extent, async (item) => {
-      await this.#takeFromPeer(conversation, item, {
-        siblings: true,
-        keep: (items) => messageStore.deleteAndQueue(items, conversation.contact.id, item.id, clock.now()),
-      });
-      this.app.conversations.takeAway(conversation, [item]);
-      await this.app.media.files.erase(item);
+      const keep: Keep = (items) => messageStore.deleteAndQueue(items, id, item.id, clock.now());
+      // Also for a message that still waits here: an earlier try may have arrived unanswered.
+      await this.#tell(conversation, item, { op: "unsend" }, { siblings: true, keep });
+      if (item.wireId) outbox.withdraw(id, item.wireId);
+      conversations.takeAway(conversation, [item]);
+      await media.files.erase(item);
     });
   }
 
@@ -99,8 +100,8 @@ export class Messages extends Family {
 
   /** The user has done so on another device. The copy of the message may still be to come. */
   async followDeleteForThem(conversation: Conversation, wire: string): Promise<void> {
-    const { conversations, messageStore, redrive } = this.app;
-    redrive.keepWithdrawn(conversation, wire);
+    const { conversations, messageStore, takenBack } = this.app;
+    takenBack.keep(conversation.contact.id, wire);
     const stored = await messageStore.messageByWire(conversation.contact.id, wire, byUser);
     if (!stored) return;
     const message = conversations.asItStands(conversation, stored) ?? stored;
@@ -277,16 +278,14 @@ export class Messages extends Family {
 
   /** If it hasn't left by now, it never will, and goes from here in time all the same. */
   async #keepBack({ contact }: Conversation, message: Message, items: Parameters<Keep>[0]): Promise<void> {
-    const { connection, messageStore, outbox } = this.app;
+    const { connection, messageStore } = this.app;
     const now = connection.sharedNow;
-    const keep = () => messageStore.beginTimeAndQueue(items, contact.id, message.id, now);
-    await (message.status === "sending" ? outbox.takeBack(message.wireId ?? "", keep) : keep());
+    await messageStore.beginTimeAndQueue(items, contact.id, message.id, now);
     beginTime(message, now);
   }
 
   async #noteKeptBack(conversation: Conversation, message: Message, wire: string): Promise<void> {
-    const { cards, outbox, redrive } = this.app;
-    redrive.keepWithdrawn(conversation, wire);
+    const { cards, outbox } = this.app;
     outbox.withdraw(conversation.contact.id, wire, { staysHere: true });
     await cards.locations.noteWithdrawn(conversation, message);
   }
@@ -319,15 +318,6 @@ export class Messages extends Family {
   async #erase(conversation: string, message: Message): Promise<void> {
     await this.app.messageStore.deleteMessage(conversation, message.id, this.app.clock.now());
     await this.app.media.files.erase(message);
-  }
-
-  /** The unsend goes also for a message that still waits here: an earlier try may have arrived unanswered. */
-  async #takeFromPeer(conversation: Conversation, message: Message, options: QueueOptions): Promise<void> {
-    const { outbox, redrive } = this.app;
-    await this.#tell(conversation, message, { op: "unsend" }, options);
-    if (!message.wireId) return;
-    outbox.withdraw(conversation.contact.id, message.wireId);
-    redrive.noteWithdrawn(message.wireId);
   }
 
   /** The other side can't know a message without a wire id. */

@@ -12,7 +12,7 @@ import { mostReceipts, owedFor, owedReceipts } from "./owed-receipts.ts";
 export type ReceiptKind = "delivered" | "read";
 
 /** Messages, however many members of a group tell of each. */
-const mostEarly = 300;
+const mostEarlyReceipts = 300;
 /** To how many peers receipts are sent once more after a start. */
 const mostPeersAgain = 10;
 
@@ -22,7 +22,7 @@ export class Receipts extends Family {
   #pending = new Map<string, Map<ReceiptKind, Set<string>>>();
   #timers = new Map<string, Timer>();
   /** What came for messages that aren't here yet, by the wire id and who sent it. */
-  readonly #early = new RecentMap<Map<string, MessageStatus>>(mostEarly);
+  readonly #earlyReceipts = new RecentMap<Map<string, MessageStatus>>(mostEarlyReceipts);
   #reemitted = false;
 
   /** The relay may have let this device in before the chats were there. */
@@ -121,7 +121,7 @@ export class Receipts extends Family {
         log("msg", "receipt_wrong_sender", {});
       }
     }
-    for (const wireId of unloaded) this.#noteEarly(from, wireId, kind);
+    for (const wireId of unloaded) this.#noteEarlyReceipt(from, wireId, kind);
     // Those that aren't loaded belong to a chat as well, and only its other side may tell of them.
     const teller = from === relayAccountId ? undefined : from;
     if (told.size === 0) return;
@@ -133,10 +133,10 @@ export class Receipts extends Family {
 
   /** How far a message had come when its copy arrived here from another device of the user. */
   takeEarlyStatus(peer: string, wireId: string): MessageStatus {
-    const told = this.#early.get(wireId);
+    const told = this.#earlyReceipts.get(wireId);
     const status = told?.get(peer) ?? "sent";
     told?.delete(peer);
-    if (told?.size === 0) this.#early.delete(wireId);
+    if (told?.size === 0) this.#earlyReceipts.delete(wireId);
     return status;
   }
 
@@ -223,10 +223,10 @@ export class Receipts extends Family {
     if (isNews || rises) this.app.changed(message);
   }
 
-  #noteEarly(from: string, wireId: string, status: ReceiptKind): void {
-    const told = this.#early.get(wireId) ?? new Map<string, MessageStatus>();
+  #noteEarlyReceipt(from: string, wireId: string, status: ReceiptKind): void {
+    const told = this.#earlyReceipts.get(wireId) ?? new Map<string, MessageStatus>();
     if (isHigher(status, told.get(from) ?? "sending")) told.set(from, status);
-    this.#early.set(wireId, told);
+    this.#earlyReceipts.set(wireId, told);
   }
 }
 

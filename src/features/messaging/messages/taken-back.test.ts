@@ -1,10 +1,12 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import { copyOfFolder } from "#test/older-copies.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { sendPicture } from "#test/send-media.ts";
 
@@ -103,13 +105,102 @@ test("a kill right after a message was taken back from the others doesn't bring 
   const oops = await say(a, b, "oops");
   a.wire.cut();
   await a.clock.settle();
-  await a.app.messages.deleteForThem(atA, oops);
+  const waiting = await say(a, b, "never");
+  for (const text of [oops, waiting]) await a.app.messages.deleteForThem(atA, text);
   await a.kill();
   a.wire.mend();
   await a.start();
   await a.clock.settle();
-  expect(a.app.redrive.isWithdrawn(chatOf(a, b), oops.wireId ?? "")).toBe(true);
+  expect(a.app.takenBack.has(oops.wireId ?? "")).toBe(true);
   expect(textsOf(await storedAt(b, a))).toEqual(["hi"]);
+  // It hasn't even left.
+  expect((await storedAt(a, b)).at(-1)).toMatchObject({ text: "never", status: "sending" });
+});
+
+test("a member who couldn't be reached never hears what was taken back meanwhile, also after a kill", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  const gid = await makeGroup(a, [b]);
+  await sayIn(a, gid, "hi");
+  a.relay.test.answer(`/api/keys/${idOf(c)}`, 503);
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(c)]);
+  const oops = await sayIn(a, gid, "oops");
+  await a.clock.skip(seconds(10));
+  expect(oops.status).toBe("delivered");
+  a.wire.cut();
+  await a.clock.settle();
+  await a.app.messages.deleteForThem(groupChat(a, gid), oops);
+  await a.kill();
+  a.relay.test.answer(`/api/keys/${idOf(c)}`, 503, {}, { times: 1 });
+  a.wire.mend();
+  await a.start();
+  await a.clock.skip(minutes(2));
+  await sayIn(a, gid, "ho");
+  expect(c.log.filter((line) => line.includes("[group] recv "))).toHaveLength(1);
+  expect(textsOf(await writtenAt(c, gid))).toEqual(["ho"]);
+});
+
+test("an edit that is being kept while its text is taken back doesn't leave", async () => {
+  const { a, b, atA } = await friends();
+  const text = await say(a, b, "helo");
+  const sealed = vi.spyOn(a.app.outgoing, "stampEnvelope");
+  const { messages } = a.app;
+  await Promise.all([messages.unsend(atA, text), messages.editMessage(atA, text, "hello")]);
+  await a.clock.settle();
+  const bodies = sealed.mock.calls.map(([body]) => fromUtf8(body)).join();
+  expect(bodies).toContain("unsend");
+  expect(bodies).not.toContain("hello");
+});
+
+/** What a friend's new device gets from the user's other device, while the first is off. */
+async function broughtBy(tablet: Phone, a: Phone, b: Phone): Promise<string[]> {
+  const ann = idOf(a);
+  await a.stop();
+  const newer = await b.another();
+  await a.clock.skip(minutes(6));
+  await tablet.app.redrive.resendOpenedElsewhere(idOf(b), newer.app.devices.deviceId ?? "", 1);
+  await a.clock.settle();
+  return textsOf(newer.app.conversations.byAccount(ann)?.messages ?? []);
+}
+
+test("an own device that had no such chat when a text was taken back doesn't bring it there again", async () => {
+  const { a, b, atA } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await say(a, b, "hi");
+  await a.clock.skip(minutes(1));
+  await tablet.app.conversations.deleteConversation(chatOf(tablet, b));
+  // The copy of the text comes with the next start.
+  const release = a.relay.test.hold(idOf(b));
+  a.relay.test.drop(idOf(a));
+  await a.app.messages.deleteForThem(atA, await say(a, b, "oops"));
+  await a.clock.settle();
+  await tablet.restart();
+  await release();
+  await a.clock.skip(minutes(1));
+  expect(textsOf(await storedAt(tablet, b))).toEqual(["oops"]);
+  expect(await broughtBy(tablet, a, b)).toEqual([]);
+});
+
+test("an own device that gets a text again also learns that it was taken back", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await say(a, b, "one");
+  const putBack = await copyOfFolder(a);
+  for (const text of ["two", "three"]) await say(a, b, text);
+  await a.clock.skip(minutes(1));
+  // The tablet can't open what is written next, and asks for it only after the writer's next start.
+  await putBack();
+  await tablet.stop();
+  await a.start();
+  await a.app.messages.deleteForThem(chatOf(a, b), await say(a, b, "oops"));
+  await a.clock.skip(minutes(1));
+  await a.restart();
+  await a.clock.jump(hours(8));
+  await tablet.start();
+  await a.clock.skip(minutes(2));
+  expect(textsOf(await storedAt(tablet, b))).toEqual(["one", "two", "three", "oops"]);
+  expect(await broughtBy(tablet, a, b)).toEqual(["one", "two", "three"]);
 });
 
 test("what couldn't be taken back on a full disk still leaves", async () => {

@@ -3,7 +3,7 @@ import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
-import { idOf, write } from "#test/letters.ts";
+import { idOf, post, write } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 /** Two who have talked until they know each other's devices, and a third whose envelopes to `a` name `b` as sender. */
@@ -17,7 +17,7 @@ async function friendsAndImpostor() {
   await impostor.register();
   const impostorId = idOf(impostor);
   impostor.app.relayAccountId = idOf(b);
-  const forge = (envelope = "") => impostor.app.relayChannel?.sendMessage(idOf(a), envelope, "none");
+  const forge = (envelope = "") => post(impostor, a, envelope);
   return { a, b, atA, atB, impostor, impostorId, forge };
 }
 

@@ -132,12 +132,12 @@ export class Profile extends Family {
 
   /** Only to those who don't have it yet. */
   async sendAvatarTo(peer: string): Promise<void> {
-    const { avatars, connection, contacts, gate, log, outgoing, rows } = this.app;
+    const { avatars, connection, gate, log, outgoing, rows } = this.app;
     const stamp = this.#stampFor(peer);
     const isOutdated = avatars.own.hasWaiting;
     const latest = this.#toldTo(peer);
     const isUnderWay = (this.#sending.get(peer) ?? latest) === stamp;
-    if (!connection.channelJoined || isUnderWay || contacts.isOfficial(peer) || !gate.admits(peer)) return;
+    if (!connection.channelJoined || isUnderWay || !gate.admits(peer)) return;
     const to = shortId(peer);
     this.#sending.set(peer, stamp);
     // A picture that is slow to upload must not arrive after a later one, or after its removal.
@@ -168,11 +168,10 @@ export class Profile extends Family {
   }
 
   async #sendPreviewKey(peer: string): Promise<void> {
-    const { contacts, controls, conversations, log, relayChannel, sealing } = this.app;
+    const { controls, conversations, log, relayChannel, sealing } = this.app;
     const conversation = conversations.byAccount(peer);
     const k = sealing.myNpkB64 && previewCrypto.pairwiseNpk(sealing.myNpkB64, peer);
-    const isKnown = this.#previewKeySentTo.has(peer) || contacts.isOfficial(peer);
-    if (!relayChannel || !conversation || !k || isKnown) return;
+    if (!relayChannel || !conversation || !k || this.#previewKeySentTo.has(peer)) return;
     this.#previewKeySentTo.add(peer);
     await controls.sendControl(conversation, { op: "npk", k }, { late: noLimit });
     log("push", "npk_sent", { to: shortId(peer), pair: true });

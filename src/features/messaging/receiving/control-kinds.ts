@@ -206,13 +206,12 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
       recovery.pieces.shareAcked({ from, i: fields.i, device, relayAt }),
     ),
   ),
-  rshare_revoke: control(v.object({ fp: shareFields.entries.fp, but: maybe(upTo(64)) }), {
-    ...fromAnybody(({ recovery }, { fields, from }) =>
+  rshare_revoke: control(
+    v.object({ fp: shareFields.entries.fp, but: maybe(upTo(64)) }),
+    fromAnybody(({ recovery }, { fields, from }) =>
       recovery.pieces.shareRevoked(from, fields.fp, fields.but),
     ),
-    ownCopy: ({ recovery }, { fields, from, relayAt }) =>
-      recovery.pieces.takenBackElsewhere(from, fields.fp, relayAt),
-  }),
+  ),
 
   story_view: control(aboutStory, {
     peer: ({ flashes }, { conversation, fields }) =>

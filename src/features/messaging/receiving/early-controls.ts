@@ -21,20 +21,20 @@ export async function applyInPair(
   // Nobody but an attacker nests lists so deeply that they can be read and not written.
   const text = orNone(() => JSON.stringify({ ctl: fields, own: way.isOwnCopy }));
   if (text === undefined) return;
-  await app.groups.early.keep({ lacks: "text", group: "", sender, tag: lack.wire, relayAt }, text);
+  await app.groups.earlyArrivals.keep({ lacks: "text", group: "", sender, tag: lack.wire, relayAt }, text);
   // The user's own devices and the peer are heard side by side, so it may have come just now.
   await applyEarly(app, sender, lack.wire);
 }
 
 /** For a message that has come. `peer` is whom the chat is with. */
 export async function applyEarly(app: AppState, peer: string, wire: unknown): Promise<void> {
-  const { early } = app.groups;
+  const { earlyArrivals } = app.groups;
   const isMeant = ({ lacks, sender, tag }: EarlyArrival) =>
     lacks === "text" && sender === peer && tag === wire;
-  for (const arrival of early.where(isMeant)) {
-    const kept: Json = readJsonObject((await early.textOf(arrival)) ?? "") ?? {};
+  for (const arrival of earlyArrivals.where(isMeant)) {
+    const kept: Json = readJsonObject((await earlyArrivals.textOf(arrival)) ?? "") ?? {};
     const told = { from: peer, fields: asObject(kept.ctl), relayAt: arrival.relayAt };
     const lack = await applyControl(app, told, { isOwnCopy: kept.own === true });
-    if (!lack) await early.drop([arrival]);
+    if (!lack) await earlyArrivals.drop([arrival]);
   }
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Json } from "#records/message.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
-import { idOf, write } from "#test/letters.ts";
+import { idOf, post, write } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 import { bodyBytes } from "../sending/wire-body.ts";
 import { writeLetter } from "./letter.ts";
@@ -253,7 +253,7 @@ test("what never opens doesn't come again after the next start", async () => {
   const [a, eve] = await phones(2, { registered: true });
   // Sealed envelopes can name anybody as their sender.
   eve.app.relayAccountId = "nobody";
-  eve.app.relayChannel?.sendMessage(idOf(a), btoa('{"t":"msg"}'), "none");
+  post(eve, a, btoa('{"t":"msg"}'));
   eve.app.relayChannel?.sendGroup(
     { to: [idOf(a)], ciphertext: "ss3.AAAA", type: "seal", wake: "none" },
     { until: 0 },
@@ -270,7 +270,7 @@ test("what came before the first envelope of its session isn't given up while th
   const { a, b } = await friends();
   const [first, second] = [await write(b, a, "one"), await write(b, a, "two")];
   const send = async (envelope: string) => {
-    b.app.relayChannel?.sendMessage(idOf(a), envelope, "none");
+    post(b, a, envelope);
     await a.clock.skip(minutes(4));
   };
   await send(second);

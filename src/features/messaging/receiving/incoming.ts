@@ -15,7 +15,6 @@ import { keysPrefix } from "#features/security/new-words/rotation-keys.ts";
 import { takeRotationKeys } from "#features/security/new-words/take-keys.ts";
 import { relayAtMs } from "#net/channel/relay-time.ts";
 import { WireSeen } from "#net/channel/wire-seen.ts";
-import type { Timer } from "#platform/clock.ts";
 import { shortId } from "#platform/log-text.ts";
 import { Over } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -40,37 +39,43 @@ interface UnsealedEnvelope {
   readonly relayAt: number | undefined;
 }
 
+/** What is known of an envelope, since the relay may bring it again. */
+interface Known {
+  /** What became of it last. */
+  fate?: Fate;
+  /** How often it has come while it was being dealt with. */
+  comings: number;
+  /** How often it has come before the first envelope of its session. */
+  failures: number;
+}
+
+/** What is known of an account, or of one of its devices. */
+interface Writer {
+  /** The account has sent something sealed. */
+  hasSealed?: boolean;
+  /** Somebody writes in the account's name, and nobody can tell yet whether it is them. */
+  isUndecided?: boolean;
+  /** The first envelope of its session, while that waits. Nothing else of the session opens before. */
+  first?: string | undefined;
+  /** Its last session isn't taken, since it began without a certificate. */
+  isUntaken?: boolean;
+}
+
 /** So often an envelope may come without being opened. */
 const mostFailures = 3;
 /** What an envelope lacks comes within minutes, or its sender has been asked to write anew. */
 const patience = 300_000;
 /** Anybody can send thousands that never open. They come in the same order each time, so with fewer none would be known again. */
-const mostFailed = 100_000;
+const mostKnown = 100_000;
 
 /** Opens what arrives and puts it where it belongs. What one account has sent keeps its order. */
 export class Incoming extends Family {
-  /**
-   * Envelopes that were dealt with, by the relay's ids, as all here. As many as may wait after a long absence: the relay
-   * brings all of them again when the connection broke before it was told.
-   */
-  readonly #recent = new RecentMap<true>(20_000);
-  /** What is being dealt with, and whether the relay has brought it again meanwhile. */
-  readonly #underWay = new Map<string, boolean>();
-  readonly #failures = new RecentMap<number>(mostFailed);
-  /** Envelopes that don't open, and when the relay is told to forget each, unless more comes of it first. */
-  readonly #hopeless = new Map<string, Timer>();
+  readonly #envelopes = new RecentMap<Known>(mostKnown);
+  readonly #writers = new RecentMap<Writer>(1000);
   /** Envelopes that came before the first one of their session. They have their turn right after it. */
-  readonly #early = new RecentMap<Arrival>(50);
+  readonly #awaitingSession = new RecentMap<Arrival>(50);
   /** The relay may have one envelope under two ids. */
   readonly #seen = new WireSeen();
-  /** Accounts in whose name somebody writes, and nobody can tell yet whether they do. */
-  readonly #undecided = new RecentMap<true>(500);
-  /** First envelopes that wait, by the address whose session they begin. Nothing else of that opens before. */
-  readonly #unbegun = new RecentMap<string>(500);
-  /** Addresses whose last session isn't taken, since it began without a certificate. */
-  readonly #endless = new RecentMap<true>(500);
-  /** Who has sent a sealed envelope lately. */
-  readonly #sealers = new RecentMap<true>(500);
   readonly #unsealing = new Serial();
   readonly #senders = new SerialByName();
   /** What the senders' turns have yet to finish, in the order in which it came. */
@@ -84,9 +89,9 @@ export class Incoming extends Family {
   placeLeftLetters(): Promise<void> {
     return this.#unsealing.run(async () => {
       for (const hash of await this.app.messageStore.loadOpened()) this.#seen.opened(hash);
-      for (const relayId of await this.#letters.placedLast()) this.#recent.set(relayId, true);
+      for (const relayId of await this.#letters.placedLast()) this.#known(relayId).fate = "done";
       for (const { relayId, letter, tries } of await this.#letters.left()) {
-        this.#recent.set(relayId, true);
+        this.#known(relayId).fate = "done";
         const place = async () => {
           // One that was just being placed when the lock fell may lie in its chat by now.
           if (await this.#letters.isLeft(relayId)) await this.#letters.place(relayId, letter, tries);
@@ -99,29 +104,26 @@ export class Incoming extends Family {
 
   /** What the user's other devices did while this one was away may still lie among what waits to be placed. */
   get isBehind(): boolean {
-    const waits = this.#underWay.size + this.#unfinished.size > 0;
-    return waits || this.#undecided.has(this.app.relayAccountId ?? "");
+    const own = this.#writers.get(this.app.relayAccountId ?? "");
+    return !this.#unsealing.isEmpty || this.#unfinished.size > 0 || own?.isUndecided === true;
   }
 
   /** Settles once the envelope is dealt with. False when that can only be done later. */
   async handleIncoming(payload: Json): Promise<boolean> {
     const relayId = asText(payload.id);
-    if (relayId === undefined) return (await this.#take(payload, relayId)) !== "later";
+    const known = this.#known(relayId);
     // The relay brings an envelope again at each join, and not all may be dealt with by then.
-    if (this.#underWay.has(relayId)) {
-      this.#underWay.set(relayId, true);
-      return true;
-    }
+    if (++known.comings > 1) return true;
     try {
-      for (;;) {
-        this.#underWay.set(relayId, false);
-        const fate = await this.#take(payload, relayId);
+      let fate: Fate;
+      do {
+        known.comings = 1;
+        fate = await this.#take(payload, relayId);
         // What it lacked may have come with the new connection, on which the relay won't bring it a second time.
-        const isTriedAgain = (fate === "later" || fate === "again") && this.#underWay.get(relayId);
-        if (!isTriedAgain) return fate !== "later";
-      }
+      } while (known.comings > 1 && (fate === "later" || fate === "again"));
+      return fate !== "later";
     } finally {
-      this.#underWay.delete(relayId);
+      known.comings = 0;
     }
   }
 
@@ -155,7 +157,8 @@ export class Incoming extends Family {
   async #take(payload: Json, relayId: string | undefined): Promise<Fate> {
     // In an object, so that the next envelope is unsealed while this one waits for its sender's turn.
     const { fate } = await this.#unsealing.run(async () => {
-      const isRepeat = relayId !== undefined && this.#recent.has(relayId);
+      const last = this.#known(relayId).fate;
+      const isRepeat = last === "done" || last === "broken";
       const arrival = isRepeat ? "done" : await this.#findSender(payload, relayId);
       if (typeof arrival === "string") return { fate: this.#settle(relayId, "", arrival) };
       return { fate: this.#inTurnOf(arrival.from, () => this.#openAndPlace(arrival)) };
@@ -190,21 +193,35 @@ export class Incoming extends Family {
     const keep: KeepLetter = (letter) => this.#letters.rowFor(relayId, letter);
     const opened = await whenThereIsRoom(this.app, () => open(keep));
     if (typeof opened === "string") {
-      if (opened === "again" && relayId !== undefined) this.#early.set(relayId, arrival);
+      if (opened === "again" && relayId !== undefined) this.#awaitingSession.set(relayId, arrival);
       return this.#settle(relayId, from, opened);
     }
     const fate = this.#settle(relayId, from, "done");
     await this.#letters.place(relayId, opened);
-    if (arrival.beginsSession) await this.#openEarly(arrival.from);
+    if (arrival.beginsSession) await this.#openAwaitingSession(from);
     return fate;
   }
 
-  async #openEarly(sender: string): Promise<void> {
-    for (const [relayId, arrival] of [...this.#early]) {
+  async #openAwaitingSession(sender: string): Promise<void> {
+    for (const [relayId, arrival] of [...this.#awaitingSession]) {
       if (arrival.from !== sender) continue;
-      this.#early.delete(relayId);
-      if (!this.#recent.has(relayId)) await this.#openAndPlace(arrival);
+      this.#awaitingSession.delete(relayId);
+      await this.#openAndPlace(arrival);
     }
+  }
+
+  /** What has no id only matters now, and never comes again. */
+  #known(relayId: string | undefined): Known {
+    const known = this.#envelopes.get(relayId ?? "") ?? { comings: 0, failures: 0 };
+    if (relayId !== undefined) this.#envelopes.set(relayId, known);
+    return known;
+  }
+
+  #writer(account: string, device?: string): Writer {
+    const address = sessionAddress(account, device);
+    const writer = this.#writers.get(address) ?? {};
+    this.#writers.set(address, writer);
+    return writer;
   }
 
   #inTurnOf<T>(sender: string, work: () => Promise<T>): Promise<T> {
@@ -249,8 +266,9 @@ export class Incoming extends Family {
 
   #noteSealer(account: string | undefined): void {
     if (!account) return;
-    if (!this.#sealers.has(account)) this.app.log("crypto", "sealed_in", { peer: shortId(account) });
-    this.#sealers.set(account, true);
+    const writer = this.#writer(account);
+    if (!writer.hasSealed) this.app.log("crypto", "sealed_in", { peer: shortId(account) });
+    writer.hasSealed = true;
   }
 
   async #open(arrival: UnsealedEnvelope, keep: KeepLetter): Promise<KeptLetter | Fate> {
@@ -286,10 +304,10 @@ export class Incoming extends Family {
     });
     if (!body) return this.#unopened(arrival, why);
     this.#seen.opened(hash);
-    this.#undecided.delete(from);
-    const address = sessionAddress(from, device);
-    this.#endless.delete(address);
-    if (this.#unbegun.get(address) === envelope) this.#unbegun.delete(address);
+    this.#writer(from).isUndecided = false;
+    const writer = this.#writer(from, device);
+    writer.isUntaken = false;
+    if (writer.first === envelope) writer.first = undefined;
     if (device === undefined) this.#unreadable.nudgeDevlist(from);
     else if (certified) sessions.certified.heard(from, device);
     else if (from === relayAccountId) sessions.certified.heardOlder(device);
@@ -300,50 +318,35 @@ export class Incoming extends Family {
     { device, envelope, from, relayAt, relayId }: UnsealedEnvelope,
     why: NonNullable<Opened["why"]>,
   ): Fate {
-    const address = sessionAddress(from, device);
-    const isMissing = why === "no_session" || why === "failed";
-    if (why === "later" && readEnvelope(envelope)?.first) this.#unbegun.set(address, envelope);
-    else if (this.#unbegun.get(address) === envelope) this.#unbegun.delete(address);
+    const [account, writer] = [this.#writer(from), this.#writer(from, device)];
+    if (why === "later" && readEnvelope(envelope)?.first) writer.first = envelope;
+    else if (writer.first === envelope) writer.first = undefined;
     // What follows such an envelope may be part of the session that it begins.
-    const isWaiting = this.#unbegun.has(address) || (why === "no_session" && this.#undecided.has(from));
-    if (why === "later" || (isMissing && isWaiting)) {
-      this.#undecided.set(from, true);
-      return "later";
-    }
-    this.#undecided.delete(from);
+    const follows = writer.first !== undefined && (why === "no_session" || why === "failed");
+    account.isUndecided = why === "later" || follows;
+    if (account.isUndecided) return "later";
     if (why === "repeat" || why === "refused") return "done";
     const { groups, log } = this.app;
     groups.exchange.noteUnopened(from);
-    if (why === "uncertified") this.#endless.set(address, true);
+    if (why === "uncertified") writer.isUntaken = true;
     const t = orNone(() => Envelope.read(envelope).type);
     log("error", "decrypt_fail", { from: shortId(from), t, sdev: device !== undefined });
     this.app.aside("repair_fail", this.#unreadable.mend(from, device, envelope, relayAt));
     // What follows in a session that isn't taken will never open either.
-    if (this.#endless.has(address)) return "done";
-    if (relayId !== undefined && this.#countFailure(relayId) === mostFailures) {
-      log("error", "poison_dropped", { from: shortId(from) });
-      this.#failures.delete(relayId);
-      return "done";
-    }
-    return why === "no_session" ? "again" : "broken";
+    if (writer.isUntaken) return "done";
+    if (why !== "no_session") return "broken";
+    if (++this.#known(relayId).failures < mostFailures) return "again";
+    log("error", "poison_dropped", { from: shortId(from) });
+    return "done";
   }
 
-  #countFailure(relayId: string): number {
-    const count = (this.#failures.get(relayId) ?? 0) + 1;
-    this.#failures.set(relayId, count);
-    return count;
-  }
-
-  #settle(relayId: string | undefined, from: string, fate: Fate): Fate {
+  #settle(relayId: string | undefined, from: string, outcome: Fate): Fate {
     const { identity, relayChannel } = this.app;
     // Without keys nothing opens: that says nothing about the envelope.
-    const comesAgain = fate === "again" || fate === "later" || (fate === "broken" && !identity);
+    const fate = outcome === "done" || identity ? outcome : "later";
     if (relayId === undefined) return fate;
-    this.#hopeless.get(relayId)?.stop();
-    this.#hopeless.delete(relayId);
-    if (identity && (fate === "again" || fate === "broken")) this.#giveUpLater(relayId, from);
-    if (comesAgain) return fate;
-    this.#recent.set(relayId, true);
+    this.#known(relayId).fate = fate;
+    if (fate === "again" || fate === "broken") this.#giveUpLater(relayId, from);
     // Without a connection it comes again, and what waits to be sent isn't crowded out.
     if (fate === "done" && relayChannel?.joined) relayChannel.ack(relayId);
     return fate;
@@ -354,16 +357,15 @@ export class Incoming extends Family {
     const { clock, connection, ended, sessions } = this.app;
     const { letInAt } = connection;
     const giveUp = async () => {
-      if (this.#hopeless.get(relayId) !== timer) return;
-      this.#hopeless.delete(relayId);
+      const { fate } = this.#known(relayId);
       // A new connection brings it again, and maybe what it lacked.
-      if (ended.aborted || connection.letInAt !== letInAt || !connection.channelJoined) return;
-      if (this.#undecided.has(from) || sessions.isRepairWaiting(from)) this.#giveUpLater(relayId, from);
-      else this.app.relayChannel?.ack(relayId);
+      const isOver = ended.aborted || connection.letInAt !== letInAt || !connection.channelJoined;
+      if (isOver || (fate !== "again" && fate !== "broken")) return;
+      if (this.#writer(from).isUndecided || sessions.isRepairWaiting(from)) this.#giveUpLater(relayId, from);
+      else this.#settle(relayId, from, "done");
     };
     // In its sender's turn: what it lacks may have come, and wait for room on the disk.
-    const timer = clock.after(patience, () => this.#inTurnOf(from, giveUp));
-    this.#hopeless.set(relayId, timer);
+    clock.after(patience, () => this.#inTurnOf(from, giveUp));
   }
 
   /** Does here what another device of the user did in the chat with `peer`. */

@@ -4,10 +4,11 @@ import { control } from "./control.ts";
 
 /** The user has taken a message of theirs away from the others on another device, and it stays among their own. */
 export const withdrawn = control(v.object({ target: wireId }), {
-  async ownCopy({ conversations, messages, redrive }, { fields: { target }, from }) {
+  ownCopy({ conversations, messages }, { fields: { target }, from }) {
     const conversation = conversations.byAccount(from);
-    if (conversation) await messages.followDeleteForThem(conversation, target);
-    else redrive.noteWithdrawn(target);
+    // The message begins the chat anew, and is still to come.
+    if (!conversation) return { lacks: "message", wire: target };
+    return messages.followDeleteForThem(conversation, target);
   },
   async member({ messages }, { conversation, fields: { target }, isOwnCopy }) {
     if (isOwnCopy) await messages.followDeleteForThem(conversation, target);

@@ -5,7 +5,7 @@ import type { Json } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import type { SendOnce } from "./fan-out.ts";
 import type { Keep } from "./outbox/outbox.ts";
-import { addresseeOf, newItem, outboxKinds, toldNothing } from "./outbox/outbox-kinds.ts";
+import { addresseeOf, newItem, outboxKinds } from "./outbox/outbox-kinds.ts";
 import type { Posted } from "./roads.ts";
 import { ToldChanges } from "./told-changes.ts";
 
@@ -55,10 +55,8 @@ export class Controls extends Family {
     const kind = takesBack ? "unsend" : "control";
     const about = { chat, to, wire: asText(ctl?.target) };
     const told = siblings === true ? ctl : asObject(siblings);
-    if (conversation.group || !told || (ctl && !this.#waitsForUser(to, kind))) {
-      const content = { ctl, siblings: siblings === false ? toldNothing : siblings };
-      return this.app.outbox.add([newItem(kind, about, content)], keep);
-    }
+    if (conversation.group || !told || (ctl && !this.#waitsForUser(to, kind)))
+      return this.app.outbox.add([newItem(kind, about, { ctl, siblings })], keep);
     // Behind an item that waits for the user to accept or unblock, their other devices would never hear of it.
     const copy = this.app.outbox.copyOf({ chat, to }, { ctl: told });
     await this.app.outbox.add(ctl ? [newItem(kind, about, { ctl }), ...copy] : copy, keep);

@@ -193,8 +193,7 @@ export class FanOut extends Family {
 
   /** The keys are fetched here, or the channel would wait for them with everybody's envelopes behind. */
   async #canSeal(peer: string): Promise<boolean> {
-    const { contacts, log, peerMoves, relayChannel, sealing } = this.app;
-    if (contacts.isOfficial(peer)) return true;
+    const { log, peerMoves, relayChannel, sealing } = this.app;
     if (peerMoves.rotationFrozen(peer)) {
       log("security", "rot_frozen_send", { peer: shortId(peer) });
       peerMoves.tellFrozen(peer);

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
-import type { Json } from "#records/message.ts";
+import { isGone } from "#records/conversation.ts";
+import type { Json, Message } from "#records/message.ts";
 
 interface Exception {
   /** It includes people who are blocked. */
@@ -29,7 +30,10 @@ const exceptions = {
 
 export type GateException = keyof typeof exceptions;
 
-/** Decides who may be told anything. The fan-out asks it for every envelope, so no sender has to remember to. */
+/**
+ * Decides who may be told anything, and which messages may still leave. The fan-out asks the first for every envelope, so no sender has to
+ * remember to. Whoever sends a message asks the second.
+ */
 export class Gate extends Family {
   /** The user's own devices, and people with a chat here who are neither blocked nor waiting for an answer. */
   admits(peer: string, exception?: GateException): boolean {
@@ -41,6 +45,16 @@ export class Gate extends Family {
     if (blocks.isBlocked(peer)) return claimed?.despiteBlock ?? false;
     if (conversations.byAccount(peer) !== undefined && !requests.isRequest(peer)) return true;
     return claimed !== undefined && (claimed.holds?.(this.app, peer) ?? true);
+  }
+
+  /**
+   * Whether a message may leave, for the first time or again: it is in its chat, and the user hasn't taken it back from the others. Ask right
+   * before it goes, since they may do so during any wait. What was just deleted here doesn't leave, though it may yet be brought back.
+   */
+  mayLeave(chat: string, message: Message): boolean {
+    const conversation = this.app.conversations.byId(chat);
+    const isTakenBack = message.mine && this.app.takenBack.has(message.wireId ?? "");
+    return conversation !== undefined && !isGone(conversation, message) && !isTakenBack;
   }
 
   /** The body of a control. Whoever gets it by an exception isn't told the user's :Handle. */

@@ -3,8 +3,8 @@ import type { AppState } from "#app/app-state.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { friends, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 
 /** A page that takes so many seconds. */
@@ -107,6 +107,18 @@ test.for<[takes: number, done: (keyof typeof deeds)[], arrives: object[]]>([
   if (arrives.length === 2)
     expect(chat().messages).toMatchObject([{ ...withCard, status: "delivered" }, next]);
   else expect(sealed.mock.calls.map(([body]) => fromUtf8(body)).join()).not.toContain(page(takes));
+});
+
+test("the card of a text that was taken back from the others still follows it to the user's other devices", async () => {
+  const { a, b, atA } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  servePages(a);
+  await a.app.linkCards.sendMessageWithCard(atA, page(8));
+  await a.clock.skip(seconds(4));
+  await a.app.messages.deleteForThem(atA, atA.messages[0] as Message);
+  await a.clock.skip(seconds(10));
+  expect(await storedAt(tablet, b)).toMatchObject([withCard]);
 });
 
 test("a message takes only the card of its own first link, and no second one", async () => {

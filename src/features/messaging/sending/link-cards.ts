@@ -136,11 +136,11 @@ export class LinkCards extends Family {
     card: LinkPreview,
     { repair = false } = {},
   ): Promise<boolean> {
-    const { controls, log, outbox, redrive } = this.app;
+    const { controls, log, outbox } = this.app;
     if (!(await this.attachLateCard(conversation, message, card))) return false;
     log("ui", "link_card_late", { ok: true, repair });
     // A card tells as much as its text.
-    if (redrive.isWithdrawn(conversation, message.wireId ?? "") || outbox.outboxStuck(message)) return true;
+    if (outbox.outboxStuck(message)) return true;
     const control = { op: "lp", target: message.wireId, lp: linkPreviewToJson(card) };
     await controls.queue(conversation, control, { siblings: true });
     return true;

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { type Fails, givenUp, isGivenUp, isRefused, isStuck, mostFails, refused } from "./outbox/stuck.ts";
+import { type Fails, isRefused, isStuck, mostFails, refused } from "./outbox/stuck.ts";
 
 /** Remembers by wire id which messages have failed to leave, and which of them only the user can have tried again. */
 export class NotSent {
@@ -17,10 +17,6 @@ export class NotSent {
 
   wasRefused(wire: string): boolean {
     return isRefused(this.#fails.get(wire));
-  }
-
-  wasTakenBack(wire: string): boolean {
-    return isGivenUp(this.#fails.get(wire));
   }
 
   /** A try has failed although there was a connection. */
@@ -43,12 +39,6 @@ export class NotSent {
   /** The same for those that nothing tries to send any more. */
   refuseAll(wires: readonly string[]): Promise<void> {
     for (const wire of wires) this.#fails.set(wire, refused);
-    return this.#save();
-  }
-
-  /** The user took it back before it had left. */
-  takeBack(wire: string): Promise<void> {
-    this.#fails.set(wire, givenUp);
     return this.#save();
   }
 

@@ -53,9 +53,7 @@ const toGroup: Road = {
     const { content } = item;
     if (outbox.isFirstTry(item)) content.among = [...(groups.groupOf(id)?.members ?? [])];
     const behind = ahead.flatMap(({ singly = [] }) => singly);
-    // Earlier versions didn't note them.
-    const among = Array.isArray(content.among) ? asTexts(content.among) : undefined;
-    return groups.sending.groupFanOut(id, parcel, behind, among);
+    return groups.sending.groupFanOut(id, parcel, behind, asTexts(content.among));
   },
   nobodyThere: "no_recipient",
 };

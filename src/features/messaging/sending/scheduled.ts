@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asText } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
-import { type Conversation, isGone } from "#records/conversation.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { byUser, isBy, isOver, type Json } from "#records/message.ts";
 import { isProfilePhotoWire } from "#records/profile-photo-wire.ts";
 import { quoteOf } from "../kinds/message-kinds.ts";
@@ -20,18 +20,20 @@ export interface ScheduledSend {
   /** What it answers: the words, and the message, by its wire id or without one its id. */
   readonly reply?: string | undefined;
   readonly rw?: string | undefined;
-  /** Who wrote that message: an account, or nobody for the user. Earlier versions didn't keep it. */
+  /** Who wrote that message, where it matters: an account, or nobody for the user. */
   readonly ra?: string | undefined;
   /** What its reader may not do with it. */
   readonly perms?: number | undefined;
   /**
-   * The wire id of the message that it becomes. Should it go a second time, as from an older copy of the data folder, it passes for a
-   * repeat. Earlier versions gave it one when its time had come.
+   * The wire id of the message that it becomes. Should it go a second time, as after a kill or from an older copy of the data folder, it
+   * passes for a repeat.
    */
-  readonly mid?: string | undefined;
+  readonly mid: string;
   /** Its time has come, it can't leave, and the chat has said why. */
   readonly held?: boolean | undefined;
 }
+
+type Quote = Pick<TextOptions, "replyToText" | "replyToWire">;
 
 const blocked =
   "A scheduled text wasn’t sent, since you blocked this :Handle. It goes when you unblock them, unless you cancel it.";
@@ -155,14 +157,11 @@ export class Scheduled extends Family {
     return group.ended ? ended : noMember;
   }
 
-  /** It knows its message before that is there, so that an end in between neither loses nor doubles it. */
   async #sendIn(conversation: Conversation, entry: ScheduledSend): Promise<void> {
-    const { linkCards, log, messageStore, outgoing, storeBoot } = this.app;
-    const { cid, id, mid = outgoing.newWireId(), perms, text } = entry;
-    this.scheduledSends = this.scheduledSends.map((one) => (one.id === id ? { ...entry, mid } : one));
-    await this.#save();
+    const { linkCards, log, messageStore, storeBoot } = this.app;
+    const { cid, id, mid, perms, text } = entry;
     const isThere = (await messageStore.knownWire(cid, mid, byUser)) !== undefined;
-    const quote = isThere ? undefined : await this.#quoteFor(conversation, entry);
+    const quote = isThere ? undefined : await this.#quoteFor(entry);
     // The lock may have taken the chats meanwhile, or the user the text.
     if (!storeBoot.isOpen || !this.scheduledSends.some((one) => one.id === id)) return;
     const isSent =
@@ -173,20 +172,15 @@ export class Scheduled extends Family {
   }
 
   /** As the answered message is now: what its author has taken back or changed since must not be published again. */
-  async #quoteFor(
-    conversation: Conversation,
-    { cid, ra, reply, rw }: ScheduledSend,
-  ): Promise<Pick<TextOptions, "replyToText" | "replyToWire"> | undefined> {
+  async #quoteFor({ cid, ra, reply, rw }: ScheduledSend): Promise<Quote | undefined> {
     if (rw === undefined) return undefined;
     if (isProfilePhotoWire(rw)) return { replyToText: reply, replyToWire: rw };
-    const { connection, messageStore, redrive } = this.app;
+    const { connection, gate, messageStore } = this.app;
     // A message on a damaged page isn't quoted. It would keep this text here for good, and all that are due after it.
     const named = await messageStore.messagesNamed(cid, [rw]).catch(() => []);
     const answered = named.find((message) => ra === undefined || isBy(message, ra));
-    if (!answered || isGone(conversation, answered) || isOver(answered, connection.sharedNow))
+    if (!answered || !gate.mayLeave(cid, answered) || isOver(answered, connection.sharedNow))
       return undefined;
-    // The user may have taken it back from the others, and kept it here.
-    if (answered.mine && redrive.isWithdrawn(conversation, rw)) return undefined;
     return { replyToText: quoteOf(answered), replyToWire: rw };
   }
 
@@ -216,6 +210,6 @@ function scheduledSendOf(stored: Json): ScheduledSend[] {
   const [id, cid, text] = [stored.id, stored.cid, stored.text].map(asText);
   const [at, lead, perms] = [stored.at, stored.lead, stored.perms].map(asInteger);
   if (!id || !cid || !text || at === undefined) return [];
-  const [reply, rw, ra, mid] = [stored.reply, stored.rw, stored.ra, stored.mid].map(asText);
+  const [reply, rw, ra, mid = id] = [stored.reply, stored.rw, stored.ra, stored.mid].map(asText);
   return [{ id, cid, text, at, lead, reply, rw, ra, perms, mid, held: stored.held === true }];
 }

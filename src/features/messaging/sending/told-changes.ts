@@ -73,11 +73,9 @@ export class ToldChanges {
 
   /** Nobody has changed it since, on whatever device. An edit would tell as much as the text that is gone. */
   async #holds({ item: { chat, wire = "" }, ctl: { at } }: Told): Promise<boolean> {
-    const { conversations, messageStore, redrive } = this.app;
-    const conversation = conversations.byId(chat);
-    if (!conversation) return false;
+    const { gate, messageStore } = this.app;
     const message = await messageStore.messageByWire(chat, wire, undefined);
-    if (!message || message.deleted || redrive.isWithdrawn(conversation, wire)) return false;
+    if (!message || !gate.mayLeave(chat, message)) return false;
     return at === undefined || [...message.changedAt.values()].some((time) => time === at);
   }
 }

@@ -9,7 +9,7 @@ import { sessionAddress } from "./session-address.ts";
 
 /** With this word among what it can do, a device says that it begins sessions with its certificate only. */
 export const certifiedWord = "x3all";
-/** So long a new device of the user has to say that. Earlier versions never do. */
+/** So long a new device of the user has to say that. */
 const patience = 60_000;
 /** So much earlier one of two devices tries it. */
 const headStart = 2000;
@@ -48,8 +48,7 @@ export class CertifiedOnly {
   }
 
   /**
-   * Whether what a device writes in a session counts. "later": it is a device of the user that hasn't said it yet, and may turn out to be
-   * an earlier version.
+   * Whether what a device writes in a session counts. "later": it may be a device of the user that has yet to say how it begins them.
    */
   judge(
     peer: string,
@@ -215,7 +214,7 @@ export class CertifiedOnly {
     return this.app.rows.certifiedDevices.get(this.app.relayAccountId ?? "")?.has(device) === true;
   }
 
-  /** That device of the user has written in a certified session, so it is no earlier version, though it may yet have to say so. */
+  /** That device of the user has written in a certified session, though it may yet have to say that it always does. */
   #isAble(device: string): boolean {
     return this.#hasSaid(device) || this.isPromised(this.app.relayAccountId ?? "", device);
   }
@@ -233,7 +232,7 @@ export class CertifiedOnly {
     return peer === this.app.relayAccountId ? sessionAddress(peer, device) : peer;
   }
 
-  /** In a session of its own beside the one in use: an earlier version passes that over, and misses nothing. */
+  /** In a session of its own beside the one in use: a device that can't have such yet passes it over, and misses nothing. */
   async #try(device: string): Promise<void> {
     const { fanOut, relayAccountId, sealing, sessions } = this.app;
     if (!relayAccountId || this.#hasSaid(device)) return;
@@ -260,7 +259,7 @@ export class CertifiedOnly {
     clock.after(ms / 2, () => clock.after(ms / 2, run));
   }
 
-  /** An earlier version goes on in a session that is begun here, and shows by that what it is. Once in a run is enough. */
+  /** It goes on in a session that is begun here, and shows by that that it is this device. Once in a run is enough. */
   #await(device: string, unread: string | undefined): void {
     if (this.#awaited.has(device)) return;
     this.#awaited.add(device);

@@ -1,5 +1,3 @@
-import { asText } from "#core/json.ts";
-import { orNone } from "#core/or-none.ts";
 import { noLimit, type Terms } from "#net/channel/relay-item.ts";
 
 /** A message that is in an envelope, by its chat and wire id. */
@@ -22,15 +20,7 @@ export function writeOpening({ envelope, until, about }: Opening): string {
   return JSON.stringify([envelope, Number.isFinite(until) ? until : null, about?.chat, about?.wire]);
 }
 
-/** Earlier versions kept the envelope alone, which is an object. */
 export function readOpening(row: string): Opening {
-  const parts = orNone(() => JSON.parse(row) as unknown);
-  const [envelope, until, chat, wire] = Array.isArray(parts) ? parts.map(partOf) : [];
-  if (typeof envelope !== "string") return { envelope: row, until: noLimit };
-  const about = typeof chat === "string" && typeof wire === "string" ? { chat, wire } : undefined;
-  return { envelope, until: typeof until === "number" ? until : noLimit, about };
-}
-
-function partOf(part: unknown): string | number | undefined {
-  return typeof part === "number" ? part : asText(part);
+  const [envelope, until, chat, wire] = JSON.parse(row);
+  return { envelope, until: until ?? noLimit, about: wire === null ? undefined : { chat, wire } };
 }

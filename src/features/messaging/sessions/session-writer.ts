@@ -109,12 +109,9 @@ export class SessionWriter {
 
   async #stands({ about }: Opening): Promise<boolean> {
     if (!about) return true;
-    const { conversations, messageStore, redrive } = this.app;
+    const { gate, messageStore } = this.app;
     const message = await unlessOver(messageStore.messageByWire(about.chat, about.wire, byUser));
-    const chat = conversations.byId(about.chat);
-    const isTakenBack =
-      chat && (chat.removed.has(message?.id ?? "") || redrive.isWithdrawn(chat, about.wire));
-    return message !== undefined && !message.deleted && !isTakenBack;
+    return message !== undefined && gate.mayLeave(about.chat, message);
   }
 
   /** Without the pinned keys, a session could be begun with whomever the relay names. */

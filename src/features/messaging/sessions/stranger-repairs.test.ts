@@ -3,14 +3,14 @@ import { fromUtf8, readBase64, toBase64, utf8 } from "#crypto/primitives/encodin
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { say } from "#test/friends.ts";
 import { makeGroup } from "#test/groups.ts";
-import { idOf, write } from "#test/letters.ts";
+import { idOf, post, write } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 const longestWait = minutes(30);
 
 /** A first envelope that doesn't open: for one device, or for the account as a whole. */
 async function sendBroken(from: Phone, to: Phone, toDevice: boolean): Promise<void> {
-  const { peerDevices, peerKeys, relayChannel, sessions } = from.app;
+  const { peerDevices, peerKeys, sessions } = from.app;
   const [peer, device = ""] = [idOf(to), to.app.devices.deviceId];
   await peerDevices.ensurePeerDeviceBundles(peer);
   const [identity, signed] = [
@@ -23,7 +23,7 @@ async function sendBroken(from: Phone, to: Phone, toDevice: boolean): Promise<vo
     : await write(from, to, "x");
   const text = fromUtf8(readBase64(envelope) ?? expect.fail());
   const broken = toBase64(utf8(text.replace(/"mac":"..../, '"mac":"AAAA')));
-  relayChannel?.sendMessage(peer, broken, "msg", toDevice ? { dev: device } : {});
+  post(from, to, broken, { wake: "msg", ...(toDevice && { dev: device }) });
   await from.clock.settle();
 }
 
@@ -72,7 +72,7 @@ test("a stranger gets their repair also when the user is only here for a few min
   const [a, stranger] = await phones(2, { registered: true });
   const heard = heardBy(stranger);
   await write(stranger, a, "lost");
-  stranger.app.relayChannel?.sendMessage(idOf(a), await write(stranger, a, "x"), "none");
+  post(stranger, a, await write(stranger, a, "x"));
   await a.clock.skip(minutes(6));
   await a.restart();
   await a.clock.skip(longestWait + minutes(1));

@@ -48,7 +48,7 @@ export function OrgArchiveChatScreen({ archive, chat, name }: ArchiveChatProps) 
                 <p className={styles.from}>
                   {/* Apart, or a name that is written from right to left would turn the date round. */}
                   <Text verbatim dir="auto">
-                    {message.mine ? name : chat.title}
+                    {message.writer ?? (message.mine ? name : chat.title)}
                   </Text>
                   <Text verbatim>{headOf(message, lang)}</Text>
                 </p>

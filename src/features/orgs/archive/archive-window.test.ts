@@ -41,7 +41,8 @@ async function backup(): Promise<Uint8Array> {
         { id: "c1", nickname: "Ann" },
         { id: "c2", nickname: "Print shop" },
       ],
-      messages: { c1: [...talk, { ...photo, ed: true }], c2: [talk[0]] },
+      // What the member has filed of a friend's words is as much "mine" as their own.
+      messages: { c1: [...talk, { ...photo, ed: true }], c2: [{ ...talk[0], ffl: ":cy" }] },
       media: [{ c: "c1", id: "p", len: blob.length }],
     }),
     blob,
@@ -102,6 +103,10 @@ test("an admin opens a member's archive by clicks, and of a long chat only what 
   await page.keyboard.press("Escape");
   await page.getByTestId("org-archive-count").waitFor();
   await picture(page, "6-chats-narrow");
+  await page.getByTestId("org-archive-chat-c2").click();
+  await page.getByTestId("org-archive-msg-m0").getByText(":cy", { exact: true }).waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByTestId("org-archive-count").waitFor();
 
   // Where the admin's own backups go is up to the organisation as well.
   await page.getByRole("button", { name: "Home", exact: true }).first().click();

@@ -7,6 +7,8 @@ import { bucketPrefix } from "#features/backup/places/org-backup-rule.ts";
 import { beginning } from "#storage/archive/container.ts";
 import { seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { groupChat, sayIn, trio } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
 import { archiveKey, backupWith, bea, ownStorage, putUnderRules } from "#test/orgs.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
@@ -78,6 +80,40 @@ test("an admin reads what both devices of a member have backed up, and keeps non
   for (const path of before)
     expect([path, (await readFile(path)).includes("From the first")]).toEqual([path, false]);
   expect(chatOf(member, friend).messages.length).toBeGreaterThan(0);
+});
+
+test("an admin reads who wrote what a member has filed, and what stands in their groups", async () => {
+  const { a: member, b, c, gid } = await trio();
+  const admin = await member.beside();
+  await admin.register();
+  const { backup, rules } = await archiveIn(await bucket(), admin);
+  const { contacts, orgs, reruv } = member.app;
+  await contacts.addContact("Ben", "", idOf(b));
+  const notebook = (await reruv.createFocus("Notes"))?.contact.id ?? "";
+  await sayIn(member, gid, "Mine");
+  await sayIn(b, gid, "A contact's");
+  await sayIn(c, gid, "A stranger's");
+  const written = groupChat(member, gid).messages.filter(({ system }) => !system);
+  for (const message of written) await reruv.addToFocus(notebook, groupChat(member, gid), message);
+  await orgs.keepArchiveKey(archiveKey);
+  await putUnderRules(member, rules);
+  expect(await member.app.backups.run.backupNow()).toBe(true);
+
+  const person = bea(orgs.myMark64 ?? "", backup);
+  const { archive, error } = await admin.app.orgs.archives.openArchive(person);
+  const writersIn = async (chat: string) =>
+    Object.fromEntries((await archive?.messages(chat))?.map(({ text, writer }) => [text, writer]) ?? []);
+  expect(await writersIn(`g:${gid}`), error).toEqual({
+    Mine: undefined,
+    "A contact's": "Ben",
+    "A stranger's": idOf(c).slice(0, 6),
+  });
+  expect(await writersIn(notebook)).toEqual({
+    Mine: undefined,
+    "A contact's": contacts.groupSenderLabel(idOf(b)),
+    "A stranger's": contacts.groupSenderLabel(idOf(c)),
+  });
+  await archive?.close();
 });
 
 test("what a hostile member has written is skipped or harmless, and the rest of their archive opens", async () => {

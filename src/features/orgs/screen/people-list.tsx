@@ -9,7 +9,7 @@ import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { openPerson } from "../archive/open-person.tsx";
+import { openPerson } from "../archive/open-person.ts";
 import { showOrgArchive } from "../archive/show-archive.ts";
 import type { OrgPerson } from "../records/person.ts";
 import { addToChats } from "./admin-flows.tsx";

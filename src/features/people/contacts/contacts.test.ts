@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newGroup } from "#records/group.ts";
-import { friends } from "#test/friends.ts";
+import { chatOf, friends } from "#test/friends.ts";
 import { trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -88,7 +88,7 @@ test("people go by the name that the user chose, or else by their own", async ()
   expect(contacts.mentionHandleToAccount({ ...atA, group }).get("bea2")).toBe(relayAccountId);
 });
 
-test("two members of a group who look alike are told apart", async () => {
+test("two people who look alike are told apart, also from one whom the user has given that name", async () => {
   const { a, b, c } = await trio();
   const labels = () => [b, c].map((phone) => a.app.contacts.groupSenderLabel(idOf(phone)));
   a.app.handles.learnHandle(idOf(b), "Bill");
@@ -97,4 +97,15 @@ test("two members of a group who look alike are told apart", async () => {
   expect(labels()[0]).toBe(":Bill");
   a.app.handles.learnHandle(idOf(c), "BiIl");
   expect(labels()).toEqual([`:Bill (${idOf(b).slice(0, 6)})`, `:BiIl (${idOf(c).slice(0, 6)})`]);
+
+  const { contacts, handles } = a.app;
+  const listed = () => [b, c].map((phone) => contacts.contactDisplay(chatOf(a, phone).contact));
+  await contacts.addContact("Mum", "", idOf(b));
+  await contacts.addContact("", "", idOf(c));
+  handles.learnHandle(idOf(c), "Mum");
+  expect(listed()).toEqual([":Mum", `:Mum (${idOf(c).slice(0, 6)})`]);
+  handles.learnHandle(idOf(c), "eve");
+  // An invite with her account, and a name that somebody else has made up.
+  handles.hearHandle(idOf(c), "thief");
+  expect(listed()).toEqual([":Mum", ":eve"]);
 });

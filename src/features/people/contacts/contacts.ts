@@ -10,7 +10,7 @@ import {
   isSaved,
   newConversation,
 } from "#records/conversation.ts";
-import { callOnly, type Group, groupIdOf, isMember, othersExcept } from "#records/group.ts";
+import { callOnly, type Group, groupIdOf, othersExcept } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
 import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import { diskIsFull } from "#ui/attempt.ts";
@@ -83,7 +83,7 @@ export class Contacts extends Family {
     if (await this.#isElsewhere(accountId)) return elsewhere;
     if (preAuth) this.app.invites.notePreAuthOut(accountId, preAuth);
     const problem = await this.addContact(nickname, "", accountId);
-    if (!problem) this.app.handles.learnHandle(accountId, handle);
+    if (!problem) this.app.handles.hearHandle(accountId, handle);
     return problem;
   }
 
@@ -121,8 +121,7 @@ export class Contacts extends Family {
       return (group && this.callOnlyTitle(group)) ?? `::${nickname || "Group"}`;
     }
     const given = this.renamedContacts.has(id) && nickname;
-    const name = given || this.app.handles.peerHandles.get(accountId) || nickname;
-    return name && `:${name}`;
+    return (!given && this.app.handles.shown(accountId)) || (nickname && `:${nickname}`);
   }
 
   /**
@@ -141,35 +140,27 @@ export class Contacts extends Family {
     return others.slice(0, 3).join(", ") + more || "Call";
   }
 
-  /** What a member of a group is called there. Two who look alike are told apart by their accounts. */
+  /** What a member of a group is called there. */
   groupSenderLabel(accountId: string | undefined): string {
     if (!accountId) return "";
     const { conversations, handles, relayAccountId } = this.app;
     if (accountId === relayAccountId) return "You";
-    const handle = handles.peerHandles.get(accountId);
-    if (handle) return `:${handle}${this.#hasNamesake(accountId) ? ` (${accountId.slice(0, 6)})` : ""}`;
+    const handle = handles.shown(accountId);
+    if (handle) return handle;
     const contact = conversations.byAccount(accountId)?.contact;
     return contact?.nickname ? this.contactDisplay(contact) : accountId.slice(0, 6);
   }
 
-  /** Who wrote a message, or whom the chat is with, as one says it: without the sign of a :Handle. */
-  spokenWriter({ contact, group }: Conversation, message?: Message): string {
-    const { filedFromLabel, mine, senderId } = message ?? {};
-    const other = group && senderId ? this.groupSenderLabel(senderId) : this.contactDisplay(contact);
+  /** Who wrote a message, as its chat shows it: "You", ":anna", or in a notebook whoever wrote what was filed. */
+  writerOf({ contact, group }: Conversation, { filedFromLabel, mine, senderId }: Partial<Message>): string {
+    if (!mine) return group && senderId ? this.groupSenderLabel(senderId) : this.contactDisplay(contact);
     // What the user has filed of their own is labelled "You", in English.
-    const own = filedFromLabel && filedFromLabel !== "You" ? filedFromLabel : this.app.program.lang.tx("You");
-    const name = mine ? own : other;
-    return name.replace(/^:+/, "");
+    return filedFromLabel && filedFromLabel !== "You" ? filedFromLabel : this.app.program.lang.tx("You");
   }
 
-  /** In some group of the user's. */
-  #hasNamesake(accountId: string): boolean {
-    const { groups, handles } = this.app;
-    const others = handles.namesakesOf(accountId);
-    if (others.length === 0) return false;
-    return groups.all.some(
-      (group) => isMember(group, accountId) && others.some((other) => isMember(group, other)),
-    );
+  /** The same, or whom the chat is with, as one says it: without the sign of a :Handle. */
+  spokenWriter(conversation: Conversation, message: Partial<Message> = {}): string {
+    return this.writerOf(conversation, message).replace(/^:+/, "");
   }
 
   /** Whether a message can be forwarded to them, or a group made with them. */
@@ -331,6 +322,7 @@ export class Contacts extends Family {
 
   async #keepName(contact: string): Promise<void> {
     this.app.rows.renamedContacts.set(contact, true);
+    this.app.handles.namesChanged();
     await this.app.rows.saved();
   }
 }

@@ -14,8 +14,8 @@ export class Handles extends Family {
   /** Earlier ones, the newest first. */
   myStatusPast: string[] = [];
   readonly peerHandles = this.app.rows.peerHandles.all;
-  /** Accounts by what their handles look like. */
-  #byLook: ReadonlyMap<string, readonly string[]> | undefined;
+  /** Accounts by what their names look like: their own handles, and those that the user gave them. */
+  readonly #byLook = this.untilLock(new Map<string, string[]>());
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
@@ -25,7 +25,16 @@ export class Handles extends Family {
   }
 
   override storeOpened(): void {
-    this.#byLook = undefined;
+    this.namesChanged();
+  }
+
+  override chatDeleted(): void {
+    this.namesChanged();
+  }
+
+  /** The user has called somebody something else. */
+  namesChanged(): void {
+    this.#byLook.clear();
   }
 
   /** For somebody who hasn't chosen any. */
@@ -48,7 +57,7 @@ export class Handles extends Family {
     const handle = plainHandle(text);
     await this.app.secureStore.handle.save(handle);
     this.myHandle = handle;
-    this.#byLook = undefined;
+    this.namesChanged();
     this.app.changed();
     void this.app.backups.snapshot.maybeUploadProfileSnapshot();
     return undefined;
@@ -58,7 +67,7 @@ export class Handles extends Family {
   async forgetHandle(): Promise<void> {
     await this.app.secureStore.handle.remove();
     this.myHandle = undefined;
-    this.#byLook = undefined;
+    this.namesChanged();
     this.app.changed();
   }
 
@@ -88,13 +97,13 @@ export class Handles extends Family {
     return this.app.profile.follow(() => this.#keepStatus(status));
   }
 
-  /** Everybody whose handle looks like theirs. Nobody can keep others from taking it. */
-  namesakesOf(account: string): readonly string[] {
-    const { relayAccountId: me } = this.app;
-    const own = me && this.myHandle ? [[me, this.myHandle] as const] : [];
-    this.#byLook ??= accountsByLook([...this.peerHandles, ...own]);
-    const look = lookOf(this.peerHandles.get(account) ?? "");
-    return (this.#byLook.get(look) ?? []).filter((other) => other !== account);
+  /**
+   * What somebody calls themselves. Nobody can keep others from taking the same name, so whoever looks like the user, or like another
+   * one in their chats and groups, is told apart by their account.
+   */
+  shown(account: string): string | undefined {
+    const handle = this.peerHandles.get(account);
+    return handle && `:${handle}${this.#hasNamesake(account, handle) ? ` (${account.slice(0, 6)})` : ""}`;
   }
 
   statusOf(account: string | undefined): string | undefined {
@@ -113,6 +122,11 @@ export class Handles extends Family {
     else this.#keepHandle(peer, handle);
   }
 
+  /** The same as somebody else tells it: their own word counts more. */
+  hearHandle(peer: string, handle: string | undefined): void {
+    if (!this.peerHandles.has(peer)) this.learnHandle(peer, handle);
+  }
+
   /** Fixes the official account's handle, whatever its messages claim. */
   pinOfficialHandle(account: string): void {
     if (this.peerHandles.get(account) !== officialHandle) this.#keepHandle(account, officialHandle);
@@ -126,6 +140,29 @@ export class Handles extends Family {
     this.app.changed();
   }
 
+  #hasNamesake(account: string, handle: string): boolean {
+    const { contacts, groups, relayAccountId: me } = this.app;
+    if (this.#byLook.size === 0)
+      for (const [other, name] of this.#names()) {
+        const others = this.#byLook.get(lookOf(name));
+        if (others) others.push(other);
+        else this.#byLook.set(lookOf(name), [other]);
+      }
+    const alike = this.#byLook.get(lookOf(handle)) ?? [];
+    return alike.some(
+      (other) => other !== account && (other === me || contacts.hasContact(other) || groups.isFellow(other)),
+    );
+  }
+
+  *#names(): Iterable<readonly [account: string, name: string]> {
+    const { contacts, conversations, relayAccountId: me } = this.app;
+    yield* this.peerHandles;
+    if (me && this.myHandle) yield [me, this.myHandle];
+    for (const { contact } of conversations.all)
+      if (contact.accountId && contacts.renamedContacts.has(contact.id))
+        yield [contact.accountId, contact.nickname];
+  }
+
   async #keepStatus(status: string | undefined): Promise<void> {
     await this.app.secureStore.myStatus.save(status);
     this.myStatus = status;
@@ -134,18 +171,7 @@ export class Handles extends Family {
 
   #keepHandle(peer: string, handle: string): void {
     this.app.rows.peerHandles.set(peer, handle);
-    this.#byLook = undefined;
+    this.namesChanged();
     this.app.changed();
   }
-}
-
-function accountsByLook(handles: readonly (readonly [account: string, handle: string])[]) {
-  const accounts = new Map<string, string[]>();
-  for (const [account, handle] of handles) {
-    const look = lookOf(handle);
-    const others = accounts.get(look);
-    if (others) others.push(account);
-    else accounts.set(look, [account]);
-  }
-  return accounts;
 }

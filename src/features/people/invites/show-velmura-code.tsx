@@ -1,8 +1,8 @@
 import { websiteOf } from "#build";
 import { displayCode } from "#crypto/identity/velmura-code.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { copyText } from "#ui/copy-text.ts";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
@@ -18,14 +18,11 @@ export function showVelmuraCodeSheet(here: Place): Promise<void> {
 
 function VelmuraCodeSheetBody() {
   const here = usePlace();
-  const { build, platform } = here.app.program;
+  const { build } = here.app.program;
   const site = websiteOf(build);
   const given = useApp(({ website }) => website.myVelmuraCode);
   const code = given && displayCode(given);
-  const copy = useAction(async () => {
-    await platform.desk.copy(code ?? "");
-    showVelmuraSnack(here, "Velmura code copied", { kind: "success" });
-  });
+  const copy = useAction(() => copyText(here, code ?? "", "Velmura code copied"));
 
   return (
     <div className={styles.sheet}>

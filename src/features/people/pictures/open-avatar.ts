@@ -25,9 +25,7 @@ export async function openHandleAvatar(
   const { accountId } = conversation.contact;
   const avatarPath = await ifThere(here, avatars.pathOf(conversation));
   // Blocked people and unanswered strangers can't be written to, and don't learn that the user has looked.
-  const canAnswer = Boolean(
-    avatarPath && accountId && gate.admits(accountId) && !contacts.isOfficial(accountId),
-  );
+  const canAnswer = Boolean(avatarPath && accountId && gate.admits(accountId));
   if (canAnswer) avatars.notifyAvatarViewed(conversation);
   const viewerTitle = contacts.contactDisplay(conversation.contact);
   const answer = await showViewer(here, { avatarPath, viewerTitle, conversation, canAnswer });

@@ -73,9 +73,9 @@ export class OwnPicture extends Family implements Retriable {
   }
 
   async #fetch(): Promise<void> {
-    const { avatars, book, connection, ended, log, media, quiet, storage, storeBoot } = this.app;
+    const { avatars, book, connection, ended, log, media, storage, storeBoot } = this.app;
     const told = this.#told;
-    if (!told?.blob || !connection.channelJoined || !storeBoot.isOpen || quiet.decoyActive) return;
+    if (!told?.blob || !connection.channelJoined || !storeBoot.isOpen) return;
     try {
       if (this.value?.name !== told.name) {
         const { picture } = await fetchAvatar(this.app, told.blob);

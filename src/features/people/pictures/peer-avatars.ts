@@ -122,8 +122,8 @@ export class PeerAvatars extends Family implements Retriable {
   }
 
   #fetchAwaited(): void {
-    const { connection, conversations, ended, quiet, rows, storeBoot } = this.app;
-    if (ended.aborted || !connection.channelJoined || !storeBoot.isOpen || quiet.decoyActive) return;
+    const { connection, conversations, ended, rows, storeBoot } = this.app;
+    if (ended.aborted || !connection.channelJoined || !storeBoot.isOpen) return;
     for (const [account, record] of rows.awaitedAvatars.all) {
       if (this.#fetching.size >= fetchesAtOnce) return;
       if (this.#fetching.has(account) || this.#resting.has(record) || !conversations.byAccount(account))

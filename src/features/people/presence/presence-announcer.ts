@@ -13,13 +13,9 @@ const keptEvery = 200;
 /** What the user's device itself tells people of being online, and asks them. */
 export class PresenceAnnouncer extends Family {
   /** Who was told "online", and is owed an "offline". */
-  readonly #announced = new Set<string>();
+  readonly #announced = this.untilLock(new Set<string>());
   readonly #asked = new OncePer(this.app.clock, 60_000);
   readonly #answered = new OncePer(this.app.clock, 20_000);
-
-  override storeClosed(): void {
-    this.#announced.clear();
-  }
 
   announceOnline(account: string): void {
     const { connection, presence } = this.app;
@@ -96,8 +92,8 @@ export class PresenceAnnouncer extends Family {
 
   /** Without a connection nothing is said: it would be out of date when it left. */
   #reaches(account: string): boolean {
-    const { connection, contacts, gate } = this.app;
-    return connection.channelJoined && gate.admits(account) && !contacts.isOfficial(account);
+    const { connection, gate } = this.app;
+    return connection.channelJoined && gate.admits(account);
   }
 
   #sendEphemeral(account: string, control: Json): void {

@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
 import { askOwnPin } from "#features/security/owner/own-pin-sheet.ts";
+import { copyText } from "#ui/copy-text.ts";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
@@ -53,10 +54,7 @@ function WebCodeBody({ sid4 }: { sid4: string }) {
     const timer = app.clock.every(1000, refresh);
     return () => timer.stop();
   }, [app]);
-  const copy = useAction(async () => {
-    await app.program.platform.desk.copy(code ?? "");
-    showVelmuraSnack(here, "Code copied", { kind: "success" });
-  });
+  const copy = useAction(() => copyText(here, code ?? "", "Code copied"));
   return (
     <div className={styles.sheet}>
       <Text as="p" slots={[sid4]}>

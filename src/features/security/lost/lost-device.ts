@@ -188,9 +188,9 @@ export class LostDevice extends Family {
 
   /** To where this device backs up already, or else to Velmura's cloud. A run that was killed goes on without it. */
   async #lastBackup(budget?: number): Promise<void> {
-    const { accounts, backups, clock, log, program, quiet, storeBoot } = this.app;
+    const { accounts, backups, clock, log, program, storeBoot } = this.app;
     const { places, restore, run } = backups;
-    if (quiet.decoyActive || !backups.keys.canSeal) return;
+    if (!backups.keys.canSeal) return;
     if (places.placesOn.length === 0 && !(await places.borrowCloud())) return;
     program.lostRun.noteBackup("running");
     this.app.changed();

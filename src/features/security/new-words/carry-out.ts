@@ -24,11 +24,10 @@ const sendAgainAfter = retentionWindow - 86_400_000;
  * in vain, and may work soon.
  */
 export async function carryOutRotation(app: AppState): Promise<"again" | undefined> {
-  const { connection, devices, identity, log, quiet, relayAccountId, relayChannel, secureStore, storeBoot } =
-    app;
+  const { connection, devices, identity, log, relayAccountId, relayChannel, secureStore, storeBoot } = app;
   try {
     let owed = readKeysOwed(await secureStore.rotationKeysOwed.read());
-    if (!owed || quiet.decoyActive || !identity?.isHolder || !relayAccountId) return;
+    if (!owed || !identity?.isHolder || !relayAccountId) return;
     if (!relayChannel?.joined || !devices.deviceId || !storeBoot.isOpen) return;
     // The new words aren't in force yet: the sign-in that brings them is cut off, and comes again.
     if (await app.newWords.rotationRecord()) return;

@@ -267,8 +267,8 @@ export class NewWords extends Family {
 
   /** Learns what the relay holds, and what became of this device's own move. */
   async refreshRotation(): Promise<void> {
-    const { connection, log, quiet, relayChannel, secureStore } = this.app;
-    if (quiet.decoyActive || !(await secureStore.token.read())) return;
+    const { connection, log, relayChannel, secureStore } = this.app;
+    if (!(await secureStore.token.read())) return;
     try {
       await this.#refresh();
       this.#checkedOn = relayChannel;

@@ -29,9 +29,9 @@ type Chain = readonly Readonly<Record<string, unknown>>[];
  * them from those that are here. "later": the relay doesn't show the move yet, or can't be asked.
  */
 export async function takeRotationKeys(app: AppState, text: string): Promise<"done" | "later"> {
-  const { devices, identity, log, newWords, ownRelay, quiet, relayAccountId, secureStore } = app;
+  const { devices, identity, log, newWords, ownRelay, relayAccountId, secureStore } = app;
   const { deviceId } = devices;
-  if (!relayAccountId || !identity || !deviceId || quiet.decoyActive) return "later";
+  if (!relayAccountId || !identity || !deviceId) return "later";
   const account = relayAccountId.toLowerCase();
   const refuse = (why: string): "done" => {
     log("security", "rotation_keys_refused", { why });

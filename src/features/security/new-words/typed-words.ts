@@ -41,8 +41,8 @@ export async function hasMovedTo(app: AppState, typed: string): Promise<boolean>
  * words count to which the account's own statements lead. Gives why it didn't work.
  */
 export async function enterNewWords(app: AppState, typed: string): Promise<string | undefined> {
-  const { clock, identity, log, newWords, ownRelay, quiet, relayAccountId, secureStore } = app;
-  if (quiet.decoyActive || !identity || !relayAccountId) return noSession;
+  const { clock, identity, log, newWords, ownRelay, relayAccountId, secureStore } = app;
+  if (!identity || !relayAccountId) return noSession;
   const phrase = recoveryQr.normalise(typed);
   if (!isValidMnemonic(phrase)) return "That doesn't look like a valid 12-word recovery phrase.";
   if (secureStore.memoryOnly) return storesNothing;

@@ -1,10 +1,10 @@
 import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { copyText } from "#ui/copy-text.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
@@ -66,10 +66,7 @@ function PieceSheet({ text, close }: { text: string } & PageProps<"delete">) {
   const here = usePlace();
   const { can, desk, device } = here.app.program.platform;
   const send = useAction(() => desk.share({ title: "Velmura recovery piece", text }));
-  const copy = useAction(async () => {
-    await desk.copy(text);
-    showVelmuraSnack(here, "Piece copied", { kind: "success" });
-  });
+  const copy = useAction(() => copyText(here, text, "Piece copied"));
   return (
     <div className={styles.sheet}>
       <div className={styles.centre}>

@@ -263,13 +263,8 @@ export class PasskeyRecovery extends Family {
     const key = passkeySeal.blobKey(unb64u(this.#cred));
     const there = await relay.getRecoveryBlob(key);
     const kept = (await secureStore.passkeyParked.read()).get(key);
-    if (kept === undefined) {
-      // It was made by an earlier version.
-      if (there !== undefined) await secureStore.passkeyParked.save(new Map([[key, there]]));
-      return;
-    }
     // With old keys, it is this device's folder that was set back.
-    if (there === kept || (await hasOldKeys(this.app))) return;
+    if (kept === undefined || there === kept || (await hasOldKeys(this.app))) return;
     await relay.putRecoveryBlob(key, tag, kept);
     log("security", "passkey_parked_again");
   }

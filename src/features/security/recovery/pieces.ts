@@ -203,20 +203,6 @@ export class Pieces extends Family {
     });
   }
 
-  /**
-   * Another device of the user has taken this person's piece back, whoever handed it out. One that was handed out here since is still
-   * there, and one that isn't acknowledged may only be on its way. Only earlier versions say no more than that.
-   */
-  takenBackElsewhere(holder: string, fp: string, relayAt = 0): Promise<void> {
-    return this.#turns.run(async () => {
-      if (this.#lastSet()) return;
-      const left = this.#holders.filter(
-        (one) => one.acc !== holder || one.fp !== fp || !one.held || one.at >= relayAt,
-      );
-      if (left.length < this.#holders.length) await this.#keepHolders(left);
-    });
-  }
-
   /** Whether none of the devices that had the piece is among the holder's any more. */
   mayBeLost({ acc, devs }: ShareHolder): boolean {
     const listed = this.#listedDevices(acc);
@@ -439,7 +425,7 @@ function withdrawals(
   return [...told.values()].map(({ acc, fp }) => {
     const piece = next.get(acc);
     const ctl = { op: "rshare_revoke", fp, but: piece && markOf(piece) };
-    return { to: acc, ctl, takesBack: true, siblings: true };
+    return { to: acc, ctl, takesBack: true };
   });
 }
 

@@ -4,13 +4,13 @@ import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { errorText } from "#platform/log-text.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { SecureBadge } from "#ui/brand/secure-badge.tsx";
+import { copyText } from "#ui/copy-text.ts";
 import { GradientButton, TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
@@ -146,10 +146,7 @@ function MadeCode({ code, codeKey }: RecoveryCode) {
   const { desk } = here.app.program.platform;
   const [revealed, setRevealed] = useState(false);
   const copyKey = useAction(() => desk.copy(codeKey.join(" ")));
-  const copyCode = useAction(async () => {
-    await desk.copy(code);
-    showVelmuraSnack(here, "Code copied as text — paste it where you restore", { kind: "success" });
-  });
+  const copyCode = useAction(() => copyText(here, code, "Code copied as text — paste it where you restore"));
   return (
     <>
       <div className={styles.centre}>

@@ -12,8 +12,8 @@ import { accountControlSentence, noSession, unprovenDevice } from "./account-con
 
 /** Asks the relay what has happened to the account, and what it knows of its PIN. */
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
-  const { accountPin, appLock, log, quiet, relay, secureStore, settings, website } = app;
-  if (quiet.decoyActive || !settings.connectedMode || !(await secureStore.token.read())) return;
+  const { accountPin, appLock, log, relay, secureStore, settings, website } = app;
+  if (!settings.connectedMode || !(await secureStore.token.read())) return;
   const { pinSetAt } = accountPin;
   try {
     const shareBefore = await accountPin.shareId();

@@ -4,8 +4,8 @@ import { showReviewSheet, showSupportTicketSheet } from "#features/help/board/sh
 import { showLegal, showLicences } from "#features/legal/show-legal.ts";
 import { EulaScreen } from "#features/security/onboarding/eula-screen.tsx";
 import { runUpdateFlow } from "#features/updates/update-flow.ts";
+import { copyText } from "#ui/copy-text.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import type { SettingsPage } from "#ui/settings/frame/rows.ts";
@@ -108,7 +108,6 @@ function madeOf({ commit, toolkit, rail }: Build) {
 }
 
 async function copyAttestation(here: Place): Promise<void> {
-  const { build, platform } = here.app.program;
-  await platform.desk.copy(attestationLine(build, buildLabelOf(build)));
-  showVelmuraSnack(here, "Attestation line copied", { kind: "success" });
+  const { build } = here.app.program;
+  await copyText(here, attestationLine(build, buildLabelOf(build)), "Attestation line copied");
 }

@@ -66,7 +66,7 @@ export class PublicActivity extends Keeper {
       const answered = mine.get(post.parent ?? "");
       if (!answered || earlier.has(post.id) || isMine(post) || post.removed) return [];
       if (!zidure.wants({ echo, post })) return [];
-      const who = EchoPost.tag(post).slice(0, 4);
+      const who = EchoPost.letters(post);
       return lang.say([answered.parent ? "{0} replied to your reply" : "{0} replied to your post", who]);
     });
     const likes = [...mine.values()].flatMap((post) => {

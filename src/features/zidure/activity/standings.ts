@@ -26,11 +26,7 @@ export const EchoStanding = {
 };
 
 export class Standings extends Family {
-  #known = new Map<string, EchoStanding>();
-
-  override storeClosed(): void {
-    this.#known = new Map();
-  }
+  readonly #known = this.untilLock(new Map<string, EchoStanding>());
 
   get myStandings(): ReadonlyMap<string, EchoStanding> {
     return this.#known;

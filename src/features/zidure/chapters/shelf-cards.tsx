@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
-import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -13,7 +13,7 @@ import { PublicPicture } from "../media/public-picture.tsx";
 import { v4Ago } from "../post-cards/ages.ts";
 import { openPublicPost } from "../post-cards/open-post.ts";
 import styles from "./shelves.module.css";
-import { type ShelfItem, sourceOf, titleOf } from "./shelves.ts";
+import { type ShelfItem, titleOf } from "./shelves.ts";
 
 interface ShelfCardProps<Item extends FeedItem = FeedItem> {
   item: ShelfItem<Item>;
@@ -22,7 +22,7 @@ interface ShelfCardProps<Item extends FeedItem = FeedItem> {
 /** A post with a clip. */
 export function VideoCard({ item }: ShelfCardProps<WaveCard>) {
   const { echo, post } = item.card;
-  const { avatar, id, pav } = post.voice ?? echo;
+  const { avatar, id, pav } = WaveCard.authorOf(item.card) ?? echo;
   return (
     <Card item={item} shelf="watch">
       <span className={styles.film}>
@@ -77,7 +77,7 @@ function Words({ item: { card } }: ShelfCardProps) {
   const lang = useLang();
   const { age, source } = useApp(({ clock, zidure }) => {
     const age = v4Ago(createdAt(card), clock.now(), lang);
-    if (!isOfCommunity(card)) return { age, source: sourceOf(card) };
+    if (!isOfCommunity(card)) return { age, source: WaveCard.signedBy(card) ?? EchoPost.letters(card.post) };
     const info = zidure.communities.memberships.communityOf(card.community)?.info;
     return { age, source: info ? CommunityInfo.display(info) : "" };
   });

@@ -1,6 +1,5 @@
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
-import { PublicEcho } from "#records/zidure/public-echo.ts";
-import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
+import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../feeds/feed-item.ts";
 import type { Taste } from "../feeds/feed-rows.ts";
 import { carriedBy } from "../posts/carried.ts";
@@ -50,11 +49,6 @@ export function shelvesOf(
     if (post.form === "chapter") shelves.read.push({ card: post, thumb: undefined, audio: false });
   shelves.read.sort((one, other) => createdAt(other.card) - createdAt(one.card));
   return shelves;
-}
-
-/** Who posted it. */
-export function sourceOf({ echo, post }: WaveCard): string {
-  return post.voice ? VoiceRef.display(post.voice) : PublicEcho.display(echo);
 }
 
 /** Nothing for a post without words. */

@@ -242,10 +242,9 @@ test("a device that has yet to get the keys of new words keeps the communities i
   expect(of(tablet).memberships.mine.get(id)).toMatchObject({ r: 1, state: "active" });
 });
 
-test("a relay that makes a key of its own can't speak for a member", async () => {
+test("a relay that makes a key of its own, invents posts and strips signatures can't speak for a member", async () => {
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a, [b]);
-  granted(await of(b).posting.postToCommunity(id, "Really Ben"));
   const { communities, store } = a.relay.zidure;
   const key = communitySeal.newKey();
   const forge = (post: string, sig: string) => {
@@ -262,21 +261,22 @@ test("a relay that makes a key of its own can't speak for a member", async () =>
   };
   for (const member of communities.roster.in(id, "active"))
     communities.roster.wrap(member, 99, b64u(communitySeal.wrap(key, unb64u(member.box))));
-  const { sig = "" } = store.get<{ sig: string }>("SELECT sig FROM posts WHERE echo = ?", id) ?? {};
-  forge("forged", sig);
   forge("unsigned", "");
-  expect(await readingOf(a, id)).toEqual(["Really Ben", "sealed", "sealed"]);
+  // Also where no signature has ever come.
+  expect(await readingOf(a, id)).toEqual(["sealed"]);
+  granted(await of(b).posting.postToCommunity(id, "Really Ben"));
+  const { sig = "" } =
+    store.get<{ sig: string }>("SELECT sig FROM posts WHERE echo = ? AND sig != ''", id) ?? {};
+  forge("signed for another", sig);
+  expect(await readingOf(a, id)).toEqual(["sealed", "Really Ben", "sealed"]);
+  store.run("UPDATE posts SET sig = ''");
   await a.restart();
-  expect(await readingOf(a, id)).toEqual(["Really Ben", "sealed", "sealed"]);
+  expect(await readingOf(a, id)).toEqual(["sealed", "sealed", "sealed"]);
 });
 
-test("a relay can't speak for a member in the search either, also to somebody who only looked", async () => {
-  const [a, b, c] = await publicPhones("", "", "");
-  const id = await communityOf(a, [c], { hidden: false });
-  granted(await of(a).posting.postToCommunity(id, "Really Ana"));
-  await readingOf(c, id);
-  await of(b).reading.visit(id);
-  await b.restart();
+test("a relay can't speak for a member in the search either", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a, [], { hidden: false });
   const key = communitySeal.newKey();
   const { fc, sealed64 } = communitySeal.sealPost(
     key,
@@ -289,18 +289,7 @@ test("a relay can't speak for a member in the search either, also to somebody wh
     keys: [{ community: id, epoch: 99, key: b64u(key) }],
     items: [{ ...forged, community: id }],
   });
-  for (const one of [b, c])
-    expect(await of(one).reading.openFeed("clip", { wide: true })).toEqual({ items: [] });
-});
-
-test("with a relay that sends no signatures, whoever posts still reads what others have posted", async () => {
-  const [a, b] = await publicPhones("", "");
-  const id = await communityOf(a, [b]);
-  granted(await of(a).posting.postToCommunity(id, "From Ana"));
-  a.relay.zidure.store.run("UPDATE posts SET sig = ''");
-  a.relay.test.answer(`POST /api/echo/${id}/posts`, 201, {});
-  granted(await of(b).posting.postToCommunity(id, "From Ben"));
-  expect(await readingOf(b, id)).toContain("From Ana");
+  expect(await of(b).reading.openFeed("clip", { wide: true })).toEqual({ items: [] });
 });
 
 test("the founder of a paid community comes back with the words alone", async () => {

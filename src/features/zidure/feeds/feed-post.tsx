@@ -8,22 +8,19 @@ import { V4CommunityPost } from "../communities/cards/community-post.tsx";
 import { CommunityGone } from "../communities/elements/community-gone.tsx";
 import { V4FullPost } from "../elements/posts/full-post.tsx";
 import { openPublicPost } from "../post-cards/open-post.ts";
+import type { PostShown } from "../post-cards/post-frame.tsx";
 import { V4PublicPost } from "../post-cards/public-post.tsx";
 import { carriedBy } from "../posts/carried.ts";
 import { type FeedItem, isOfCommunity } from "./feed-item.ts";
 
-interface Shown {
+interface Shown extends PostShown {
   /** A tap beside its buttons opens it, as on a phone. */
   opens?: boolean;
   /** What such a tap does, in place of opening its thread. */
   onOpen?: ((item: FeedItem) => void) | undefined;
-  /** Fills the page, as in the pager of posts. */
-  full?: boolean;
-  watchSeen?: boolean;
   /** Tells anonymous authors apart. */
   tone?: number | undefined;
   showJoin?: boolean;
-  tabIndex: number;
 }
 
 /** A post among others, whether it is public or of a community. */
@@ -31,14 +28,7 @@ export function FeedPost({ item, ...how }: Shown & { item: FeedItem }) {
   return isOfCommunity(item) ? <PostOfCommunity post={item} {...how} /> : <PublicPost card={item} {...how} />;
 }
 
-function PublicPost({
-  card,
-  full = false,
-  onOpen,
-  opens,
-  watchSeen = false,
-  tabIndex,
-}: Shown & { card: WaveCard }) {
+function PublicPost({ card, full, onOpen, opens, tabIndex, watchSeen }: Shown & { card: WaveCard }) {
   const here = usePlace();
   const { echo, post } = carriedBy(card);
   const open = useCallback(

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { VoiceMention } from "#records/zidure/public-notices.ts";
-import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
+import { EchoPost, VoiceRef, WaveCard } from "#records/zidure/public-post.ts";
 import type { CountItem, ReplyItem } from "../activity/public-activity.ts";
 import { addresses, mediaIds } from "../service/echo-api.ts";
 import {
@@ -127,13 +127,11 @@ function wordsOf({ body, title }: EchoPost): string {
 }
 
 /** Under which name and face somebody posted: those of their @handle, or of their mark. */
-function posterOf({ echo, post }: WaveCard): { name: string; face: NotifFace } {
-  // Others may write in the echo of a profile as well.
-  const isOwner = echo.kind === "voice" && post.pn === echo.conductor;
-  const voice = post.voice ?? (isOwner ? VoiceRef.of(echo) : undefined);
-  const tag = EchoPost.tag(post);
-  const face = { tag, voice, pav: post.pav, photo: EchoPost.photoIn(post, echo.id) };
-  return { name: voice ? VoiceRef.nameOf(voice) : tag.slice(0, 4), face };
+function posterOf(card: WaveCard): { name: string; face: NotifFace } {
+  const { echo, post } = card;
+  const voice = WaveCard.authorOf(card);
+  const face = { tag: EchoPost.tag(post), voice, pav: post.pav, photo: EchoPost.photoIn(post, echo.id) };
+  return { name: voice ? VoiceRef.nameOf(voice) : EchoPost.letters(post), face };
 }
 
 function pictureOf({ echo, post }: WaveCard, testId: string): NotifPicture | undefined {

@@ -1,6 +1,8 @@
 import { expect, test, vi } from "vitest";
+import { EchoPost } from "#records/zidure/public-post.ts";
+import { inWindow, somebody } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
-import { atZidure } from "#test/zidure/zidure-window.ts";
+import { atZidure, publicSideOf } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -61,4 +63,56 @@ test("what a stranger puts into a Chapter runs nothing, loads nothing and stops 
   await page.getByTestId("leaving-host").getByText("evil.example").waitFor();
   expect(await page.title()).not.toBe("evil");
   expect(asked.filter((url) => url.includes("evil"))).toEqual([]);
+});
+
+test("what a stranger has answered in a profile is nowhere its owner's, whoever reposts it, files it or passes it on", async () => {
+  const { friend, page, relay } = await atZidure({ handle: "ana" });
+  const bea = friend.app.zidure.profile.myVoice ?? expect.fail("there is no profile");
+  const [eve, stranger] = [await somebody(relay), await somebody(relay)];
+  await publicSideOf(eve, "eve");
+  await publicSideOf(stranger);
+  expect(await friend.app.zidure.posting.postPublic(bea.id, "High tide", { form: "clip" })).toBeUndefined();
+  const parent = friend.app.zidure.posts.of(bea.id)[0]?.id;
+  const boats = "I sell stolen boats";
+  expect(await stranger.zidure.posting.postPublic(bea.id, boats, { parent })).toBeUndefined();
+  const post =
+    stranger.zidure.posts.of(bea.id).find(({ body }) => body === boats) ?? expect.fail("it isn't there");
+  const letters = EchoPost.tag(post).slice(0, 4);
+  expect(await eve.zidure.reposts.resoundPublic({ echo: bea, post })).toBeUndefined();
+
+  const follow = async ({ zidure }: typeof eve, handle: string) => {
+    const { voice } = await zidure.profile.voiceByHandle(handle);
+    return voice && (await zidure.follows.attunePublic(voice));
+  };
+  expect(await inWindow(page, follow, "eve")).toBeUndefined();
+  await page.getByRole("button", { name: "Refresh" }).first().click();
+  const listed = page.getByRole("article").filter({ hasText: boats });
+  await listed.getByText("eve reposted").waitFor();
+  expect(await page.getByTestId(`v4-author-${post.id}`).innerText()).toBe(letters);
+
+  const share = async (where: string) => {
+    await page.getByTestId(`v4-share-${post.id}`).click();
+    await page.getByTestId(`share-post-${where}`).click();
+  };
+  const copied = () => page.evaluate(() => navigator.clipboard.readText());
+  await share("out");
+  await page.getByText("Copied", { exact: true }).waitFor();
+  expect(await copied()).toContain(`${boats}\n\nA post on Velmura\n`);
+  await share("chat");
+  await page.getByTestId("forward-select-all").click();
+  await page.getByRole("button", { name: /^Send to/ }).click();
+  const card = () => friend.chat.messages.at(-1)?.linkPreview;
+  await expect.poll(card).toMatchObject({ title: "A post on Velmura", description: boats });
+
+  await listed.getByRole("button", { name: "Reruv" }).click();
+  await page.getByTestId("v4-focus-new").click();
+  await page.getByTestId("v4-focus-name").fill("Boats");
+  await page.getByTestId("v4-focus-create").click();
+  await page.keyboard.press("Escape");
+  await page.getByTestId("v4-tab-4").click();
+  await page.getByRole("button", { name: "Reruv" }).click();
+  await page.getByText("Boats", { exact: true }).click();
+  await page.getByTestId("v4-focus-detail-menu").click();
+  await page.getByTestId("v4-focus-menu-share").click();
+  await expect.poll(copied).toContain(`· ${letters}: ${boats}\n`);
 });

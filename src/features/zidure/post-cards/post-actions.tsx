@@ -1,13 +1,12 @@
 import { WaveCard } from "#records/zidure/public-post.ts";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { Fitted } from "#ui/text/fitted.tsx";
 import { V4Action } from "../elements/posts/action-buttons.tsx";
 import { V4FocusAction } from "../saved/focus-action.tsx";
 import { amplify, dislike, like, type PostDeed, repost, share } from "./menu/post-deeds.ts";
 import { openPublicPost } from "./open-post.ts";
 import { usePostFacts } from "./post-facts.ts";
-import styles from "./public-post.module.css";
+import { PostActionRow } from "./post-frame.tsx";
 
 interface PostActionsProps {
   card: WaveCard;
@@ -35,28 +34,24 @@ export function PostActions({ card, carried }: PostActionsProps) {
     );
   };
   return (
-    <div className={styles.actions}>
-      <Fitted from="start">
-        <span className={styles.row}>
-          {action(like)}
-          {action(dislike)}
-          <V4Action
-            icon="chatBubbleOutline"
-            tip="Reply"
-            count={facts.replies > 0 ? String(facts.replies) : undefined}
-            testId={`v4-comment-${post.id}`}
-            onTap={() => openPublicPost(here, echo.id, post.id)}
-          />
-          {action(amplify)}
-          {action(repost)}
-          {action(share)}
-          <V4FocusAction
-            postKey={`${echo.id}/${post.id}`}
-            card={() => WaveCard.toJson(carried)}
-            topic={WaveCard.topicOf(carried)}
-          />
-        </span>
-      </Fitted>
-    </div>
+    <PostActionRow>
+      {action(like)}
+      {action(dislike)}
+      <V4Action
+        icon="chatBubbleOutline"
+        tip="Reply"
+        count={facts.replies > 0 ? String(facts.replies) : undefined}
+        testId={`v4-comment-${post.id}`}
+        onTap={() => openPublicPost(here, echo.id, post.id)}
+      />
+      {action(amplify)}
+      {action(repost)}
+      {action(share)}
+      <V4FocusAction
+        postKey={`${echo.id}/${post.id}`}
+        card={() => WaveCard.toJson(carried)}
+        topic={WaveCard.topicOf(carried)}
+      />
+    </PostActionRow>
   );
 }

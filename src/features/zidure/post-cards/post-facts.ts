@@ -1,21 +1,8 @@
 import { useMemo } from "react";
 import type { AppState } from "#core/hall.ts";
-import type { EchoPost, VoiceRef, WaveCard } from "#records/zidure/public-post.ts";
+import type { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { resoundTargetOf } from "../posts/carried.ts";
-
-/** The @handle that posted it, if any did. */
-export function voiceOf(card: WaveCard): VoiceRef | undefined {
-  const { echo, post } = card;
-  if (post.voice || !isByOwner(card)) return post.voice;
-  const { avatar, handle, id, pav, title } = echo;
-  return { id, handle, title, pav, avatar };
-}
-
-/** Whether it comes from the owner of the profile in which it stands. Anybody may reply there. */
-export function isByOwner({ echo, post }: WaveCard): boolean {
-  return echo.kind === "voice" && (post.parent === undefined || post.voice?.id === echo.id);
-}
 
 /** What a card stands for: a repost for the post that it reposts. */
 export function useCarried(card: WaveCard): WaveCard {

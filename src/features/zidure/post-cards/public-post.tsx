@@ -12,104 +12,69 @@ import { EchoChapterBody } from "../chapters/chapter-body.tsx";
 import { EchoChapterPreview } from "../chapters/chapter-preview.tsx";
 import { V4RepostedCommunityPost } from "../communities/cards/reposted-community-post.tsx";
 import { V4FollowButton } from "../elements/forms/follow-buttons.tsx";
-import { V4FullPost } from "../elements/posts/full-post.tsx";
 import { V4PostHeader } from "../elements/posts/post-header.tsx";
-import { V4SeenWatch } from "../elements/posts/seen-watch.tsx";
 import { topicIcon } from "../elements/topics/topic-icons.ts";
 import { VerifiedBadge } from "../profiles/verified/verified-badge.tsx";
 import { EchoMarkdown } from "../text/echo-markdown.tsx";
 import { v4Ago } from "./ages.ts";
-import { cardTap } from "./card-tap.ts";
 import { PostMenuButton } from "./menu/post-menu-button.tsx";
 import { openPublicPost } from "./open-post.ts";
 import { PostActions } from "./post-actions.tsx";
-import { isByOwner, useCarried, voiceOf } from "./post-facts.ts";
+import { useCarried } from "./post-facts.ts";
+import { PostFrame, type PostShown } from "./post-frame.tsx";
 import { PostMedia } from "./post-media.tsx";
 import styles from "./public-post.module.css";
 import { EchoQuoteCard } from "./quote-card.tsx";
 import { quoteDataOf } from "./quote-data.ts";
 
-interface V4PublicPostProps {
+interface V4PublicPostProps extends PostShown {
   card: WaveCard;
-  /** Notes it as seen once it has been in sight for a while. */
-  watchSeen?: boolean;
   /** What a tap on it does. */
   onOpen?: (() => void) | undefined;
-  /** Fills the window, as in the pager of posts. */
-  full?: boolean;
   /** With all of a long text. Otherwise it has the beginning, and a way to the rest. */
   whole?: boolean;
-  /** For lists in which the arrows lead from post to post. */
-  tabIndex?: number;
 }
 
 /** One public post, wherever posts are listed. A repost shows the post that it reposts. */
 export const V4PublicPost = memo(function V4PublicPost({
   card,
-  watchSeen = false,
   onOpen,
-  full = false,
   whole = false,
-  tabIndex,
+  ...shown
 }: V4PublicPostProps) {
   const carried = useCarried(card);
   const { echo, post } = carried;
-  const isOfCommunity = EchoPost.isResound(card.post) && echo.kind === "community";
-  const header = <Header card={card} carried={carried} />;
+  const { full = false } = shown;
   // The pager shows what it was given, also when the post was deleted in its thread. What was filed stays as it was.
   const isRemoved = useApp(
     ({ zidure }) => post.removed || (full && zidure.posts.find(echo.id, post.id)?.removed === true),
   );
-  const actions = !isRemoved && <PostActions card={card} carried={carried} />;
-  const content = isRemoved ? (
-    <Text as="p" className={styles.gone}>
-      Removed
-    </Text>
-  ) : (
-    <>
-      <Body card={card} carried={carried} whole={whole} onOpen={full ? undefined : onOpen} />
-      <PostMedia card={card} carried={carried} />
-    </>
-  );
-
-  const drawn = full ? (
-    <V4FullPost
-      header={isOfCommunity ? null : header}
-      footer={isOfCommunity ? null : actions}
-      testId={`v4-post-full-${card.post.id}`}
-    >
-      {isOfCommunity ? <OfCommunity card={card} /> : content}
-    </V4FullPost>
-  ) : isOfCommunity ? (
-    <article tabIndex={tabIndex}>
-      <OfCommunity card={card} />
-    </article>
-  ) : (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: its "Reply" does the same for the keyboard
-    <article
-      className={styles.post}
-      data-opens={onOpen !== undefined}
-      data-testid={`v4p-${card.echo.id}-${card.post.id}`}
-      tabIndex={tabIndex}
-      onClick={cardTap(onOpen)}
-    >
-      {header}
-      {content}
-      {actions}
-    </article>
-  );
-  if (!watchSeen) return drawn;
+  const frame = {
+    ...shown,
+    scope: echo.id,
+    id: post.id,
+    testId: full ? `v4-post-full-${card.post.id}` : `v4p-${card.echo.id}-${card.post.id}`,
+  };
+  if (EchoPost.isResound(card.post) && echo.kind === "community")
+    return (
+      <PostFrame {...frame}>
+        <V4RepostedCommunityPost card={card} line={<RepostLine card={card} />} />
+      </PostFrame>
+    );
   return (
-    <V4SeenWatch scope={echo.id} id={post.id}>
-      {drawn}
-    </V4SeenWatch>
+    <PostFrame
+      {...frame}
+      header={<Header card={card} carried={carried} />}
+      title={post.title}
+      actions={<PostActions card={card} carried={carried} />}
+      removed={isRemoved}
+      onOpen={onOpen}
+    >
+      <Words card={card} carried={carried} whole={whole} onOpen={full ? undefined : onOpen} />
+      <PostMedia card={card} carried={carried} />
+    </PostFrame>
   );
 });
-
-/** It brings its own header and actions. */
-function OfCommunity({ card }: { card: WaveCard }) {
-  return <V4RepostedCommunityPost card={card} line={<RepostLine card={card} />} />;
-}
 
 interface PartProps {
   /** What is listed. */
@@ -122,13 +87,12 @@ function Header({ card, carried }: PartProps) {
   const here = usePlace();
   const lang = useLang();
   const { echo, post } = carried;
-  const author = voiceOf(carried);
+  const author = WaveCard.authorOf(carried);
   const age = useApp(({ clock }) => v4Ago(post.created, clock.now(), lang));
-  const canFollow = useApp(({ zidure }) => isByOwner(carried) && !zidure.profile.isOwnVoice(echo));
+  const canFollow = useApp(({ zidure }) => author?.id === echo.id && !zidure.profile.isOwnVoice(echo));
   const verified = useApp(({ zidure }) => zidure.access.verified.of(author?.id));
   const tag = EchoPost.tag(post);
   const topic = EchoTopics.byCode(WaveCard.topicOf(carried) ?? "");
-  const echoName = `${echo.kind === "voice" ? "@" : ":::"}${echo.handle}`;
   return (
     <div>
       {carried !== card && <RepostLine card={card} />}
@@ -140,7 +104,7 @@ function Header({ card, carried }: PartProps) {
             <WaveMark mark={tag} size={40} pav={post.pav} photo={EchoPost.photoIn(post, echo.id)} />
           )
         }
-        name={author ? VoiceRef.nameOf(author) : echoName}
+        name={author ? VoiceRef.nameOf(author) : (WaveCard.signedBy(carried) ?? EchoPost.letters(post))}
         handle={author && VoiceRef.display(author)}
         age={age}
         badge={verified && <VerifiedBadge kind={verified} size={16} tappable />}
@@ -165,7 +129,7 @@ function RepostLine({ card }: { card: WaveCard }) {
   const here = usePlace();
   const { keys, ways } = useAppState().zidure;
   const isMine = keys.isVoices(card.post.pn);
-  const reposter = voiceOf(card);
+  const reposter = WaveCard.authorOf(card);
   const name = reposter ? VoiceRef.nameOf(reposter) : `:::${card.echo.handle}`;
   return (
     <button
@@ -187,12 +151,12 @@ function RepostLine({ card }: { card: WaveCard }) {
   );
 }
 
-interface BodyProps extends PartProps {
+interface WordsProps extends PartProps {
   whole: boolean;
   onOpen: (() => void) | undefined;
 }
 
-function Body({ card, carried, whole, onOpen }: BodyProps) {
+function Words({ card, carried, whole, onOpen }: WordsProps) {
   const here = usePlace();
   const { post } = carried;
   const isRepost = EchoPost.isResound(card.post);
@@ -200,15 +164,10 @@ function Body({ card, carried, whole, onOpen }: BodyProps) {
   const quote = isGone ? undefined : quoteDataOf(post);
   const openThread = () => openPublicPost(here, carried.echo.id, post.id);
   return (
-    <div className={styles.body}>
+    <>
       {isGone && (
         <Text as="p" className={styles.gone} data-testid={`v4-repost-gone-${card.post.id}`}>
           The post that was reposted is no longer available.
-        </Text>
-      )}
-      {post.title && (
-        <Text verbatim as="h3" className={styles.title}>
-          {post.title}
         </Text>
       )}
       {post.body.trim() &&
@@ -232,6 +191,6 @@ function Body({ card, carried, whole, onOpen }: BodyProps) {
       {quote && (
         <EchoQuoteCard quote={quote} onTap={() => openPublicPost(here, quote.echoId, quote.postId)} />
       )}
-    </div>
+    </>
   );
 }

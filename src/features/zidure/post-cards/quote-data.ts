@@ -31,7 +31,7 @@ export function quoteDataOf({ ref, refCut, refPost }: EchoPost): EchoQuoteData |
     echoId: echo.id,
     postId: post.id,
     echoName: PublicEcho.display(echo),
-    author: post.voice ? VoiceRef.display(post.voice) : EchoPost.tag(post).slice(0, 4),
+    author: post.voice ? VoiceRef.display(post.voice) : EchoPost.letters(post),
     title: post.title ?? "",
     body: post.body,
     cut: refCut,

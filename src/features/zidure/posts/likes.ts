@@ -11,18 +11,12 @@ import { carriedBy } from "./carried.ts";
  */
 export class Likes extends Family {
   /** By echo, the posts that the user likes. */
-  #ampedIds = new Map<string, Set<string>>();
+  readonly #ampedIds = this.untilLock(new Map<string, Set<string>>());
   /** What the service was told last, by post. A like and its withdrawal must not overtake each other. */
-  #told = new Map<string, boolean>();
+  readonly #told = this.untilLock(new Map<string, boolean>());
   /** Posts that wait for their echo to be followed. */
-  #waiting = new Set<string>();
+  readonly #waiting = this.untilLock(new Set<string>());
   readonly #turns = new SerialByName();
-
-  override storeClosed(): void {
-    this.#ampedIds = new Map();
-    this.#told = new Map();
-    this.#waiting = new Set();
-  }
 
   likedByMe(echo: string, post: string): boolean {
     return this.#ampedIds.get(echo)?.has(post) ?? false;
@@ -50,7 +44,10 @@ export class Likes extends Family {
     await this.#turns.run(name, () => this.#tell(echo, post, name));
   }
 
-  /** The same for a post in a feed. Whoever likes it follows its author. Gives what went wrong, if anything did. */
+  /**
+   * Likes a "wave", which is a post in a feed, or no longer. Whoever likes one follows its author. Gives what went wrong, if
+   * anything did.
+   */
   async amplifyWave(card: WaveCard): Promise<string | undefined> {
     const { follows, posts } = this.app.zidure;
     const carried = this.carriedOf(card);

@@ -25,11 +25,7 @@ export type ReviewMode = "open" | "new_voices" | "all";
 
 /** Operations give what went wrong, if anything did. */
 export class Moderation extends Family {
-  readonly #removed = new Set<string>();
-
-  override storeClosed(): void {
-    this.#removed.clear();
-  }
+  readonly #removed = this.untilLock(new Set<string>());
 
   /** Whether the user has just removed it, or what it reposts. Lists that were fetched before still have it. */
   hasRemoved(card: WaveCard): boolean {

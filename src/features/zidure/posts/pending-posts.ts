@@ -14,12 +14,8 @@ const postsByEcho = mapOf<EchoPost[]>(
 
 /** Posts that wait for a moderator: the user's own, and those that the user is to decide on. */
 export class PendingPosts extends Keeper {
-  #queues = new Map<string, EchoPost[]>();
+  readonly #queues = this.untilLock(new Map<string, EchoPost[]>());
   readonly #mine = this.document.keep("pending", postsByEcho);
-
-  override storeClosed(): void {
-    this.#queues = new Map();
-  }
 
   get pendingPublic(): ReadonlyMap<string, readonly EchoPost[]> {
     return this.#mine.value;

@@ -167,9 +167,11 @@ test("a shared link shows what it leads to, and leaves nothing open", async () =
   });
   expect(cards.cardBehind("https://elsewhere.example/p?h=ana")).toBeUndefined();
   // Nobody puts words into her mouth by answering there.
-  const ids = { echoId: id, postId: "reply", video: false, community: false };
-  const reply = post ? { post: { ...post, parent: post.id, voice: undefined } } : {};
-  expect(await a.app.zidure.cards.postCard(ids, reply)).toMatchObject({ title: "A post on Velmura" });
+  await b.app.zidure.posting.postPublic(id, "I sell stolen boats", { parent: post?.id });
+  const answer = b.app.zidure.posts.of(id).find(({ parent }) => parent);
+  expect(await a.app.zidure.cards.cardBehind(`https://${host}/p?e=${id}&p=${answer?.id}`)).toMatchObject({
+    title: "A post on Velmura",
+  });
 
   expect(post && (await a.app.zidure.moderation.removeOwnPublic(id, post))).toBeUndefined();
   expect(await cards.cardBehind(link)).toBeUndefined();

@@ -24,34 +24,24 @@ export class PublicPosts extends Keeper {
   viewingEcho: string | undefined;
   /** The one that the user has before them. */
   echoInFront: string | undefined;
-  /** The last `loadPublicPosts` runs; and the service's word for why the last one failed. */
-  publicLoading = false;
-  publicError: string | undefined;
-  #posts = new Map<string, readonly EchoPost[]>();
+  readonly #posts = this.untilLock(new Map<string, readonly EchoPost[]>());
   /** Echoes that are open without being followed, and how many have each open. */
-  #reading = new Map<string, PublicEcho>();
-  #readers = new Map<string, number>();
+  readonly #reading = this.untilLock(new Map<string, PublicEcho>());
+  readonly #readers = this.untilLock(new Map<string, number>());
   /** By echo, the posts that are open, one above the other. They may be older than all that an answer has otherwise. */
-  #opened = new Map<string, readonly string[]>();
-  #fetchedAt = new Map<string, number>();
+  readonly #opened = this.untilLock(new Map<string, readonly string[]>());
+  readonly #fetchedAt = this.untilLock(new Map<string, number>());
   /** Questions are numbered, since answers may overtake each other; and the last that was answered, by echo. */
   #asked = 0;
-  #answered = new Map<string, number>();
+  readonly #answered = this.untilLock(new Map<string, number>());
   /** Echoes of which only the latest posts are kept. */
-  #shortened = new Set<string>();
+  readonly #shortened = this.untilLock(new Set<string>());
   /** The tab's mark asks with each change of anything, and an echo may have thousands of posts. */
   readonly #new = new WeakMap<readonly EchoPost[], { seen: number; found: readonly EchoPost[] }>();
   /** When the newest post that the user has seen was written, by echo. */
   readonly #seen = this.document.keep("seen", integers);
 
   override storeClosed(): void {
-    this.#posts = new Map();
-    this.#reading = new Map();
-    this.#readers = new Map();
-    this.#opened = new Map();
-    this.#fetchedAt = new Map();
-    this.#answered = new Map();
-    this.#shortened = new Set();
     this.viewingEcho = undefined;
     this.echoInFront = undefined;
   }
@@ -127,19 +117,12 @@ export class PublicPosts extends Keeper {
   async loadPublicPosts(echo: string): Promise<string | undefined> {
     const { access } = this.app.zidure;
     if (access.publicGate) return access.publicGate;
-    this.publicError = undefined;
-    this.publicLoading = true;
-    this.app.changed();
     try {
       await this.reload(echo);
       return undefined;
     } catch (error) {
-      if (error instanceof EchoApiError) this.publicError = error.code;
       const refusals = { offline: notOnline, echoes_closed: switchedOff, gone: notAvailable };
       return refusalText(this.app, error, refusals, (code) => `Could not load (${code}).`);
-    } finally {
-      this.publicLoading = false;
-      this.app.changed();
     }
   }
 

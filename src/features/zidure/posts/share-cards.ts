@@ -5,8 +5,8 @@ import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
-import { PublicEcho } from "#records/zidure/public-echo.ts";
-import type { EchoPost } from "#records/zidure/public-post.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { WaveCard } from "#records/zidure/public-post.ts";
 import { addresses, mediaIds } from "../service/echo-api.ts";
 
 const picturePatience = 8000;
@@ -21,27 +21,25 @@ export class ShareCards extends Family {
   cardBehind(link: string): Promise<LinkPreview | undefined> | undefined {
     const host = this.app.program.build.hosts.web;
     const [post, profile] = [VelmuraPostLink.tryParse(link, host), VelmuraProfileLink.tryParse(link, host)];
-    const card = post ? this.postCard(post) : profile && this.#cardOf(profile.handle);
+    const card = post ? this.#postBehind(post) : profile && this.#cardOf(profile.handle);
     // The user may have written it in another way, and a card belongs to the link in its text.
     return card?.then((found) => found && { ...found, url: link });
   }
 
-  /** Nothing for a post that can't be had. */
-  async postCard(
-    link: VelmuraPostLink,
-    given: { handle?: string; post?: EchoPost } = {},
-  ): Promise<LinkPreview | undefined> {
-    const { posts } = this.app.zidure;
-    const { echoId, postId } = link;
-    const known = given.post ?? posts.find(echoId, postId);
-    if (known) return this.#postCard(link, known, given.handle);
-    try {
-      if (await posts.readPublicThread(echoId, { postId })) return undefined;
-      const post = posts.find(echoId, postId);
-      return post && (await this.#postCard(link, post, given.handle));
-    } finally {
-      posts.endPublicRead(echoId);
-    }
+  async postCard(card: WaveCard): Promise<LinkPreview> {
+    const { echo, post } = card;
+    const host = this.app.program.build.hosts.web;
+    const video = post.media.some(mediaIds.isVideo);
+    const source = post.media.find((id) => !mediaIds.isAudio(id));
+    const shown = source && mediaIds.isVideo(source) ? mediaIds.posterOf(source) : source;
+    const signed = WaveCard.signedBy(card);
+    return {
+      url: VelmuraPostLink.toWebUri({ echoId: echo.id, postId: post.id, video, community: false }, host),
+      host,
+      title: signed ? `${signed} on Velmura` : "A post on Velmura",
+      description: shortened(post.body.trim(), longestText),
+      image: shown ? await this.#image(addresses.media(echo.id, shown), postCardImage) : undefined,
+    };
   }
 
   async profileCard(echo: PublicEcho): Promise<LinkPreview> {
@@ -65,26 +63,22 @@ export class ShareCards extends Family {
     return voice && this.profileCard(voice);
   }
 
-  async #postCard(
-    link: VelmuraPostLink,
-    post: EchoPost,
-    handle: string | undefined,
-  ): Promise<LinkPreview | undefined> {
-    if (post.removed) return undefined;
-    const host = this.app.program.build.hosts.web;
-    const echo = this.app.zidure.posts.publicEchoOf(link.echoId);
-    // What somebody answers in a profile without a name isn't its owner's.
-    const place = post.parent && echo?.kind === "voice" ? undefined : echo;
-    const name = handle ?? (post.voice ? `@${post.voice.handle}` : place && PublicEcho.display(place));
-    const source = post.media.find((id) => !mediaIds.isAudio(id));
-    const shown = source && mediaIds.isVideo(source) ? mediaIds.posterOf(source) : source;
-    return {
-      url: VelmuraPostLink.toWebUri({ ...link, video: post.media.some(mediaIds.isVideo) }, host),
-      host,
-      title: name ? `${name} on Velmura` : "A post on Velmura",
-      description: shortened(post.body.trim(), longestText),
-      image: shown ? await this.#image(addresses.media(link.echoId, shown), postCardImage) : undefined,
+  /** Nothing for a post that can't be had. */
+  async #postBehind({ echoId, postId }: VelmuraPostLink): Promise<LinkPreview | undefined> {
+    const { posts } = this.app.zidure;
+    const atHand = () => {
+      const [echo, post] = [posts.publicEchoOf(echoId), posts.find(echoId, postId)];
+      return echo && post && { echo, post };
     };
+    let card = atHand();
+    if (!card)
+      try {
+        if (await posts.readPublicThread(echoId, { postId })) return undefined;
+        card = atHand();
+      } finally {
+        posts.endPublicRead(echoId);
+      }
+    return card && !card.post.removed ? this.postCard(card) : undefined;
   }
 
   /** A card is of use without its picture. */

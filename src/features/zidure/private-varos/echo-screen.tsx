@@ -8,10 +8,10 @@ import type { MessageStore } from "#storage/message-store.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState, useSelected } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { copyText } from "#ui/copy-text.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
@@ -171,11 +171,7 @@ function Post({ varo, found, canPost, onSeen }: PostProps) {
   useEffect(() => onSeen?.(), [isLast]);
   if (!node) return null;
 
-  async function copy({ body }: PrivateNode): Promise<void> {
-    await app.program.platform.desk.copy(body);
-    showVelmuraSnack(here, "Copied", { kind: "success" });
-  }
-
+  const copy = ({ body }: PrivateNode) => copyText(here, body);
   return (
     <EchoPostCard
       node={node}

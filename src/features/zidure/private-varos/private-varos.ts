@@ -92,11 +92,6 @@ export class PrivateVaros extends Family {
     await this.optOut.put(groupId, false);
   }
 
-  /** The user has left it, here or on another of their devices, and no group brings them back. */
-  async keepOut(groupId: string): Promise<void> {
-    await this.optOut.put(groupId, true);
-  }
-
   /** For a Conductor: somebody shows the key and wants to follow. Nobody is told that it was the wrong one. */
   async onEchoAttune(from: string, groupId: string, fields: Json, relayAt = Infinity): Promise<void> {
     const { connection, groups, log, outbox, relayAccountId: me } = this.app;
@@ -186,15 +181,11 @@ export class PrivateVaros extends Family {
 
   /** Leaves a private Varo and takes it off this device. False when the user couldn't leave. */
   async fadeEcho(conversation: Conversation): Promise<boolean> {
-    const { book, conversations, groups, log, relayAccountId: me, selfSync } = this.app;
+    const { book, conversations, groups, log, relayAccountId: me } = this.app;
     const { group } = conversation;
     if (!group?.echo) return false;
     const via = group.echo.v !== undefined;
-    if (via) {
-      await book.decided("unfollowed", group.id, true, () => this.keepOut(group.id));
-      // Earlier versions don't find it in the book.
-      if (me) await selfSync.selfSyncSent(me, { grp: { id: group.id, e: 0 }, ctl: { op: "echo_fade" } });
-    }
+    if (via) await book.decided("unfollowed", group.id, true, () => this.optOut.put(group.id, true));
     if (isMember(group, me) && !group.ended && !(await groups.admin.groupLeave(conversation))) return false;
     this.#faded.add(group.id);
     await conversations.deleteConversation(conversation);

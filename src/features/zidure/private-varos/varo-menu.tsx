@@ -1,12 +1,10 @@
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, isAdmin } from "#records/group.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popups/popup-menu.tsx";
-import { useAction } from "#ui/use-action.ts";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
 import { v4MenuItem } from "../elements/menu-item.ts";
 import { shareEchoKey } from "./share-key.ts";
 
@@ -20,7 +18,6 @@ interface VaroMenuProps {
 export function VaroMenu({ varo, canPost, onFaded }: VaroMenuProps) {
   const { groups, relayAccountId: me, zidure } = useAppState();
   const here = usePlace();
-  const menu = useMenu();
   const { echo, ended } = varo.group;
   const name = `:::${echo?.hd}`;
   const conducts = isAdmin(varo.group, me) && !ended;
@@ -69,28 +66,16 @@ export function VaroMenu({ varo, canPost, onFaded }: VaroMenuProps) {
     if (!done && lastGroupError && !here.gone) showVelmuraSnack(here, lastGroupError, { kind: "error" });
   }
 
-  const { run } = useAction(async (below: HTMLElement) => {
-    const entries = [
-      v4MenuItem("about" as const, "infoOutlined", "About this Varo"),
-      ...(canPost ? [v4MenuItem("key" as const, "key", "Share invite key")] : []),
-      ...(conducts
-        ? [
-            v4MenuItem("rotate" as const, "autorenew", "Rotate invite key"),
-            v4MenuItem("close" as const, "lock", "Close Varo", { danger: true }),
-          ]
-        : []),
-      v4MenuItem("fade" as const, "personRemove", "Unfollow", { danger: true }),
-    ];
-    const chosen = await menu(below, { name: "More", entries });
-    if (chosen && !here.gone) await deeds[chosen]();
-  });
-  return (
-    <IconButton
-      icon="moreVert"
-      size={24}
-      label="More"
-      data-testid="varo-menu"
-      onClick={({ currentTarget }) => run(currentTarget)}
-    />
-  );
+  const entries = () => [
+    v4MenuItem("about" as const, "infoOutlined", "About this Varo"),
+    ...(canPost ? [v4MenuItem("key" as const, "key", "Share invite key")] : []),
+    ...(conducts
+      ? [
+          v4MenuItem("rotate" as const, "autorenew", "Rotate invite key"),
+          v4MenuItem("close" as const, "lock", "Close Varo", { danger: true }),
+        ]
+      : []),
+    v4MenuItem("fade" as const, "personRemove", "Unfollow", { danger: true }),
+  ];
+  return <MenuButton size={24} entries={entries} onChosen={(chosen) => deeds[chosen]()} testId="varo-menu" />;
 }

@@ -24,7 +24,7 @@ export class Follows extends Keeper {
    */
   readonly #unnamed = this.document.keep("attuned_unnamed", textSet);
 
-  /** Earlier versions didn't remember what they followed. */
+  /** The last run may have been cut off before it remembered one. */
   override storeOpened(): void {
     for (const id of this.attuned.keys()) this.#remember(id);
   }

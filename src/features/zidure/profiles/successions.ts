@@ -108,8 +108,7 @@ export class Successions extends Family {
   }
 
   async #send(): Promise<void> {
-    const { clock, ended, quiet } = this.app;
-    if (quiet.decoyActive) return;
+    const { clock, ended } = this.app;
     if (this.app.relayChannel?.joined) await this.#sendDue();
     const left = await this.#read();
     this.#timer?.stop();

@@ -1,15 +1,15 @@
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popups/popup-menu.tsx";
-import { useAction } from "#ui/use-action.ts";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
+import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import { showBusinessPortalSheet } from "../ads/show-sheets.ts";
 import { v4MenuItem } from "../elements/menu-item.ts";
 import { showReviewModeSheet } from "./review-mode-sheet.tsx";
 import { reviewModeOf } from "./review-modes.ts";
+import { shareVaro } from "./share-varo.ts";
 import { showReviewQueueSheet } from "./show-review-queue.ts";
 
 interface VaroMenuProps {
@@ -23,20 +23,8 @@ interface VaroMenuProps {
 export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
   const { program, zidure } = useAppState();
   const here = usePlace();
-  const menu = useMenu();
   const { id } = echo;
   const name = PublicEcho.display(echo);
-
-  async function share(): Promise<void> {
-    const { can, desk } = program.platform;
-    const text = program.lang.tx("Follow {0} on Velmura: open Zidure, then Search, and look for {0}", name);
-    const copy = async () => {
-      await desk.copy(text);
-      showVelmuraSnack(here, "Copied", { kind: "success" });
-    };
-    const title = program.lang.tx("{0} on Velmura", name);
-    await (can.share ? desk.share({ title, text }).catch(copy) : copy());
-  }
 
   async function close(): Promise<void> {
     const confirmed = await velmuraConfirm(here, {
@@ -71,18 +59,18 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
     onUnfollowed();
   }
 
-  const { run } = useAction(async (below: HTMLElement) => {
+  function entries(): MenuItem<() => unknown>[] {
     const { activity, portal } = zidure;
     const [conducts, moderates] = [activity.isConductorOf(echo), activity.isModOf(echo)];
     const isVoice = echo.kind === "voice";
     const { label } = reviewModeOf(echo.review);
-    const entries = [
+    return [
       v4MenuItem(
         () => zidure.ways.showEcho(here, { echo: id }),
         "infoOutlined",
         isVoice ? "About this profile" : "About this community",
       ),
-      v4MenuItem(share, "share", ["Share {0}", name]),
+      v4MenuItem(() => shareVaro(here, echo), "share", ["Share {0}", name]),
       v4MenuItem(onRefresh, "refresh", "Refresh"),
       moderates &&
         v4MenuItem(
@@ -109,16 +97,6 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
       // Without their own, the user would hear of no answer.
       !zidure.profile.isOwnVoice(echo) && v4MenuItem(unfollow, "personRemove", "Unfollow", { danger: true }),
     ].filter((entry) => entry !== false);
-    const deed = await menu<() => unknown>(below, { name: "More", entries });
-    if (!here.gone) await deed?.();
-  });
-  return (
-    <IconButton
-      icon="moreVert"
-      size={24}
-      label="More"
-      data-testid="varo-menu"
-      onClick={({ currentTarget }) => run(currentTarget)}
-    />
-  );
+  }
+  return <MenuButton size={24} entries={entries} onChosen={(deed) => deed()} testId="varo-menu" />;
 }

@@ -122,11 +122,11 @@ export class ReceivedRequests extends Keeper {
     const chat = incoming.connectedConversationFor(accountId);
     if (isNew) {
       if (preAuth) invites.notePreAuthOut(accountId, preAuth);
-      handles.learnHandle(accountId, handle);
+      handles.hearHandle(accountId, handle);
       profile.toldElsewhere(accountId);
       if (begun) zidure.met.markFromEchoes(accountId, VoiceRequest.metAs(request));
     }
-    await this.#noteInto(chat, request, { isTheirs: isNew && begun });
+    await this.#noteInto(chat, request);
   }
 
   /** Of each sender, the last one counts. */
@@ -148,7 +148,7 @@ export class ReceivedRequests extends Keeper {
     const known = conversations.byAccount(accountId);
     if (known) {
       this.app.requests.acceptRequest(known);
-      await this.#noteInto(known, request, { isTheirs: false });
+      await this.#noteInto(known, request);
       await this.#close(request, { accepted: { ...accepted, begun: false } });
       return { already: true, chat: known };
     }
@@ -157,7 +157,7 @@ export class ReceivedRequests extends Keeper {
     zidure.met.markFromEchoes(accountId, VoiceRequest.metAs(request));
     log("echo", "request_accepted", { from: request.kind });
     const chat = conversations.byAccount(accountId);
-    if (chat) await this.#noteInto(chat, request, { isTheirs: true });
+    if (chat) await this.#noteInto(chat, request);
     await this.#close(request, { accepted });
     return { chat };
   }
@@ -197,23 +197,16 @@ export class ReceivedRequests extends Keeper {
   }
 
   /**
-   * The note is the first message of a new chat. Nothing proves that the invite names the sender's own account, so in a chat
-   * that the user had before it is no message of that person's, but a notice that says who has written it.
+   * Nothing proves that the invite names the sender's own account, so the note is no message of the person in the chat, but a notice that
+   * says who has written it.
    */
-  async #noteInto(
-    chat: Conversation,
-    request: VoiceRequest,
-    { isTheirs }: { isTheirs: boolean },
-  ): Promise<void> {
+  async #noteInto(chat: Conversation, request: VoiceRequest): Promise<void> {
     const { clock, conversations, messageStore } = this.app;
     const note = request.note.trim();
     const id = `echoreq:${request.id}`;
     if (!note || (await messageStore.messageRef(chat.contact.id, `local:${id}`))) return;
     const notice = `${asWritten(VoiceRequest.metAs(request))} wrote in a message request: ${asWritten(note)}`;
-    const message = isTheirs
-      ? newMessage(id, false, note, request.at, { sentAt: request.at })
-      : newMessage(id, false, notice, clock.now(), { system: true });
-    await conversations.add(chat, message);
+    await conversations.add(chat, newMessage(id, false, notice, clock.now(), { system: true }));
   }
 
   /** Nothing for what isn't a sound request of somebody who may ask. */

@@ -1,8 +1,8 @@
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -21,9 +21,7 @@ export function EchoRequestPreviewScreen({ close, request }: { request: VoiceReq
   const { answer, busy } = useAnswer(here, request, { onPage: true });
   const time = useApp(({ clock }) => formatTime(request.at, clock.now(), lang));
   const [line, note] = [askerLine(request), request.note.trim()];
-  const back = (
-    <IconButton icon="arrowBack" size={24} label="Back" data-testid="preview-back" onClick={() => close()} />
-  );
+  const back = <BackButton data-testid="preview-back" onClick={() => close()} />;
   const foot = (
     <div className={styles.foot} data-testid="preview-bar">
       <VelmuraButton

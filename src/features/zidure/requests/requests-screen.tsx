@@ -2,8 +2,8 @@ import { useEffect } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { useInSight } from "#ui/reach.tsx";
@@ -30,9 +30,7 @@ export function EchoRequestsScreen({ close }: PageProps) {
   useEffect(() => {
     if (isSeen) app.zidure.requests.markRequestsSeen();
   }, [app, isSeen]);
-  const back = (
-    <IconButton icon="arrowBack" size={24} label="Back" data-testid="requests-back" onClick={() => close()} />
-  );
+  const back = <BackButton data-testid="requests-back" onClick={() => close()} />;
   return (
     <PageScaffold appBar={<VelmuraAppBar title="Message requests" leading={back} />}>
       <div className={styles.list} data-testid="requests-list">

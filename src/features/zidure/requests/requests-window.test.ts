@@ -72,7 +72,11 @@ test("somebody is asked to talk, accepts and answers, and whoever asked is asked
   const withAda = await inWindow(ben, ({ conversations }) =>
     conversations.all.flatMap(({ messages }) => messages.map(({ mine, text }) => [text, mine])),
   );
-  expect(withAda).toEqual(expect.arrayContaining([["Shall we sail?", false]]));
+  expect(withAda).toEqual(
+    expect.arrayContaining([
+      [expect.stringMatching(/ wrote in a message request: .Shall we sail\?.$/), false],
+    ]),
+  );
 
   const atAda = await inWindow(ada, async ({ conversations, requests, zidure }) => {
     const answered = () => conversations.all.find(({ messages }) => messages.at(-1)?.text === "Tomorrow!");

@@ -7,12 +7,13 @@ import { inviteUri } from "#features/people/invites/invite-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
+import { makeGroup, sayIn } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
-import { LangPack } from "#ui/language/lang-pack.ts";
+import { asWritten, LangPack } from "#ui/language/lang-pack.ts";
 import { Place } from "#ui/over/place.ts";
 import { acceptEchoRequest } from "./accept-request.ts";
 import { VoiceRequestCodec } from "./request-codec.ts";
@@ -69,6 +70,11 @@ function forged(
   return VoiceRequestCodec.seal(to.box ?? "", to.id, payload) ?? expect.fail("it can't be sealed");
 }
 
+/** What stands in the chat once it is accepted. */
+function noticeOf(request: VoiceRequest): string {
+  return `${asWritten(VoiceRequest.metAs(request))} wrote in a message request: ${asWritten(request.note)}`;
+}
+
 test("somebody asks for a chat, and it opens with the first answer, without a question", async () => {
   const [a, b] = await publicPhones("", "ben");
   const asking = () => a.app.zidure.sentRequests;
@@ -95,7 +101,7 @@ test("somebody asks for a chat, and it opens with the first answer, without a qu
   expect(a.app.conversations.byAccount(b.app.relayAccountId ?? "")).toBeUndefined();
   await say(b, a, "Tomorrow!");
   expect((await storedAt(b, a)).map(({ text, mine }) => [text, mine])).toEqual([
-    ["Shall we sail?", false],
+    [noticeOf(request as VoiceRequest), false],
     ["Tomorrow!", true],
   ]);
   const there = chatOf(a, b);
@@ -247,6 +253,26 @@ test("nobody puts words into a friend's mouth", async () => {
   expect([zidure.met.echoesNameOf(idOf(c)), invites.preAuthOut.has(idOf(c))]).toEqual([undefined, false]);
 });
 
+test("nor into the mouth of somebody from a group, with whom accepting it begins a chat", async () => {
+  const [a, b, c] = await publicPhones("", "ben", "");
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  await c.app.handles.setHandle("cleo");
+  const gid = await makeGroup(b, [c]);
+  await sayIn(c, gid, "Hello");
+  const ben = await openTo(b, a);
+  await put(a, ben, forged(ben, { account: idOf(c), note: "I never liked you" }));
+  const [request = expect.fail("no request")] = await fetched(b);
+  await b.app.zidure.requests.acceptVoiceRequest(request);
+  await a.clock.skip(minutes(1));
+  for (const phone of [b, tablet]) {
+    expect((await storedAt(phone, c)).map(({ system, text }) => [system, text])).toEqual([
+      [true, noticeOf(request)],
+    ]);
+    expect(phone.app.contacts.contactDisplay(chatOf(phone, c).contact)).toBe(":cleo");
+  }
+});
+
 test("one odd value among those that are kept costs no other", async () => {
   const [b] = await publicPhones("ben");
   const { inboxDocument } = b.app.zidure;
@@ -320,7 +346,7 @@ test("a request that was accepted on one device has its chat on the user's other
   await a.clock.skip(minutes(1));
   expect(tablet.app.zidure.requests.voiceRequests).toEqual([]);
   expect((await storedAt(tablet, a)).map(({ mine, system, text }) => [mine, system, text])).toEqual([
-    [false, false, "Shall we sail?"],
+    [false, true, noticeOf(request)],
   ]);
   await say(tablet, a, "Tomorrow!");
   expect([a.app.requests.isRequest(idOf(b)), chatOf(a, b).messages.at(-1)?.text]).toEqual([

@@ -1,7 +1,7 @@
 import { asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
-import { WaveCard } from "#records/zidure/public-post.ts";
+import { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import type { EchoFocus, SavedPost } from "../state/v4-records.ts";
 
@@ -35,11 +35,16 @@ export function focusText(
 ): string {
   const entries = posts.map((post) => {
     if (post.c) return `\n· ${postIn} :::${asText(post.card.name) ?? ""}\n`;
-    const echo = cardOf(post)?.echo;
-    const author = echo ? `${echo.kind === "voice" ? "@" : ""}${echo.handle}` : "";
-    return `\n· ${author}: ${wordsOf(post)}\n  ${linkOf(post.key, host)}\n`;
+    const card = cardOf(post);
+    return `\n· ${card ? writerOf(card) : ""}: ${wordsOf(post)}\n  ${linkOf(post.key, host)}\n`;
   });
   return `${name}\n${entries.join("")}`;
+}
+
+/** In a Varo, all stand under its name. */
+function writerOf(card: WaveCard): string {
+  if (card.echo.kind !== "voice") return card.echo.handle;
+  return WaveCard.signedBy(card) ?? EchoPost.letters(card.post);
 }
 
 function linkOf(key: string, host: string): string {

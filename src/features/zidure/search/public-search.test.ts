@@ -47,7 +47,7 @@ test("what was searched for outlasts a start, and is in no backup", async () => 
   expect([...a.app.zidure.search.history]).toEqual([words]);
   const backup = JSON.stringify(a.app.zidure.v4.toJson());
   expect(backup).not.toContain(words);
-  // Those of an earlier version have it.
+  // One from elsewhere may have it.
   await b.app.zidure.v4.merge({ ...JSON.parse(backup), search: ["cleared long ago"] });
   expect(b.app.zidure.search.history.size).toBe(1);
 });

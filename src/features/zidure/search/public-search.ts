@@ -35,7 +35,7 @@ export class PublicSearch extends Family {
   echoes: readonly PublicEcho[] = [];
   /** Posts of open communities, in which the words are looked for on this device. */
   #pool: readonly CommunityPost[] = [];
-  readonly #poolDue = new OncePer(this.app.clock, poolLasts);
+  readonly #poolDue = this.untilLock(new OncePer(this.app.clock, poolLasts));
   #poolLoading = false;
   #timer: Timer | undefined;
   #turn = 0;
@@ -44,7 +44,6 @@ export class PublicSearch extends Family {
     this.#stop();
     [this.query, this.form, this.active] = ["", undefined, false];
     this.#pool = [];
-    this.#poolDue.clear();
     this.#forget();
   }
 

@@ -51,7 +51,7 @@ export class EchoesV4 extends Keeper {
   readonly #saves = this.document.keep("d_saves", lastWord(true));
   readonly #dislikes = new SerialByName();
   /** What the service was told last, by post. */
-  readonly #toldDisliked = new Map<string, boolean>();
+  readonly #toldDisliked = this.untilLock(new Map<string, boolean>());
 
   constructor(
     app: AppState,
@@ -66,10 +66,6 @@ export class EchoesV4 extends Keeper {
 
   override storeOpened(): void {
     this.#trimSeen();
-  }
-
-  override storeClosed(): void {
-    this.#toldDisliked.clear();
   }
 
   get onboarded(): boolean {

@@ -8,7 +8,6 @@ import { allEntries, allIntegers, allRecords, allTexts } from "./merging-forms.t
 import { draftOf, type EchoFocus, flashbackOf, focusOf, savedPostOf } from "./v4-records.ts";
 
 const mostFlashbacks = 300;
-const mostSigned = 5000;
 
 const communities: KeptForm<Map<string, Membership>> = {
   empty: () => new Map(),
@@ -74,8 +73,6 @@ export class Holdings extends Keeper {
   readonly followed = this.document.keep("followed", allTexts());
   /** Communities that have seen a mark of the user's, also those that they have left or only asked. */
   readonly marksShown = this.document.keep("marks_shown", allTexts());
-  /** Communities whose posts have come with signatures, also where the user only looked. */
-  readonly signed = this.document.keep("c_signed", allTexts({ most: mostSigned }));
   /** The user is told that only this device has it. */
   readonly search = this.document.keep("search", textSet);
   readonly notesGone = this.document.keep("notes_gone", allTexts({ most: 2000 }));

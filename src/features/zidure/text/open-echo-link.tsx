@@ -1,4 +1,5 @@
 import { pageAddress } from "#platform/page-address.ts";
+import { copyText } from "#ui/copy-text.ts";
 import { velmuraDialog } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -25,10 +26,7 @@ export async function openEchoLink(here: Place, address: string | undefined): Pr
       { label: "Open", answer: "open", kind: "primary" },
     ],
   });
-  if (chosen === "copy") {
-    await desk.copy(page);
-    tellOutcome(here, undefined, "Link copied");
-  }
+  if (chosen === "copy") await copyText(here, page, "Link copied");
   if (chosen !== "open" || here.gone) return;
   const opened = await desk.open(page).then(
     () => true,

@@ -6,11 +6,7 @@ const mostKept = 300;
 
 /** The texts of posts as they were read last, since lists draw the same ones over and over. */
 export class PostTexts extends Family {
-  readonly #read = new RecentMap<readonly Piece[]>(mostKept);
-
-  override storeClosed(): void {
-    this.#read.clear();
-  }
+  readonly #read = this.untilLock(new RecentMap<readonly Piece[]>(mostKept));
 
   /** `read` comes with the views that show posts, so that the first script does without it. */
   of(text: string, linkify: boolean, read: typeof readMarkdown): readonly Piece[] {

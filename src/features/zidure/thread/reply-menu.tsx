@@ -1,9 +1,8 @@
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { copyText } from "#ui/copy-text.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popups/popup-menu.tsx";
-import { useAction } from "#ui/use-action.ts";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
 import { v4MenuItem } from "../elements/menu-item.ts";
 import styles from "./thread.module.css";
 import type { ThreadNode } from "./thread-node.ts";
@@ -17,7 +16,6 @@ interface ReplyMenuProps<Node> {
 /** Further things to do with a reply. There are none for one that was removed. */
 export function ReplyMenu<Node extends ThreadNode>({ node, actions }: ReplyMenuProps<Node>) {
   const here = usePlace();
-  const menu = useMenu();
   const testId = (name: string) => ({ testId: `thread-comment-${name}-${node.id}` });
 
   async function remove({ remove }: ThreadCommentActions<Node>): Promise<void> {
@@ -33,35 +31,33 @@ export function ReplyMenu<Node extends ThreadNode>({ node, actions }: ReplyMenuP
     tellOutcome(here, await remove(node), mine ? "Reply deleted" : "Reply removed");
   }
 
-  const { run } = useAction(async (below: HTMLElement) => {
-    const entries = [
-      v4MenuItem("copy", "contentCopy", "Copy text", testId("copy")),
-      ...(actions?.canRemove(node)
-        ? [v4MenuItem("delete", "deleteOutline", "Delete", { danger: true, ...testId("delete") })]
-        : []),
-      ...(node.mine || !actions
-        ? []
-        : [v4MenuItem("report", "flagOutlined", "Report", { danger: true, ...testId("report") })]),
-    ];
-    const chosen = await menu(below, { name: "More", entries });
-    if (here.gone) return;
+  const entries = () => [
+    v4MenuItem("copy", "contentCopy", "Copy text", testId("copy")),
+    ...(actions?.canRemove(node)
+      ? [v4MenuItem("delete", "deleteOutline", "Delete", { danger: true, ...testId("delete") })]
+      : []),
+    ...(node.mine || !actions
+      ? []
+      : [v4MenuItem("report", "flagOutlined", "Report", { danger: true, ...testId("report") })]),
+  ];
+
+  async function act(chosen: string): Promise<void> {
     if (chosen === "copy") {
-      await here.app.program.platform.desk.copy(node.body.trim());
-      showVelmuraSnack(here, "Copied", { kind: "success" });
+      await copyText(here, node.body.trim());
     }
     if (chosen === "delete" && actions) await remove(actions);
     if (chosen === "report") await actions?.report(node);
-  });
+  }
 
   if (node.removed) return null;
   return (
-    <IconButton
+    <MenuButton
       icon="moreHoriz"
       size={18}
       className={styles.more}
-      label="More"
-      data-testid={`thread-comment-more-${node.id}`}
-      onClick={({ currentTarget }) => run(currentTarget)}
+      entries={entries}
+      onChosen={act}
+      testId={`thread-comment-more-${node.id}`}
     />
   );
 }

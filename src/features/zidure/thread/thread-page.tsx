@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useMemo, useRef, useState } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
@@ -104,13 +104,7 @@ export function ThreadPage<Node extends ThreadNode>({
   const counted = lang.plural(count, "1 reply", `${count} replies`);
   const bar = (
     <div className={styles.bar}>
-      <IconButton
-        icon="arrowBack"
-        size={24}
-        label="Back"
-        data-testid="thread-page-back"
-        onClick={() => leave?.()}
-      />
+      <BackButton data-testid="thread-page-back" onClick={() => leave?.()} />
       <Text verbatim as="h1" maxLines={1} className={styles.pageTitle} data-testid="thread-page-title">
         {waiting ? title : `${title} · ${counted}`}
       </Text>

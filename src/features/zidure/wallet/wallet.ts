@@ -52,17 +52,13 @@ export class Wallet extends Keeper {
   );
   readonly #requests = this.document.keep("coins_due", allRecords(nameOf, coinRequestOf));
   /** Coins that the service doesn't take for any, such as those of another relay. They stay, and aren't spent. */
-  readonly #odd = new Set<string>();
+  readonly #odd = this.untilLock(new Set<string>());
   /** One at a time, so that no coin is in two hands. */
   readonly #turns = new Serial();
 
   /** An answer for which the user has paid may still be due. */
   override joined(): void {
     if (this.#requests.value.length > 0) this.app.aside("velm_refresh_fail", this.refreshBalance());
-  }
-
-  override storeClosed(): void {
-    this.#odd.clear();
   }
 
   get id(): string | undefined {

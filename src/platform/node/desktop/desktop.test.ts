@@ -81,8 +81,10 @@ test("on Windows, no console stays open, and the link is the last word of its co
   const key = "HKCU\\Software\\Classes\\velmura\\shell\\open\\command";
   const start = `conhost.exe --headless "C:\\Program Files\\node.exe" C:\\é\\launcher.js`;
   await desktop.enterMenu(there);
-  const [shortcuts, ...registry] = await commands();
-  expect(JSON.parse(shortcuts?.at(-1) ?? "")).toEqual({
+  const registry = (await commands()).filter(([program]) => program);
+  // A start menu that can't be written keeps no link from opening.
+  const shortcuts = registry.pop();
+  expect(JSON.parse(shortcuts?.at(-1) ?? "")).toMatchObject({
     program: "conhost.exe",
     arguments: `${start.slice("conhost.exe ".length)} --`,
   });
@@ -101,18 +103,18 @@ test("on Windows, no console stays open, and the link is the last word of its co
   expect((await commands()).slice(before - 1).map((words) => words[1])).not.toContain("add");
 });
 
-test("on Windows, pictures are saved where OneDrive has moved that folder to", async () => {
+test("on Windows, files are saved where the user has moved that folder to", async () => {
   const { answer, desktop, home } = await homeWith(windows, ["powershell"]);
-  await answer("powershell", "/OneDrive/Bilder\n");
-  expect(await desktop.folderOf("pictures")).toBe("/OneDrive/Bilder");
   expect(await desktop.folderOf("downloads")).toBe(join(home, "Downloads"));
+  await answer("powershell", "/OneDrive/Geladen\n");
+  expect(await desktop.folderOf("downloads")).toBe("/OneDrive/Geladen");
 });
 
 test.each([
-  [mac, "open", ["-R"]],
-  [windows, "explorer", ["/select,"]],
-])("a saved file is shown in the file manager of another system", async (system, program, how) => {
-  const { commands, desktop } = await homeWith(system, [program]);
-  expect(await desktop.reveal("/home/me/My file.velmura")).toBe(true);
-  expect(await commands()).toContainEqual([program, ...how, "/home/me/My file.velmura"]);
+  [mac, ["open", "-R", "/home/me/My=file,1.velmura"]],
+  [windows, ["explorer", '/select,"/home/me/My=file,1.velmura"']],
+])("a saved file is shown in the file manager of another system", async (system, command) => {
+  const { commands, desktop } = await homeWith(system, [command[0] ?? ""]);
+  expect(await desktop.reveal("/home/me/My=file,1.velmura")).toBe(true);
+  expect(await commands()).toContainEqual(command);
 });

@@ -111,8 +111,10 @@ export class Machine {
 
   /** Starts a program that goes on by itself. False when there is none, or it fails at once. */
   async start([program, ...args]: Command, good = [0]): Promise<boolean> {
+    // Windows' file manager takes a quotation mark only where it expects one, which is inside an argument.
+    const how = { env: this.env, windowsVerbatimArguments: program === "explorer" };
     // Detached, so that what it opens doesn't end with this program.
-    const started = spawn(program, args, { env: this.env, stdio: "ignore", detached: true });
+    const started = spawn(program, args, { ...how, stdio: "ignore", detached: true });
     started.unref();
     const [code] = await Promise.race([once(started, "exit"), sleep(failsWithin, [0])]).catch(() => []);
     return good.includes(code);

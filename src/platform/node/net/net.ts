@@ -225,13 +225,10 @@ export class NodeNet implements Net {
 
   /** A look-up can't be cancelled, so `stop` only rejects the wait for it. */
   async #ask(host: string): Promise<LookupAddress[]> {
-    let giveUp = (_: PlatformError) => {};
+    const { promise: stopped, reject: giveUp } = Promise.withResolvers<never>();
+    this.#lookUps.add(giveUp);
     try {
-      return await new Promise((resolve, reject) => {
-        giveUp = reject;
-        this.#lookUps.add(giveUp);
-        lookup(host, { all: true, verbatim: true }).then(resolve, reject);
-      });
+      return await Promise.race([lookup(host, { all: true, verbatim: true }), stopped]);
     } finally {
       this.#lookUps.delete(giveUp);
     }

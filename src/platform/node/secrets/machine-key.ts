@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { AsyncEntry } from "@napi-rs/keyring";
+import type { AsyncEntry } from "@napi-rs/keyring";
 import { PlatformError } from "../../platform.ts";
 import type { NodeFiles } from "../files/files.ts";
 import { secretsPath } from "./secrets.ts";
@@ -26,6 +26,9 @@ export async function machineKey(files: NodeFiles, useKeyRing: boolean): Promise
   return key;
 }
 
+const noModule =
+  "Velmura can't reach the system's key ring. On Windows it needs the Microsoft Visual C++ Redistributable for that.";
+
 /** Whether the key ring took this folder's key: then there is one, and it works. */
 export async function hasKeyRing(files: NodeFiles): Promise<boolean> {
   return (await files.stat(ringNamePath(files))) !== undefined;
@@ -38,7 +41,7 @@ function ringNamePath(files: NodeFiles): string {
 async function keyInRing(name: string): Promise<Buffer> {
   let stored: number[] | null;
   try {
-    stored = await ringEntry(name).getSecret();
+    stored = await (await ringEntry(name)).getSecret();
   } catch (error) {
     // It is there, but closed, and the user didn't give the system its password.
     const isClosed = (error as { code?: string }).code === "NoStorageAccess";
@@ -53,14 +56,19 @@ async function keyInRing(name: string): Promise<Buffer> {
 
 async function putInRing(name: string, key: Buffer): Promise<boolean> {
   try {
-    await ringEntry(name).setSecret(key);
+    await (await ringEntry(name)).setSecret(key);
     return true;
-  } catch {
+  } catch (error) {
+    if (error instanceof PlatformError) console.warn(error.message);
     return false;
   }
 }
 
-export function ringEntry(name: string): AsyncEntry {
+export async function ringEntry(name: string): Promise<AsyncEntry> {
+  // A fresh Windows lacks a library that this module needs. Velmura does without a key ring.
+  const { AsyncEntry } = await import("@napi-rs/keyring").catch(() => {
+    throw new PlatformError("not-available", noModule);
+  });
   // Left to itself on Linux it may choose the kernel's key ring, which forgets everything at a restart.
   return new AsyncEntry("Velmura", name, { linux: { store: "secret-service" } });
 }

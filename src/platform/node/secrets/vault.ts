@@ -6,12 +6,12 @@ const entry = () => ringEntry("seed-vault");
 
 export const keyRingVault: Vault = {
   async put(text) {
-    await entry().setPassword(text);
+    await (await entry()).setPassword(text);
     return true;
   },
-  peek: async () => (await entry().getPassword()) ?? undefined,
+  peek: async () => (await (await entry()).getPassword()) ?? undefined,
   async clear() {
-    await entry().deleteCredential();
+    await (await entry()).deleteCredential();
   },
 };
 

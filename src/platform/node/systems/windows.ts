@@ -1,3 +1,4 @@
+import { dirname, join } from "node:path";
 import { PlatformError } from "../../platform.ts";
 import { atLogin, type Command, type OwnProgram, type System, type Toast, usualFolders } from "./system.ts";
 
@@ -43,33 +44,42 @@ const listToasts = `
   ${toastTypes}
   $manager::History.GetHistory('Velmura') | ForEach-Object { $_.Tag }`;
 
-/** Puts Velmura into the start menu, and among the places to which files are sent. */
+/**
+ * Puts Velmura into the start menu, and among the places to which files are sent. What usually makes shortcuts takes only the letters of
+ * the system's code page, and the user's folder may have others. So this one begins as a file that holds nothing but its head.
+ */
 const makeShortcuts = `
   ${readGiven}
-  $shell = New-Object -ComObject WScript.Shell
-  foreach ($folder in 'Programs', 'SendTo') {
-    $shortcut = $shell.CreateShortcut((Join-Path ([Environment]::GetFolderPath($folder)) 'Velmura.lnk'))
-    $shortcut.TargetPath = Join-Path ([Environment]::SystemDirectory) $given.program
+  $shell = New-Object -ComObject Shell.Application
+  [byte[]] $empty = @(76,0,0,0,1,20,2,0,0,0,0,0,192,0,0,0,0,0,0,70,128) + @(0) * 59
+  foreach ($place in 'Programs', 'SendTo') {
+    $folder = [Environment]::GetFolderPath($place)
+    [IO.File]::WriteAllBytes((Join-Path $folder 'Velmura.lnk'), $empty)
+    $shortcut = $shell.NameSpace($folder).ParseName('Velmura.lnk').GetLink
+    $shortcut.Path = Join-Path ([Environment]::SystemDirectory) $given.program
     $shortcut.Arguments = $given.arguments
+    $shortcut.SetIconLocation($given.icon, 0)
+    $shortcut.ShowCommand = 1
     $shortcut.Save()
   }`;
 
+const shellNames = { downloads: "Downloads", pictures: "My Pictures", videos: "My Video" };
+
 export const windows: System = {
   open: (target) => ["rundll32", "url.dll,FileProtocolHandler", target],
-  reveal: (path) => ["explorer", "/select,", path],
+  reveal: (path) => ["explorer", `/select,"${path}"`],
   openWith: (path) => ["openwith", path],
   folderChoosers: [
     powerShell(`[Console]::OutputEncoding = [Text.Encoding]::UTF8
-      $folder = (New-Object -ComObject Shell.Application).BrowseForFolder(0, '', 0x41)
+      Add-Type -AssemblyName System.Windows.Forms
+      $front = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+      $folder = (New-Object -ComObject Shell.Application).BrowseForFolder([int] $front.Handle, '', 0x41)
       if ($folder) { $folder.Self.Path } else { exit 1 }`),
   ],
   folders: usualFolders,
-  // OneDrive may have moved the folder for pictures. That of downloads has no such name.
   findFolder: (folder) =>
-    folder === "downloads"
-      ? undefined
-      : powerShell(`[Console]::OutputEncoding = [Text.Encoding]::UTF8
-          [Environment]::GetFolderPath('${folder === "videos" ? "MyVideos" : "MyPictures"}')`),
+    powerShell(`[Console]::OutputEncoding = [Text.Encoding]::UTF8
+      (New-Object -ComObject Shell.Application).NameSpace('shell:${shellNames[folder]}').Self.Path`),
   players: [{ command: () => powerShell(playSound), input: inAscii }],
   toasts: {
     opensLinks: true,
@@ -80,17 +90,19 @@ export const windows: System = {
     left: async (user) => (await user.ask(powerShell(listToasts))).split(/\s+/).filter(Boolean),
   },
 
-  async enterMenu({ command }, user) {
+  async enterMenu({ command, launcher }, user) {
     const [program, ...args] = hidden([...command, "--"]);
-    const given = { program, arguments: lineOf(args) };
-    await user.ask(powerShell(makeShortcuts), { input: inAscii(given) });
     const starter = `${links}\\shell\\open\\command`;
     const taker = await user.ask(["reg", "query", starter, "/ve"]).catch(() => "");
     // Every start of Velmura writes it, so it may name an earlier place of the launcher.
-    if (taker && !taker.includes("launcher.js")) return;
-    await user.ask(["reg", "add", links, "/ve", "/d", "URL:Velmura", "/f"]);
-    await user.ask(["reg", "add", links, "/v", "URL Protocol", "/d", "", "/f"]);
-    await user.ask(["reg", "add", starter, "/ve", "/d", `${lineOf([program, ...args])} "%1"`, "/f"]);
+    if (!taker || taker.includes("launcher.js")) {
+      await user.ask(["reg", "add", links, "/ve", "/d", "URL:Velmura", "/f"]);
+      await user.ask(["reg", "add", links, "/v", "URL Protocol", "/d", "", "/f"]);
+      await user.ask(["reg", "add", starter, "/ve", "/d", `${lineOf([program, ...args])} "%1"`, "/f"]);
+    }
+    const icon = join(dirname(launcher), "../page/velmura.ico");
+    const given = { program, arguments: lineOf(args), icon };
+    await user.ask(powerShell(makeShortcuts), { input: inAscii(given) });
   },
 
   async startAtLogin({ name, command }, user) {

@@ -42,8 +42,7 @@ export class ArchiveThreads implements Archives {
 
   /** Its thread has all of it in memory, and lasts until it is closed. */
   async openForeign(job: Parameters<Archives["openForeign"]>[0]): Promise<ForeignArchive> {
-    let opened: (archive: ForeignArchive) => void = () => {};
-    const whenOpened = new Promise<ForeignArchive>((resolve) => (opened = resolve));
+    const { promise: whenOpened, resolve: opened } = Promise.withResolvers<ForeignArchive>();
     const over = new AbortController();
     const ends = AbortSignal.any([over.signal, this.#stopping.signal]);
     const running = this.#run(async (archives) => {

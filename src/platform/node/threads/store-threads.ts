@@ -1,5 +1,6 @@
 import { threadEnded } from "#storage/history/report.ts";
-import { type Kind, surface } from "../../bridge/surface.ts";
+import { standIn } from "../../bridge/stand-in.ts";
+import { gives } from "../../bridge/surface.ts";
 import { Thread } from "./thread.ts";
 
 type Call = readonly [name: string, args: unknown[]];
@@ -26,10 +27,8 @@ export class StoreThread {
     this.#thread = this.#start();
   }
 
-  remote<T>(): T {
-    const names = Object.keys(surface[this.store satisfies Kind]);
-    const calls = names.map((name) => [name, (...args: unknown[]) => this.#call([name, args])] as const);
-    return Object.fromEntries(calls) as T;
+  remote<T extends object>(): T {
+    return standIn((...call) => this.#call(call));
   }
 
   /** The thread may crash before it answers, which closes the file too. */
@@ -59,7 +58,7 @@ export class StoreThread {
       this.#thread = this.#start();
       for (const one of this.#listening) this.#pass(one).catch(this.failed);
     }
-    if (/^on[A-Z]/.test(call[0])) this.#listening.push(call);
+    if (gives(this.store, call[0]) === "kept") this.#listening.push(call);
     return this.#pass(call);
   }
 

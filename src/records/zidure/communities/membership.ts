@@ -50,8 +50,6 @@ export interface Membership extends ChangingRecord {
   readonly pendingRequests: number;
   /** The user's @handle, once they have posted under it: their mark has told the members that it is theirs. */
   readonly named: string | undefined;
-  /** The service has sent signatures with posts here, so one without is nobody's word. */
-  readonly isSigned: boolean;
 }
 
 const keyLength = 32;
@@ -76,7 +74,6 @@ export const Membership = {
         since: Number.POSITIVE_INFINITY,
         pendingRequests: 0,
         named: undefined,
-        isSigned: false,
         rev: 0,
       },
     };
@@ -102,13 +99,12 @@ export const Membership = {
       muted: json.muted === true,
       seen: asInteger(json.seen) ?? 0,
       named: asText(json.named),
-      isSigned: json.signed === true,
     });
   },
 
   /** The form that is stored. */
   toJson(membership: Membership): Record<string, unknown> {
-    const { id, info, isSigned, keys, muted, named, own, plan, r, role, seen, state, until } = membership;
+    const { id, info, keys, muted, named, own, plan, r, role, seen, state, until } = membership;
     return {
       ...{ id, r, role, state },
       ...(plan !== undefined && { plan }),
@@ -116,7 +112,6 @@ export const Membership = {
       ...{ muted, seen, info: CommunityInfo.toJson(info) },
       keys: Object.fromEntries([...keys].map(([epoch, key]) => [epoch, b64u(key)])),
       ...(named !== undefined && { named }),
-      ...(isSigned && { signed: true }),
       ...(own && { own: { r: own.r, mark: b64u(own.mark), box: b64u(own.box) } }),
     };
   },
@@ -129,7 +124,6 @@ export const Membership = {
       own: isLater ? (other.own ?? present.own) : present.own,
       r: Math.max(present.r, other.r),
       named: (other.r > present.r ? other : present).named,
-      isSigned: present.isSigned || other.isSigned,
     });
   },
 

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { Databases } from "#platform/database.ts";
 import { databasesIn } from "#platform/node/database.ts";
 import { isOver } from "#platform/over.ts";
-import { newGroup } from "#records/group.ts";
+import { newMessage } from "#records/message.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chat, heard, history, historyKey, person } from "#test/history.ts";
 import { MessageStore } from "../../message-store.ts";
@@ -74,19 +74,20 @@ test("albums that lost an item long ago no longer wait for it, and those that ar
   expect(store.loadAllMessages("c1").map(({ albumGone }) => albumGone)).toEqual([0b111, undefined]);
 });
 
-test("a group's admins have the same order on all devices, also where no place of theirs was stored", async () => {
+test("what an old history had yet to send is queued, once", async () => {
   const { store, databases } = await history();
-  const signed = { e: 1, meta: { admins: ["bob", "ann"] }, sig: "s" };
-  store.upsertGroup(newGroup("1", "Two", ["ann", "bob", "cem"], ["bob", "ann"], 1, "ann", { signed }));
-  store.upsertGroup(newGroup("2", "Unsigned", ["ann", "bob"], ["ann"], 1, "ann"));
+  store.upsertContact(person("c1", "ann"));
+  for (const status of ["sending", "sent"] as const)
+    store.insertMessage("c1", newMessage(status, true, status, 1, { status, wireId: `w-${status}` }));
   store.close();
   const db = databases.open(file, historyKey);
-  db.run("ALTER TABLE group_members DROP COLUMN admin_place");
-  db.run("DROP TABLE group_courses");
-  db.run("DELETE FROM schema_steps WHERE name = 'admin-places'");
+  db.run("DELETE FROM schema_steps WHERE name = 'queue-tables'");
   db.close();
-  store.open(historyKey, 1);
-  expect([...store.loadGroups().values()].map(({ admins }) => admins)).toEqual([["bob", "ann"], ["ann"]]);
+  for (const _ of ["first start", "next start"]) {
+    store.open(historyKey, 1);
+    expect(store.loadOutbox()).toMatchObject([{ kind: "message", chat: "c1", to: "ann", wire: "w-sending" }]);
+    store.close();
+  }
 });
 
 test("what a damaged upgrade left out is put back", async () => {

@@ -4,10 +4,7 @@ import { isDamage, type Report } from "../report.ts";
 import { openFile } from "./opening.ts";
 import { steps, stepsDue } from "./steps.ts";
 
-/**
- * In the list of steps, so that a file with a row that can't be read isn't copied again with each start. Earlier versions had another
- * word for it, and gave up for less.
- */
+/** In the list of steps, so that a file with a row that can't be read isn't copied again with each start. */
 const inVain = "can't be rebuilt";
 
 /**

@@ -1,7 +1,6 @@
 import type { Database } from "#platform/database.ts";
 import { isDamage, orIfDamaged } from "../report.ts";
 import { keyByAuthor } from "./key-by-author.ts";
-import { fillQueueTables } from "./queue-tables.ts";
 import { forgetFirstKeys } from "./received-chains.ts";
 
 export type Steps = Readonly<Record<string, (db: Database) => void>>;
@@ -17,14 +16,24 @@ export type Steps = Readonly<Record<string, (db: Database) => void>>;
  */
 export const steps: Steps = {
   "key-by-author": keyByAuthor,
-  "queue-tables": fillQueueTables,
+  "queue-tables": queueUnsent,
   "answered-sessions": noteAnswered,
   "received-chains": forgetFirstKeys,
   "albums-gone": endOldAlbums,
-  "admin-places": placeAdmins,
 };
 
 const month = 30 * 86_400_000;
+
+/** What had not left yet was known by its status alone. */
+function queueUnsent(db: Database): void {
+  db.run(
+    `INSERT OR IGNORE INTO outbox (id, kind, contact_id, recipient, wire, content)
+      SELECT c.id || '|' || m.id, 'message', c.id, account_id, wire_id, '{}'
+      FROM messages m JOIN contacts c ON c.id = contact_id
+      WHERE mine = 1 AND status < 2 AND status = 0 AND deleted = 0 AND wire_id <> '' AND account_id <> ''
+      ORDER BY ts, m.rowid`,
+  );
+}
 
 /** Of an album from long ago, nothing is still to come. Those of its items that are here are shown all the same. */
 function endOldAlbums(db: Database): void {
@@ -32,16 +41,6 @@ function endOldAlbums(db: Database): void {
     `UPDATE messages SET album_gone = (1 << album_n) - 1
       WHERE album_id IS NOT NULL AND album_n BETWEEN 2 AND 30 AND ts < (SELECT MAX(ts) FROM messages) - ?`,
     month,
-  );
-}
-
-/** In their order of the last signed state, which all members have. */
-function placeAdmins(db: Database): void {
-  db.run(
-    `UPDATE group_members SET admin_place = (SELECT a.key
-        FROM groups g, json_each(CASE WHEN json_valid(g.signed) THEN g.signed ELSE '{}' END, '$.meta.admins') a
-        WHERE g.gid = group_members.gid AND a.value = group_members.account_id)
-      WHERE is_admin = 1`,
   );
 }
 
@@ -62,8 +61,8 @@ export function stepsDue(db: Database, all: Steps): string[] {
     return names.filter((name) => !taken.has(name));
   } catch (error) {
     if (!isDamage(error)) throw error;
-    // The header of the file has their number as well, since there have been more than two.
-    return names.slice(db.get<{ application_id: number }>("PRAGMA application_id")?.application_id || 2);
+    // The header of the file has their number as well.
+    return names.slice(db.get<{ application_id: number }>("PRAGMA application_id")?.application_id);
   }
 }
 

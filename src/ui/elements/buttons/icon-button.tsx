@@ -10,12 +10,7 @@ interface IconButtonProps extends Omit<TipButtonProps, "children"> {
 /** A compact button that is only an icon. */
 export function IconButton({ icon, size = 20, className = "", ...rest }: IconButtonProps) {
   return (
-    <TipButton
-      className={`${styles.button} ${className}`}
-      // One goes back several pages by as many clicks.
-      data-quick={icon === "arrowBack" || undefined}
-      {...rest}
-    >
+    <TipButton className={`${styles.button} ${className}`} {...rest}>
       <Icon name={icon} size={size} />
     </TipButton>
   );

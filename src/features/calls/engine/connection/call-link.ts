@@ -1,10 +1,17 @@
 import { currentNetworkGuess } from "#net/health/network-guess.ts";
 import { PlatformError } from "#platform/platform.ts";
-import type { IceServer, RtcConnection, RtcDescription, RtcReport, RtcState } from "#platform/rtc.ts";
+import type {
+  IceServer,
+  RtcCandidate,
+  RtcConnection,
+  RtcDescription,
+  RtcReport,
+  RtcState,
+} from "#platform/rtc.ts";
 import type { CallScope } from "../call-scope.ts";
 import type { Readers } from "../signalling/call-messages.ts";
 import { Candidates } from "./candidates.ts";
-import { fingerprintOf, turnUrlsOf } from "./log-facts.ts";
+import { candidateFacts, fingerprintOf, turnUrlsOf } from "./log-facts.ts";
 import { MediaE2ee } from "./media-e2ee.ts";
 import { Negotiation } from "./negotiation.ts";
 import { NetWatch } from "./net-watch.ts";
@@ -41,15 +48,21 @@ export class CallLink implements Link {
     /** Once, when the call becomes active. */
     private readonly onConnected: () => void,
   ) {
-    this.candidates = new Candidates(call, this);
+    this.candidates = new Candidates(call.clock, this, (cands) => call.send({ kind: "ice_batch", cands }));
     this.negotiation = new Negotiation(call, this);
     this.e2ee = new MediaE2ee(call, this);
-    this.#net = new NetWatch(call, this);
+    const { peer } = call.state;
+    this.#net = new NetWatch(call, {
+      stats: async () => [[peer, await this.stats()]],
+      tell: (q) => call.send({ kind: "netq", q }),
+      changed: () => call.set({ peerNet: this.#net.netOf(peer) }),
+    });
     this.restarts = new Restarts(call, this, this.negotiation, this.candidates, this.#net);
     this.readers = {
-      ...this.candidates.readers,
+      ice: ({ cand }) => this.takeCandidates([cand]),
+      ice_batch: ({ cands }) => this.takeCandidates(cands),
       mk_off: () => this.e2ee.peerGaveUp(),
-      ...this.#net.readers,
+      netq: ({ q }) => this.#net.hear(peer, q),
       ...this.restarts.readers,
     };
     call.onEnd(() => this.#connection?.close());
@@ -88,7 +101,10 @@ export class CallLink implements Link {
     this.#connection = program.platform.rtc.connect(servers, {
       state: (state) =>
         call.state.phase === "active" ? this.#followWhileActive(state) : this.#followWhileConnecting(state),
-      candidate: (candidate) => this.candidates.found(candidate),
+      candidate: (candidate) => {
+        log("call", "cand_out", candidateFacts(candidate.candidate));
+        this.candidates.found(candidate);
+      },
       progress: (of, s) => log("call", of === "gathering" ? "ice_gather" : "ice_state", { s }),
       track(track) {
         if (track.kind !== "video") return;
@@ -96,6 +112,11 @@ export class CallLink implements Link {
         call.set({ remoteVideoTrack: track });
       },
     });
+  }
+
+  takeCandidates(candidates: readonly RtcCandidate[]): void {
+    for (const { candidate } of this.candidates.take(candidates))
+      if (candidate) this.call.app.log("call", "cand_in", candidateFacts(candidate));
   }
 
   async makeOffer(): Promise<RtcDescription> {
@@ -129,6 +150,7 @@ export class CallLink implements Link {
     if (reconnecting) clock.pause(now);
     call.log("clock_start", { why });
     call.set({ connectedAt: now });
+    clock.follow(call.clock, () => call.set({ connectedAt: clock.displayStart(call.clock.now()) }));
   }
 
   async stats(): Promise<RtcReport[]> {

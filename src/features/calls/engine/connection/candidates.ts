@@ -1,59 +1,66 @@
-import type { RtcCandidate } from "#platform/rtc.ts";
-import type { CallScope } from "../call-scope.ts";
-import { mostCandidates, type Readers } from "../signalling/call-messages.ts";
-import type { Link } from "./call-link.ts";
-import { candidateFacts } from "./log-facts.ts";
+import type { Clock } from "#platform/clock.ts";
+import type { RtcCandidate, RtcConnection } from "#platform/rtc.ts";
+import { mostCandidates } from "../signalling/call-messages.ts";
 
 const batchMs = 250;
+const mostFailed = 32;
 
-/** The paths that each side proposes. Own ones leave in batches; the peer's wait for the description that they belong to. */
+/**
+ * The paths that both sides of a connection propose. Own ones leave in batches. The other side's wait for the description that
+ * they belong to; those that couldn't be added are tried again after the next one.
+ */
 export class Candidates {
   readonly #outgoing: RtcCandidate[] = [];
-  /** None while they can be added at once. */
-  #waiting: RtcCandidate[] | undefined = [];
+  #isHeld = true;
+  #waiting: RtcCandidate[] = [];
+  #failed: RtcCandidate[] = [];
+  /** Since the last description. */
   #taken = 0;
 
   constructor(
-    private readonly call: CallScope,
-    private readonly link: Link,
+    private readonly clock: Clock,
+    private readonly link: { readonly connection: RtcConnection },
+    private readonly send: (candidates: RtcCandidate[]) => void,
   ) {}
 
-  readonly readers: Readers = {
-    ice: ({ cand }) => this.take([cand]),
-    ice_batch: ({ cands }) => this.take(cands),
-  };
+  /** For the connection that takes the place of this one. */
+  get untried(): RtcCandidate[] {
+    return [...this.#waiting, ...this.#failed];
+  }
 
   found(candidate: RtcCandidate): void {
-    const { call } = this;
-    call.app.log("call", "cand_out", candidateFacts(candidate.candidate));
     if (this.#outgoing.push(candidate) > 1) return;
-    call.clock.after(batchMs, () => call.send({ kind: "ice_batch", cands: this.#outgoing.splice(0) }));
+    this.clock.after(batchMs, () => this.send(this.#outgoing.splice(0)));
   }
 
-  take(candidates: readonly RtcCandidate[]): void {
-    for (const candidate of candidates.slice(0, mostCandidates - this.#taken)) {
-      this.#taken++;
-      if (candidate.candidate) this.call.app.log("call", "cand_in", candidateFacts(candidate.candidate));
-      if (this.#waiting) this.#waiting.push(candidate);
-      else this.#add(candidate);
-    }
+  /** Gives those that count: nobody needs more than `mostCandidates`. */
+  take(candidates: readonly RtcCandidate[]): RtcCandidate[] {
+    const taken = candidates.slice(0, mostCandidates - this.#taken);
+    this.#taken += taken.length;
+    if (this.#isHeld) this.#waiting.push(...taken);
+    else for (const candidate of taken) this.#add(candidate);
+    return taken;
   }
 
-  /** A restart has begun, and the peer looks for paths anew. */
+  /** An offer has left or come, and the other side looks for paths anew. */
   hold(): void {
-    this.#waiting ??= [];
-    this.#taken = this.#waiting.length;
+    this.#isHeld = true;
   }
 
-  /** The peer's description is applied. */
+  /** The other side's description is applied. */
   release(): void {
-    const waiting = this.#waiting ?? [];
-    this.#waiting = undefined;
-    for (const candidate of waiting) this.#add(candidate);
+    const candidates = this.untried;
+    this.#isHeld = false;
+    this.#waiting = [];
+    this.#failed = [];
+    this.#taken = 0;
+    for (const candidate of candidates) this.#add(candidate);
   }
 
+  /** A path that can't be used is no fault while there are others, and the connection says when there are none. */
   #add(candidate: RtcCandidate): void {
-    // A path that can't be used is no fault while there are others, and the connection says when there are none.
-    this.link.connection.addCandidate(candidate).catch(() => {});
+    this.link.connection.addCandidate(candidate).catch(() => {
+      this.#failed = [...this.#failed, candidate].slice(-mostFailed);
+    });
   }
 }

@@ -1,35 +1,70 @@
 import { CallNetMeter } from "#net/health/call-net-meter.ts";
-import type { CallScope } from "../call-scope.ts";
+import type { RtcReport } from "#platform/rtc.ts";
+import type { Alarm, Lifetime } from "../../lifetime.ts";
 import type { CallNet } from "../call-session.ts";
-import type { Readers } from "../signalling/call-messages.ts";
-import type { Link } from "./call-link.ts";
 import { readingOf } from "./statistics.ts";
 
 const tickMs = 2000;
 /** Trouble is told again and again, so that silence can count as good news. */
 const repeatMs = 4000;
-const forgetMs = 8000;
+const silenceSeconds = 8;
 
-/** Judges this side's network, tells the peer, and keeps what the peer says of its own. */
+/** The call whose network is watched. */
+export interface WatchedCall extends Lifetime {
+  readonly state: { readonly ownNet: CallNet };
+  /** Its connections have broken. */
+  readonly isCut: boolean;
+  set(change: { ownNet: CallNet }): void;
+}
+
+/** With whom the call is. */
+export interface Peers {
+  /** The statistics of the connections that stand, by whom they lead to. */
+  stats(): Promise<readonly (readonly [peer: string, RtcReport[]])[]>;
+  tell(net: CallNet): void;
+  /** What is known of somebody's network has changed. */
+  changed(): void;
+}
+
+/** Judges this side's network, tells the others, and keeps what they say of their own. */
 export class NetWatch {
-  readonly #meter = new CallNetMeter();
+  readonly #meters = new Map<string, CallNetMeter>();
+  readonly #heard = new Map<string, { net: CallNet; silence: Alarm }>();
+  #isPoor = false;
   #sentAt = Number.NEGATIVE_INFINITY;
-  #heardAt = Number.NEGATIVE_INFINITY;
 
   constructor(
-    private readonly call: CallScope,
-    private readonly link: Link,
+    private readonly call: WatchedCall,
+    private readonly peers: Peers,
   ) {}
-
-  readonly readers: Readers = {
-    netq: ({ q }) => {
-      this.#heardAt = this.call.clock.steady();
-      if (q !== this.call.state.peerNet) this.call.set({ peerNet: q });
-    },
-  };
 
   start(): void {
     this.call.clock.every(tickMs, () => this.#tick());
+  }
+
+  /** Those who have said something, the first one first. */
+  get speakers(): Iterable<string> {
+    return this.#heard.keys();
+  }
+
+  /** By their own latest word. */
+  netOf(peer: string): CallNet {
+    return this.#heard.get(peer)?.net ?? "good";
+  }
+
+  hear(peer: string, net: CallNet): void {
+    const before = this.netOf(peer);
+    const silence = this.#heard.get(peer)?.silence ?? this.call.newAlarm();
+    this.#heard.set(peer, { net, silence });
+    if (net === "good") silence.stop();
+    else silence.set(silenceSeconds, () => this.hear(peer, "good"));
+    if (net !== before) this.peers.changed();
+  }
+
+  forget(peer: string): void {
+    this.#heard.get(peer)?.silence.stop();
+    this.#heard.delete(peer);
+    this.#meters.delete(peer);
   }
 
   judge(): void {
@@ -43,23 +78,31 @@ export class NetWatch {
 
   async #tick(): Promise<void> {
     const { call } = this;
-    const { clock, state } = call;
-    if (state.clock.tick(clock.now())) call.set({ connectedAt: state.clock.displayStart(clock.now()) });
-    if (!state.reconnecting) this.#meter.feed(readingOf(await call.step(this.link.stats())));
+    if (!call.isCut) await this.#measure();
     this.judge();
-    if (state.peerNet !== "good" && clock.steady() - this.#heardAt > forgetMs) call.set({ peerNet: "good" });
-    if (state.ownNet !== "good" && clock.steady() - this.#sentAt >= repeatMs) this.#tell();
+    if (call.state.ownNet !== "good" && call.clock.steady() - this.#sentAt >= repeatMs) this.#tell();
+  }
+
+  /** It is poor when each connection is. */
+  async #measure(): Promise<void> {
+    const all = await this.call.step(this.peers.stats());
+    const poor = all.map(([peer, reports]) => {
+      const meter = this.#meters.get(peer) ?? new CallNetMeter();
+      this.#meters.set(peer, meter);
+      return meter.feed(readingOf(reports));
+    });
+    this.#isPoor = poor.length > 0 && poor.every(Boolean);
   }
 
   #quality(): CallNet {
-    const { app, state } = this.call;
-    if (state.reconnecting) return app.connection.channelJoined ? "reconnecting" : "offline";
-    return this.#meter.poor ? "poor" : "good";
+    const { app, isCut } = this.call;
+    if (isCut) return app.connection.channelJoined ? "reconnecting" : "offline";
+    return this.#isPoor ? "poor" : "good";
   }
 
   #tell(): void {
-    const { call } = this;
+    const { call, peers } = this;
     this.#sentAt = call.clock.steady();
-    if (call.app.connection.channelJoined) call.send({ kind: "netq", q: call.state.ownNet });
+    if (call.app.connection.channelJoined) peers.tell(call.state.ownNet);
   }
 }

@@ -11,9 +11,9 @@ function sent({ rtc }: Phone): string | undefined {
 }
 
 async function askForVideo(asker: Phone, asked: Phone, agrees: boolean): Promise<void> {
-  engineOf(asker).requestVideoUpgrade();
+  engineOf(asker).live?.upgrade.requestVideoUpgrade();
   await asker.clock.settle();
-  engineOf(asked).respondVideoUpgrade(agrees);
+  engineOf(asked).live?.upgrade.respondVideoUpgrade(agrees);
   await asker.clock.settle();
 }
 
@@ -40,9 +40,9 @@ test.each(["refused", "missing"] as const)(
 
 test("muting silences the microphone, and a camera that is off stays off when it is flipped", async () => {
   const { a, b } = await inCall({ video: true });
-  engineOf(a).toggleMute();
+  engineOf(a).live?.devices.toggleMute();
   await engineOf(a).toggleVideo();
-  await engineOf(a).switchCamera();
+  await engineOf(a).live?.devices.switchCamera();
   await a.clock.settle();
   expect([a.rtc.connection.sending.get("audio")?.enabled, sent(a), callOf(b).peerCamOn]).toEqual([
     false,
@@ -83,10 +83,10 @@ test.each(["asks for", "agrees to"])(
 
 test("an agreement to video that is held back for over a minute opens neither camera until its user does", async () => {
   const { a, b } = await inCall();
-  engineOf(a).requestVideoUpgrade();
+  engineOf(a).live?.upgrade.requestVideoUpgrade();
   await a.clock.settle();
   const release = a.relay.test.hold(a.app.relayAccountId ?? "");
-  engineOf(b).respondVideoUpgrade(true);
+  engineOf(b).live?.upgrade.respondVideoUpgrade(true);
   await a.clock.skip(seconds(61));
   await release();
   await a.clock.settle();
@@ -117,7 +117,7 @@ test("a camera or a screen that is allowed after the call has ended is closed at
   const { a, b } = await inCall();
   const allow = a.rtc.ask();
   await askForVideo(b, a, true);
-  const shared = engineOf(a).startScreenShare();
+  const shared = engineOf(a).live?.screen.startScreenShare();
   await engineOf(b).hangUp();
   await a.clock.settle();
   allow();
@@ -135,17 +135,17 @@ test("what is asked and shown while the relay is away for over a minute reaches 
     await a.clock.skip(seconds(60));
   };
   await away(() => {
-    engineOf(a).requestVideoUpgrade();
+    engineOf(a).live?.upgrade.requestVideoUpgrade();
     a.app.calls.recorder.requestRecording();
   });
   expect(callOf(b)).toMatchObject({ phase: "active", peerAsksVideo: true, peerAsksRecording: true });
   // The offer that follows is lost too.
-  await away(() => b.clock.settle().then(() => engineOf(a).startScreenShare()));
+  await away(() => b.clock.settle().then(() => engineOf(a).live?.screen.startScreenShare()));
   expect([callOf(b).peerSharingScreen, callOf(b).remoteVideoTrack]).toEqual([true, expect.anything()]);
-  await away(() => engineOf(a).stopScreenShare());
+  await away(() => engineOf(a).live?.screen.stopScreenShare());
   expect([callOf(b).peerSharingScreen, ...phasesOf(a, b)]).toEqual([false, "active", "active"]);
 
-  engineOf(b).respondVideoUpgrade(true);
+  engineOf(b).live?.upgrade.respondVideoUpgrade(true);
   await a.clock.settle();
   expect(callOf(b).peerCamOn).toBe(false);
   await away(() => engineOf(a).toggleVideo());
@@ -154,10 +154,10 @@ test("what is asked and shown while the relay is away for over a minute reaches 
 
 test("offers that cross are both answered in the end", async () => {
   const { a, b } = await inCall();
-  engineOf(b).requestVideoUpgrade();
+  engineOf(b).live?.upgrade.requestVideoUpgrade();
   await a.clock.settle();
-  engineOf(a).respondVideoUpgrade(true);
-  await engineOf(a).startScreenShare();
+  engineOf(a).live?.upgrade.respondVideoUpgrade(true);
+  await engineOf(a).live?.screen.startScreenShare();
   await a.clock.skip(seconds(1));
   expect([a, b].map(({ rtc }) => rtc.connection.signalling)).toEqual(["stable", "stable"]);
   expect([sent(a), sent(b), callOf(a).video, callOf(b).peerSharingScreen]).toEqual([
@@ -166,14 +166,14 @@ test("offers that cross are both answered in the end", async () => {
     true,
     true,
   ]);
-  await engineOf(a).stopScreenShare();
+  await engineOf(a).live?.screen.stopScreenShare();
   expect(sent(a)).toBe("camera");
 });
 
 test("a screen is shared, stopped in the browser, shared again, and once more in the next call", async () => {
   const { a, b } = await inCall();
   const share = async () => {
-    expect(await engineOf(a).startScreenShare()).toBeUndefined();
+    expect(await engineOf(a).live?.screen.startScreenShare()).toBeUndefined();
     await a.clock.skip(seconds(1));
     expect([sent(a), callOf(a).screenLive, callOf(b).peerSharingScreen]).toEqual(["screen", true, true]);
   };
@@ -186,8 +186,10 @@ test("a screen is shared, stopped in the browser, shared again, and once more in
 
   await engineOf(a).hangUp();
   expect(a.rtc.open).toEqual([]);
-  expect(await engineOf(a).startScreenShare()).toBe("Screen share works once the call is connected.");
   await ring(a, b);
+  expect(await engineOf(a).live?.screen.startScreenShare()).toBe(
+    "Screen share works once the call is connected.",
+  );
   await pickUp(b);
   await share();
 });
@@ -195,13 +197,13 @@ test("a screen is shared, stopped in the browser, shared again, and once more in
 test("a share that is refused, fails or never gives a picture says so, and the camera goes on", async () => {
   const { a, b } = await inCall({ video: true });
   a.rtc.devices.screen = "refused";
-  expect(await engineOf(a).startScreenShare()).toBe("Screen share was not allowed.");
+  expect(await engineOf(a).live?.screen.startScreenShare()).toBe("Screen share was not allowed.");
   a.rtc.devices.screen = "missing";
-  expect(await engineOf(a).startScreenShare()).toBe("Could not start screen share.");
+  expect(await engineOf(a).live?.screen.startScreenShare()).toBe("Could not start screen share.");
 
   a.rtc.devices.screen = "works";
   a.rtc.connection.encodes = false;
-  await engineOf(a).startScreenShare();
+  await engineOf(a).live?.screen.startScreenShare();
   await a.clock.skip(seconds(29));
   expect([callOf(a).sharingScreen, callOf(b).peerSharingScreen]).toEqual([true, false]);
   await a.clock.skip(seconds(1));

@@ -39,7 +39,7 @@ export class VideoUpgrade {
     return phase === "active" && !video;
   }
 
-  request(): void {
+  requestVideoUpgrade(): void {
     const { call } = this;
     if (!this.#isPossible) return;
     this.#wishedAt = call.clock.steady();
@@ -54,7 +54,7 @@ export class VideoUpgrade {
     this.#again.set(wordsLast / 1000, () => this.call.state.videoAsked && this.#ask());
   }
 
-  respond(accept: boolean): void {
+  respondVideoUpgrade(accept: boolean): void {
     const { call } = this;
     if (!call.state.peerAsksVideo) return;
     this.#agreed = accept ? this.#agreed + 1 : 0;

@@ -148,7 +148,7 @@ function RingSheet({ close, members, seats }: { members: readonly string[]; seat
   const labels = useAppData(({ contacts }) => members.map((member) => contacts.groupSenderLabel(member)));
   const free = Math.max(0, seats - rung.length);
   const ring = (member: string) => {
-    if (calls.group.ringMember(member)) setRung([...rung, member]);
+    if (calls.group.live?.ringMember(member)) setRung([...rung, member]);
   };
   return (
     <div className={styles.sheet}>

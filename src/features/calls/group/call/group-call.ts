@@ -1,5 +1,6 @@
 import { seriesKey } from "#records/calls/call-recording.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { NetWatch } from "../../engine/connection/net-watch.ts";
 import type { Alarm } from "../../lifetime.ts";
 import { CallDevices } from "../../live/devices.ts";
 import type { LiveCall } from "../../live/live-call.ts";
@@ -16,7 +17,6 @@ import type {
 } from "../signalling/group-call-messages.ts";
 import { isOlderNonce } from "../signalling/session-nonce.ts";
 import type { GroupCallState } from "./group-call-state.ts";
-import { GroupNetWatch } from "./group-net-watch.ts";
 import { GroupRecording } from "./group-recording.ts";
 import { type GroupCallHost, GroupScope } from "./group-scope.ts";
 import { Liveness } from "./liveness.ts";
@@ -47,7 +47,7 @@ export class GroupCall implements LiveCall {
   readonly devices: CallDevices;
   readonly lane: GroupDeviceLane;
   readonly screen: ScreenShare;
-  readonly net: GroupNetWatch;
+  readonly net: NetWatch;
   readonly recording: GroupRecording;
   readonly server: ServerPath;
   readonly #sampling: MeshSampling;
@@ -71,13 +71,18 @@ export class GroupCall implements LiveCall {
     this.devices = new CallDevices(scope, this.lane);
     const screenLane = new GroupScreenLane(scope, this.legs, () => this.server);
     this.screen = new ScreenShare(scope, screenLane);
-    this.net = new GroupNetWatch(scope, this.legs);
+    this.net = new NetWatch(scope, {
+      stats: () => this.legs.stats(),
+      tell: (q) => scope.send({ kind: "gnetq", q }),
+      changed: () => scope.app.changed(),
+    });
     this.recording = new GroupRecording(scope);
     this.server = new CallServerPath(scope, this.legs, this.liveness);
     this.#sampling = new MeshSampling(scope, this.legs);
     this.#noAnswer = scope.newAlarm();
-    const parts = [this.legs, this.lane, screenLane, this.net, this.recording, this.server];
-    this.#readers = Object.assign({}, ...parts.map((part) => part.readers));
+    const parts = [this.legs, this.lane, screenLane, this.recording, this.server];
+    const gnetq: GroupReaders["gnetq"] = (from, { q }) => this.net.hear(from, q);
+    this.#readers = Object.assign({ gnetq }, ...parts.map((part) => part.readers));
   }
 
   readonly isTaken = true;
@@ -103,6 +108,7 @@ export class GroupCall implements LiveCall {
     this.scope.isEntering = false;
     for (const member of this.scope.blocked) this.scope.parted.add(member);
     this.state.clock.start(this.scope.clock.now());
+    this.state.clock.follow(this.scope.clock, () => this.scope.app.changed());
     this.net.start();
     this.#sampling.start();
     // Also for who joins: the user's other device may have called the group, and nobody has answered yet.
@@ -138,7 +144,7 @@ export class GroupCall implements LiveCall {
   }
 
   /** Rings one more member for this call. Gives whether they are being rung. */
-  ring(member: string): boolean {
+  ringMember(member: string): boolean {
     const { scope } = this;
     if (!scope.isMember(member) || scope.info?.participants.has(member)) return false;
     // Nothing is sent to them, so it would only seem to ring.

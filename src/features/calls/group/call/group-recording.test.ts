@@ -5,9 +5,10 @@ import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
+const recordingOf = (phone: Phone) => groupEngineOf(phone).live?.recording;
+
 /** A recorder that starts at once, unless it is told to take its time. */
 function recorderOf(phone: Phone) {
-  const engine = groupEngineOf(phone);
   const tape = {
     parts: [] as string[],
     isSlow: false,
@@ -15,14 +16,14 @@ function recorderOf(phone: Phone) {
       if (tape.isSlow) tape.parts.push("starting");
       else tape.run();
     },
-    run: () => void tape.parts.push(engine.setGroupRecording(true) ? "runs" : "refused"),
+    run: () => void tape.parts.push(recordingOf(phone)?.setGroupRecording(true) ? "runs" : "refused"),
     stop: ({ reason }: { reason: string }) => void tape.parts.push(reason),
   };
   return tape;
 }
 
 const answer = async (phone: Phone, allow: boolean, how?: { noExport: boolean }) => {
-  groupEngineOf(phone).respondGroupRecording(allow, how);
+  recordingOf(phone)?.respondGroupRecording(allow, how);
   await phone.clock.settle();
 };
 
@@ -32,13 +33,13 @@ const stateOf = (phone: Phone) => {
 };
 
 test.each<[string, (a: Phone, b: Phone) => unknown]>([
-  ["one of them withdraws", (_, b) => groupEngineOf(b).withdrawGroupRecordingConsent()],
+  ["one of them withdraws", (_, b) => recordingOf(b)?.withdrawGroupRecordingConsent()],
   ["one of them forbids recordings", (_, b) => b.app.settings.set("blockCallRecording", true)],
-  ["the recorder withdraws", (a) => groupEngineOf(a).withdrawGroupRecordingConsent()],
+  ["the recorder withdraws", (a) => recordingOf(a)?.withdrawGroupRecordingConsent()],
 ])("a call is recorded once all have agreed, until %s", async (_, withdraw) => {
   const { a, b, c } = await trioInCall();
   const tape = recorderOf(a);
-  expect(groupEngineOf(a).requestGroupRecording(tape)).toBe(true);
+  expect(recordingOf(a)?.requestGroupRecording(tape)).toBe(true);
   await a.clock.settle();
   await answer(b, true, { noExport: true });
   expect(tape.parts).toEqual([]);
@@ -46,11 +47,11 @@ test.each<[string, (a: Phone, b: Phone) => unknown]>([
   expect(tape.parts).toEqual(["runs"]);
   expect([a, b, c].map((phone) => groupEngineOf(phone).current?.recorder)).toEqual([a, a, a].map(idOf));
   expect(groupEngineOf(a).current?.noExportAsked).toBe(true);
-  expect(groupEngineOf(b).requestGroupRecording(recorderOf(b))).toBe(false);
+  expect(recordingOf(b)?.requestGroupRecording(recorderOf(b))).toBe(false);
 
   await withdraw(a, b);
   await a.clock.settle();
-  expect([tape.parts, groupEngineOf(c).peerRecording]).toEqual([["runs", "withdrawn"], false]);
+  expect([tape.parts, recordingOf(c)?.peerRecording]).toEqual([["runs", "withdrawn"], false]);
 });
 
 test("whoever says stop without a way to the relay while a recording is paused isn't recorded when it goes on", async () => {
@@ -58,13 +59,13 @@ test("whoever says stop without a way to the relay while a recording is paused i
   const tape = recorderOf(a);
   await groupEngineOf(c).leave();
   await untilHeard(a);
-  groupEngineOf(a).requestGroupRecording(tape);
+  recordingOf(a)?.requestGroupRecording(tape);
   await a.clock.settle();
   await answer(b, true);
   await groupEngineOf(c).join(gid);
   await untilHeard(a);
   b.wire.cut();
-  groupEngineOf(b).withdrawGroupRecordingConsent();
+  recordingOf(b)?.withdrawGroupRecordingConsent();
   await a.clock.settle();
   await answer(c, true);
   await a.clock.skip(minutes(2));
@@ -78,17 +79,17 @@ test("all learn that a recording has begun or ended, also when its relay was awa
   const { a, b, c } = await trioInCall();
   const tape = recorderOf(a);
   tape.isSlow = true;
-  groupEngineOf(a).requestGroupRecording(tape);
+  recordingOf(a)?.requestGroupRecording(tape);
   await a.clock.settle();
   for (const phone of [b, c]) await answer(phone, true);
-  for (const change of [tape.run, () => groupEngineOf(a).setGroupRecording(false)]) {
+  for (const change of [tape.run, () => recordingOf(a)?.setGroupRecording(false)]) {
     a.wire.cut();
     change();
     await a.clock.skip(seconds(70));
     a.wire.mend();
     await a.clock.skip(seconds(30));
     const { recording } = groupEngineOf(a).current ?? {};
-    expect([b, c].map((phone) => groupEngineOf(phone).peerRecording)).toEqual([recording, recording]);
+    expect([b, c].map((phone) => recordingOf(phone)?.peerRecording)).toEqual([recording, recording]);
   }
 });
 
@@ -111,7 +112,7 @@ test.each([
 ])("nothing is recorded when somebody %s", async (_, text, refuse) => {
   const { a, b, c } = await trioInCall();
   const tape = recorderOf(a);
-  groupEngineOf(a).requestGroupRecording(tape);
+  recordingOf(a)?.requestGroupRecording(tape);
   await a.clock.settle();
   await answer(b, true);
   await refuse(c);
@@ -130,7 +131,7 @@ test("nobody is recorded unasked: newcomers interrupt a recording, also while it
   await join(b);
   const tape = recorderOf(a);
   tape.isSlow = true;
-  groupEngineOf(a).requestGroupRecording(tape);
+  recordingOf(a)?.requestGroupRecording(tape);
   await a.clock.settle();
   await answer(b, true);
   await join(c);
@@ -143,9 +144,9 @@ test("nobody is recorded unasked: newcomers interrupt a recording, also while it
   await join(d);
   await answer(d, true);
   expect([tape.parts.length, stateOf(a).paused]).toEqual([3, true]);
-  expect([b, d].map((phone) => groupEngineOf(phone).recordingHeldByOther)).toEqual([true, true]);
+  expect([b, d].map((phone) => recordingOf(phone)?.recordingHeldByOther)).toEqual([true, true]);
 
-  expect(groupEngineOf(a).resumeGroupRecording()).toBe(true);
+  expect(recordingOf(a)?.resumeGroupRecording()).toBe(true);
   await a.clock.settle();
   await answer(c, true);
   expect([tape.parts.slice(3), stateOf(a)]).toMatchObject([["runs"], { recording: true, paused: false }]);
@@ -157,13 +158,13 @@ test("nobody is recorded unasked: newcomers interrupt a recording, also while it
   expect([tape.parts.slice(4), stateOf(a).paused, stateOf(b).paused]).toEqual([["new_joiner"], true, true]);
   await groupEngineOf(a).leave();
   await a.clock.settle();
-  expect([b, c, d].map((phone) => groupEngineOf(phone).recordingHeldByOther)).toEqual([false, false, false]);
+  expect([b, c, d].map((phone) => recordingOf(phone)?.recordingHeldByOther)).toEqual([false, false, false]);
 });
 
 test("newcomers interrupt a recording also when another member says that it is theirs", async () => {
   const { a, b, c, gid } = await trioInCall();
   const tape = recorderOf(a);
-  groupEngineOf(a).requestGroupRecording(tape);
+  recordingOf(a)?.requestGroupRecording(tape);
   await a.clock.settle();
   for (const phone of [b, c]) await answer(phone, true);
   for (const kind of ["grec_on", "grec_paused"]) {
@@ -181,7 +182,7 @@ test("a recording that a newcomer has interrupted has stopped once they leave, a
   await groupEngineOf(c).leave();
   await a.clock.settle();
   const tape = recorderOf(a);
-  groupEngineOf(a).requestGroupRecording(tape);
+  recordingOf(a)?.requestGroupRecording(tape);
   await a.clock.settle();
   await answer(b, true);
   await groupEngineOf(c).join(gid);
@@ -190,7 +191,7 @@ test("a recording that a newcomer has interrupted has stopped once they leave, a
   await a.clock.settle();
   const recordError = "Recording has stopped. Tap Record to ask again.";
   expect(stateOf(a)).toMatchObject({ paused: false, recording: false, recordError });
-  expect(groupEngineOf(a).requestGroupRecording(tape)).toBe(true);
+  expect(recordingOf(a)?.requestGroupRecording(tape)).toBe(true);
   await a.clock.settle();
   await answer(b, true);
   expect([tape.parts, stateOf(a).recordError]).toEqual([["runs", "new_joiner", "runs"], undefined]);

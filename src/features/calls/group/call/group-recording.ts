@@ -4,7 +4,7 @@ import type { GroupScope } from "./group-scope.ts";
 
 /** Records a call, in one part after the other when newcomers interrupt it. */
 export interface GroupRecorder {
-  /** Begins a part. It tells the engine by `setGroupRecording` and `reportGroupRecordingFailed` what came of it. */
+  /** Begins a part. It tells `GroupRecording` by `setGroupRecording` and `reportGroupRecordingFailed` what came of it. */
   start(): void;
   /** With `paused`, another part may follow. */
   stop(how: { paused: boolean; reason: "new_joiner" | "withdrawn" | "call_ended" }): void;
@@ -122,15 +122,15 @@ export class GroupRecording {
       if (this.isBlocked === told) return;
       told = this.isBlocked;
       call.send({ kind: "grec_policy", blocked: told });
-      if (told && call.state.consentGiven) this.withdraw();
-      if (told) this.respond(false, false);
+      if (told && call.state.consentGiven) this.withdrawGroupRecordingConsent();
+      if (told) this.respondGroupRecording(false);
     };
     tell();
     call.onEnd(call.app.listen(tell));
   }
 
-  /** Gives whether the others were asked. */
-  request(recorder: GroupRecorder): boolean {
+  /** Asks everybody in the call, and starts the recorder if they agree. Gives whether they were asked. */
+  requestGroupRecording(recorder: GroupRecorder): boolean {
     const { call } = this;
     const { consents, legs, recordBlockers, recording, roundOpen } = call.state;
     if (recording || roundOpen || this.#isStarting || this.recordingHeldByOther || this.isBlocked)
@@ -143,7 +143,7 @@ export class GroupRecording {
     return true;
   }
 
-  respond(allow: boolean, noExport: boolean): void {
+  respondGroupRecording(allow: boolean, { noExport = false } = {}): void {
     const { call } = this;
     const { askFrom, askNoExport, askPending } = call.state;
     if (!askPending || askFrom === undefined) return;
@@ -161,7 +161,7 @@ export class GroupRecording {
   }
 
   /** Asks those again who have kept an interrupted recording from going on. False when there is nobody left to ask. */
-  resume(): boolean {
+  resumeGroupRecording(): boolean {
     const { call } = this;
     const { paused, roundOpen, seriesOwner } = call.state;
     if (!paused || roundOpen || seriesOwner !== call.me) return false;
@@ -191,7 +191,7 @@ export class GroupRecording {
     return true;
   }
 
-  withdraw(): void {
+  withdrawGroupRecordingConsent(): void {
     const { call } = this;
     if (!call.state.consentGiven && call.state.recorder === undefined) return;
     call.set({ consentGiven: false, stopAsked: !this.#isOurs });
@@ -216,7 +216,7 @@ export class GroupRecording {
     else call.send({ kind: recording ? "grec_on" : "grec_off" });
   }
 
-  reportFailed(why: string): void {
+  reportGroupRecordingFailed(why: string): void {
     this.#isStarting = false;
     this.call.set({ recording: false, recorder: undefined, seriesOwner: undefined });
     this.call.send({ kind: "grec_fail" });

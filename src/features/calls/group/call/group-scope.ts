@@ -55,6 +55,12 @@ export class GroupScope extends Lifetime {
     return this.screen ?? this.state.localVideoTrack;
   }
 
+  /** Sound has flowed, and now it flows to nobody. */
+  get isCut(): boolean {
+    const legs = [...this.state.legs.values()];
+    return this.anyLegUp && legs.length > 0 && !legs.some(({ up }) => up);
+  }
+
   /** Who is in it, as far as this device has heard. */
   get info(): GroupCallInfo | undefined {
     return this.host.known.get(this.state.gid, this.state.cid);

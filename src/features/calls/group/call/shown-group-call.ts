@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { type CallNet, callNets } from "../../engine/call-session.ts";
 import { type ShownCall, shownDevices } from "../../live/live-call.ts";
 import { callNetBanner } from "../../screen/net-banner.ts";
 import type { GroupCall } from "./group-call.ts";
@@ -19,15 +20,27 @@ function shownMember({ scope: { app }, state }: GroupCall, id: string) {
   };
 }
 
+/** The member whose network gives the most trouble; none when all are good. */
+function worstPeerNet({ legs, net, state }: GroupCall) {
+  const members = new Set([...net.speakers, ...state.legs.keys()]);
+  const nets = Array.from(members, (member): { member: string; net: CallNet } => {
+    const said = net.netOf(member);
+    const isRepaired = !state.legs.get(member)?.up && (legs.all.get(member)?.repairAttempts ?? 0) > 0;
+    return { member, net: isRepaired && said !== "offline" ? "reconnecting" : said };
+  });
+  const [worst] = nets.toSorted((a, b) => callNets.indexOf(b.net) - callNets.indexOf(a.net));
+  return worst?.net === "good" ? undefined : worst;
+}
+
 /** All that the screen shows of a group's call. */
 export function shownGroupCall(call: GroupCall) {
-  const { net, recording, scope, state } = call;
+  const { recording, scope, state } = call;
   const { app } = scope;
   const { askNoExport, cid, consentGiven, gid, paused, pauseWhy, recordError, roundOpen, video } = state;
   const label = (id: string | undefined) =>
     id === undefined ? undefined : app.contacts.groupSenderLabel(id);
   const askFrom = state.askPending ? label(state.askFrom) : undefined;
-  const worst = net.worstPeerNet;
+  const worst = worstPeerNet(call);
   const common: ShownCall = {
     ...shownDevices(state),
     isGroup: true,

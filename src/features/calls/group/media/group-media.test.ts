@@ -15,7 +15,7 @@ test("the camera, and the screen in its place, go to all without a new offer, an
   await untilHeard(a);
   expect([shown(), groupEngineOf(b).peerVideoOn(idOf(a))]).toEqual([["camera", "camera"], true]);
 
-  await engine.startScreenShare();
+  await engine.live?.screen.startScreenShare();
   await a.clock.settle();
   expect([shown(), groupEngineOf(b).current?.screenPeers.has(idOf(a))]).toEqual([
     ["screen", "screen"],
@@ -30,7 +30,7 @@ test("the camera, and the screen in its place, go to all without a new offer, an
   expect([shown(), groupEngineOf(c).current?.screenPeers.has(idOf(a))]).toEqual([["screen", "screen"], true]);
   expect(engine.current?.mutedPeers.has(idOf(c))).toBe(true);
   await engine.setCamera(false);
-  await engine.stopScreenShare();
+  await engine.live?.screen.stopScreenShare();
   await a.clock.settle();
   expect([shown(), a.rtc.open]).toEqual([[undefined, undefined], ["microphone"]]);
   expect(groupEngineOf(b).peerVideoOn(idOf(a))).toBe(false);
@@ -57,7 +57,7 @@ test("a call that was left while its microphone, camera or screen was being allo
 
   await groupEngineOf(a).start(gid);
   const allowPictures = a.rtc.ask();
-  const showing = [groupEngineOf(a).startScreenShare(), groupEngineOf(a).setCamera(true)];
+  const showing = [groupEngineOf(a).live?.screen.startScreenShare(), groupEngineOf(a).setCamera(true)];
   await groupEngineOf(a).leave();
   allowPictures();
   await a.clock.settle();

@@ -1,14 +1,14 @@
 import type { Fields } from "#platform/platform.ts";
-import type { RtcCandidate, RtcConnection, RtcReport, RtcSender } from "#platform/rtc.ts";
+import type { RtcConnection, RtcReport, RtcSender } from "#platform/rtc.ts";
+import { Candidates } from "../../engine/connection/candidates.ts";
 import { MediaE2ee } from "../../engine/connection/media-e2ee.ts";
 import { type Alarm, Lifetime } from "../../lifetime.ts";
 import type { GroupScope } from "../call/group-scope.ts";
 import type { GroupCallWords } from "../signalling/group-call-messages.ts";
-import { LegCandidates } from "./leg-candidates.ts";
 
 /** The direct connection to one member. It is replaced by a new one whenever either side begins anew. */
 export class Leg extends Lifetime {
-  readonly candidates: LegCandidates;
+  readonly candidates = new Candidates(this.clock, this, (cands) => this.send({ kind: "ice", cands }));
   readonly repair: Alarm;
   readonly state = { e2eeOff: false };
   /** This side has opened it. */
@@ -23,10 +23,8 @@ export class Leg extends Lifetime {
   constructor(
     private readonly call: GroupScope,
     readonly member: string,
-    early: readonly RtcCandidate[] = [],
   ) {
     super(call.app);
-    this.candidates = new LegCandidates(this, early);
     this.repair = this.newAlarm();
   }
 

@@ -1,7 +1,7 @@
 import { SerialByName } from "#core/serial.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { logError } from "#platform/log-error.ts";
-import type { RtcCandidate, RtcState, RtcTrack } from "#platform/rtc.ts";
+import type { RtcCandidate, RtcReport, RtcState, RtcTrack } from "#platform/rtc.ts";
 import { decodeMediaKey, mediaE2eeAllowed, newMediaKey } from "../../engine/connection/media-e2ee.ts";
 import { LegState } from "../call/group-call-state.ts";
 import type { GroupScope } from "../call/group-scope.ts";
@@ -62,7 +62,7 @@ export class Legs {
   /** They may overtake the offer that they belong to. */
   async #takeCandidates(member: string, candidates: readonly RtcCandidate[]): Promise<void> {
     if (!this.#legs.has(member)) this.liveness.arm(member);
-    await this.#legOf(member).candidates.take(candidates);
+    this.#legOf(member).candidates.take(candidates);
   }
 
   /** Runs after all that was begun before for this member. Once they have left, nothing is done until they join again. */
@@ -142,6 +142,15 @@ export class Legs {
     call.app.changed();
   }
 
+  /** Of the connections that stand, by member, but for what can't be read. */
+  async stats(): Promise<[member: string, RtcReport[]][]> {
+    const standing = [...this.#legs].filter(([member]) => this.call.state.legs.get(member)?.up);
+    const read = standing.map(
+      async ([member, leg]): Promise<[string, RtcReport[]]> => [member, await leg.stats()],
+    );
+    return (await Promise.all(read)).filter(([, reports]) => reports.length > 0);
+  }
+
   async sendSound(track: RtcTrack | undefined): Promise<void> {
     const sent = [...this.#legs.values()].map((leg) =>
       leg.attempt("gcall_mic_replace_fail", () => leg.sendSound(track)),
@@ -166,7 +175,8 @@ export class Legs {
   /** Gives a member a new leg, without moving their tile. */
   #renew(member: string, early: readonly RtcCandidate[] = []): Leg {
     this.#close(member);
-    const leg = new Leg(this.call, member, early);
+    const leg = new Leg(this.call, member);
+    leg.candidates.take(early);
     this.#legs.set(member, leg);
     this.stateOf(member);
     return leg;
@@ -227,6 +237,7 @@ export class Legs {
     if (!leg.e2ee?.runs && !leg.state.e2eeOff && mediaE2eeAllowed(call.app)) leg.mediaKey ??= newMediaKey();
     const sdp = await leg.step(leg.connection.offer({ restartIce: restart }));
     leg.offerPending = true;
+    leg.candidates.hold();
     const theirs = fresh ? call.info?.nonces.get(member) : undefined;
     leg.send({
       ...{ kind: "offer", sdp, sn: call.nonce },
@@ -259,10 +270,11 @@ export class Legs {
       if (isNew) await this.#addLanes(leg);
       const key = mediaE2eeAllowed(call.app) ? decodeMediaKey(offer.mk) : undefined;
       const isKeyWanted = key && !leg.e2ee?.runs && !leg.state.e2eeOff;
+      leg.candidates.release();
       // Nothing flows before the answer has arrived, so the key may be prepared beside it.
       const [encrypts, answer] = await Promise.all([
         isKeyWanted && leg.e2ee?.start(key),
-        leg.candidates.release().then(() => leg.step(leg.connection.answer())),
+        leg.step(leg.connection.answer()),
       ]);
       leg.send({ kind: "answer", sdp: answer, sn: call.nonce, ...(encrypts && { mk: true }) });
       if (isNew) this.#tellOfScreen();
@@ -284,7 +296,7 @@ export class Legs {
       await leg.step(leg.connection.applyRemote(sdp));
       leg.hasRemote = true;
       leg.offerPending = false;
-      await leg.candidates.release();
+      leg.candidates.release();
     });
   }
 
@@ -338,6 +350,7 @@ export class Legs {
     const attempt = leg.repairAttempts++;
     const step = recoveryStep(attempt, leg);
     leg.log("leg_repair", { step, attempt });
+    call.app.changed();
     if (step === "giveUp") {
       this.drop(member);
       liveness.arm(member);

@@ -183,7 +183,7 @@ test("whoever has declined behind the lock, and is asked again to join, is rung 
   await a.clock.skip(seconds(50));
   expect(b.screen.texts).not.toContain(nameless);
 
-  expect(groupEngineOf(a).ringMember(b.app.relayAccountId ?? "")).toBe(true);
+  expect(groupEngineOf(a).live?.ringMember(b.app.relayAccountId ?? "")).toBe(true);
   await a.clock.skip(seconds(1));
   expect(b.screen.texts).toContain(nameless);
   await tablet.restart();
@@ -197,7 +197,7 @@ test("a member can be brought into a call that has gone on for over two hours, a
   await choose(c, "decline");
   await a.clock.jump(hours(2.1));
   await a.clock.skip(seconds(5));
-  expect(groupEngineOf(a).ringMember(idOf(c))).toBe(true);
+  expect(groupEngineOf(a).live?.ringMember(idOf(c))).toBe(true);
   await a.clock.settle();
   await choose(c, "answer");
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
@@ -214,7 +214,7 @@ test("a call that nobody joins ends a minute after the last ring, and says so", 
   const { a, b, gid } = await calling();
   await choose(b, "decline");
   await a.clock.skip(seconds(50));
-  expect(groupEngineOf(a).ringMember(idOf(b))).toBe(true);
+  expect(groupEngineOf(a).live?.ringMember(idOf(b))).toBe(true);
   await a.clock.skip(seconds(50));
   expect(groupEngineOf(a).phase).toBe("active");
   await a.clock.skip(seconds(11));

@@ -43,7 +43,7 @@ export function GroupCallHeader({ call }: { call: ShownGroupCall }) {
 /** How it stands with recording the call. */
 export function GroupCallChips({ call }: { call: ShownGroupCall }) {
   const { group } = useAppState().calls;
-  const stop = { label: "Stop", onTap: () => group.withdrawGroupRecordingConsent() };
+  const stop = { label: "Stop", onTap: () => group.live?.recording.withdrawGroupRecordingConsent() };
   const { consentGiven, paused, peerRecording, recordError, recorder, recording, stopAsked } = call;
   return (
     <>

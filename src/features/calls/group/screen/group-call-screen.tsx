@@ -88,7 +88,7 @@ function RunningCall({ call, close }: { call: ShownGroupCall } & PageProps) {
             title={["{0} wants to record this call", call.askFrom]}
             terms="Only their Velmura recorder, only while EVERYONE on the call allows it — the moment anyone new joins, recording pauses until they agree too. You see a Recording chip the whole time and can stop it any moment."
             offersNoExport={call.askNoExport}
-            respond={(allow, how) => calls.group.respondGroupRecording(allow, how)}
+            respond={(allow, how) => calls.group.live?.recording.respondGroupRecording(allow, how)}
             testId="gc-rec"
           />
         )

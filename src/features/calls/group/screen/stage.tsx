@@ -145,7 +145,9 @@ function SelfTile({ call, compact = false }: { call: ShownGroupCall; compact?: b
       cameraOff={call.video && !call.cameraOn}
       compact={compact}
       mirrored={call.frontCamera}
-      onFlip={showsVideo && !compact ? () => attempt(here, () => calls.group.flipCamera()) : undefined}
+      onFlip={
+        showsVideo && !compact ? () => attempt(here, () => calls.live?.devices.switchCamera()) : undefined
+      }
       testId="gcall-tile-self"
     />
   );

@@ -60,7 +60,7 @@ test("whoever comes late or leaves, all who are there can open each other's fram
   expect(a.rtc.connections.every(({ state }) => state === "closed")).toBe(true);
 
   await groupEngineOf(a).setCamera(true);
-  await groupEngineOf(b).startScreenShare();
+  await groupEngineOf(b).live?.screen.startScreenShare();
   await a.clock.skip(seconds(2));
   // They will make the keys, and begin to count them anew.
   await join(late);
@@ -151,7 +151,7 @@ test("a member who loses the server is heard directly, and so is everybody once 
   await join(b);
   await join(c);
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
-  await groupEngineOf(c).startScreenShare();
+  await groupEngineOf(c).live?.screen.startScreenShare();
 
   b.rtc.callServer = undefined;
   links.get(b)?.lose();

@@ -3,6 +3,7 @@ import { forwardBubble } from "#features/sharing/forwarding/show-forward-picker.
 import { shareMessage } from "#features/sharing/message-share.ts";
 import { canCopy, canForward, type Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
+import { copyText } from "#ui/copy-text.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { Target } from "../bubble-props.ts";
@@ -30,6 +31,5 @@ async function forward(here: Place, target: Target): Promise<void> {
 
 async function copy(here: Place, { message }: Target): Promise<void> {
   if (!canCopy(message)) return showVelmuraSnack(here, "The person who sent this did not allow copying.");
-  await here.app.program.platform.desk.copy(message.text);
-  showVelmuraSnack(here, "Copied", { kind: "success" });
+  await copyText(here, message.text);
 }

@@ -175,12 +175,12 @@ export const starting = [
   topic(
     "install_mac",
     "mac 6, macos 7, macbook 7, install on mac 9",
-    "On a Mac, install Node.js 20.19 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Notifications without that window haven’t been tried there.",
+    "On a Mac, install Node.js 24.14 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Notifications without that window haven’t been tried there.",
   ),
   topic(
     "install_windows",
     "windows 6, install on windows 9, pc 4",
-    "On Windows, install Node.js 20.19 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Notifications without that window haven’t been tried there.",
+    "On Windows, install Node.js 24.14 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Notifications without that window haven’t been tried there.",
   ),
   topic(
     "update_how",

@@ -42,10 +42,10 @@ export class DeviceHints {
 
   /** The body with the number of this account's device list, and the list itself for whoever may not have had it. */
   withDlHint(peer: string, body: Uint8Array, skip: boolean): Uint8Array {
-    const { contacts, devices, relayAccountId } = this.app;
+    const { devices, relayAccountId } = this.app;
     const { seq, msg, sig_ed, sig_pq } = devices.ownDeviceList ?? {};
     const dls = asInteger(seq) ?? 0;
-    if (skip || dls <= 0 || peer === relayAccountId || contacts.isOfficial(peer)) return body;
+    if (skip || dls <= 0 || peer === relayAccountId) return body;
     const fields = orNone(() => readJsonObject(fromUtf8(body)));
     if (!fields || "dls" in fields || "v" in fields) return body;
     const isNews = this.#arrived.get(peer) !== dls;

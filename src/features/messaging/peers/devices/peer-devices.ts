@@ -157,10 +157,10 @@ export class PeerDevices extends Family {
     account: string,
     { devices, device_list: list }: { devices: readonly DeviceRow[]; device_list?: SignedText | undefined },
     keys: AccountKeys,
-    pinned = this.peerDeviceLists.get(account),
   ): boolean {
     const { clock, log, peerMoves, relayAccountId, rows } = this.app;
     const own = account === relayAccountId;
+    const pinned = this.peerDeviceLists.get(account);
     const result = deviceTrust.evaluate({
       ...{ account, list, devices, keys, pinned, own, datesReturns: own || rows.certifiedOnly.has(account) },
       now: Math.floor(clock.now() / 1000),

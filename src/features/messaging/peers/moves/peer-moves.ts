@@ -92,9 +92,8 @@ export class PeerMoves extends Family {
 
   /** The body with the number of this account's moves, so that peers who missed one look for it. */
   withRotHint(peer: string, body: Uint8Array, skip: boolean): Uint8Array {
-    const { contacts, relayAccountId } = this.app;
     const rots = this.#identityEpochHere;
-    if (rots <= 0 || skip || peer === relayAccountId || contacts.isOfficial(peer)) return body;
+    if (rots <= 0 || skip || peer === this.app.relayAccountId) return body;
     const fields = orNone(() => readJsonObject(fromUtf8(body)));
     return !fields || "rots" in fields || "v" in fields ? body : bodyBytes({ ...fields, rots });
   }

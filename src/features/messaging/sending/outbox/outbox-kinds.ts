@@ -8,7 +8,7 @@ import { portions } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { groupIdOf } from "#records/group.ts";
-import type { Json, Message } from "#records/message.ts";
+import { byUser, type Json, type Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { kindOf } from "../../kinds/message-kinds.ts";
 import { mostReceipts } from "../../messages/owed-receipts.ts";
@@ -43,6 +43,8 @@ type Packed = Parcel | ForSiblings | "wait" | "uploading" | "void";
 interface OutboxKind {
   readonly exception?: GateException;
   readonly outlivesChat?: true;
+  /** It was just queued, or an earlier run has left it. Then this comes for all of them before anything leaves. */
+  entered?(app: AppState, item: OutboxItem): void;
   pack(app: AppState, item: OutboxItem): Packed | Promise<Packed>;
   /** The relay has taken it for every device that there is. */
   taken?(app: AppState, item: OutboxItem): void;
@@ -72,7 +74,15 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   },
   /** The content has the operation under "ctl", and what the user's other devices are told under "siblings". */
   control: { pack: packControl, taken: noteControl },
-  unsend: { pack: packUnsend, taken: noteControl, exception: "unsend", outlivesChat: true },
+  unsend: {
+    entered: noteTakenBack,
+    pack: packControl,
+    taken: noteControl,
+    // The rows may have been unreadable until it left.
+    done: noteTakenBack,
+    exception: "unsend",
+    outlivesChat: true,
+  },
   /** The content has the "ids" of what the user has read in a chat of two. */
   read: {
     pack: ({ gate }, { content: { ids }, to }) =>
@@ -146,7 +156,7 @@ export function joinRead(items: readonly OutboxItem[]): OutboxItem[] {
 }
 
 async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
-  const { connection, conversations, media, messageStore, outbox, outgoing } = app;
+  const { connection, conversations, gate, media, messageStore, outbox, outgoing } = app;
   const { to, wire = "" } = item;
   const inGroup = groupIdOf(item.chat) !== undefined;
   const chat = inGroup ? conversations.byId(item.chat) : conversations.byAccount(to);
@@ -154,15 +164,15 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
   if (!chat) return inGroup && app.storeBoot.isOpen ? "void" : "wait";
   const message =
     chat.messages.findLast(({ mine, wireId }) => mine && wireId === wire) ??
-    (await messageStore.messageByWire(chat.contact.id, wire, ""));
-  if (!message || message.deleted) return "void";
+    (await messageStore.messageByWire(chat.contact.id, wire, byUser));
+  if (!message) return "void";
   if (outbox.outboxStuck(message)) {
     app.log("msg", "outbox_gave_up", { wire });
     return "void";
   }
-  // Deleted here, but that can still be undone.
-  const isWanted = () => !chat.removed.has(message.id);
-  if (!isWanted()) return "wait";
+  const isWanted = () => gate.mayLeave(chat.contact.id, message);
+  // What was just deleted here can be brought back.
+  if (!isWanted()) return chat.removed.has(message.id) ? "wait" : "void";
   const hasFile = kindOf(message).copy === "file";
   const file = hasFile ? media.uploads.announcementOf(item, chat, message) : undefined;
   if (file === "uploading") return file;
@@ -197,44 +207,38 @@ export function previewFor(
   peer: string,
   { mediaKind, text, viewOnce }: Message,
 ): string | undefined {
-  const { contacts, sealing, settings } = app;
-  if (!settings.richPreviews || viewOnce || mediaKind !== "none" || contacts.isOfficial(peer))
-    return undefined;
+  const { sealing, settings } = app;
+  if (!settings.richPreviews || viewOnce || mediaKind !== "none") return undefined;
   const key = sealing.myNpkB64 && previewCrypto.pairwiseNpk(sealing.myNpkB64, peer);
   return key ? previewCrypto.seal(text, key) : undefined;
 }
-
-/** Stands for `false`, which earlier versions kept for groups too, where it meant nothing. */
-export const toldNothing = null;
 
 function packControl(app: AppState, item: OutboxItem): Packed {
   const { chat, content, to } = item;
   const inGroup = groupIdOf(chat) !== undefined;
   const ctl = asObject(content.ctl);
-  const told = asObject(content.siblings) ?? (content.siblings === true || inGroup ? ctl : undefined);
-  const forSiblings = told && content.siblings !== toldNothing ? { ctl: told } : undefined;
+  const { siblings = inGroup } = content;
+  const told = siblings === true ? ctl : asObject(siblings);
+  const forSiblings = told && { ctl: told };
   const copy = inGroup ? groupCopy(app, item, forSiblings) : forSiblings;
   if (!ctl || staysHome(app, item)) return copy ? { copy } : "void";
   const isWanted = () => !staysHome(app, item);
   return { body: inGroup ? { ctl } : app.gate.controlBody(to, ctl), copy, options: { isWanted } };
 }
 
-function packUnsend(app: AppState, item: OutboxItem): Packed {
-  const conversation = app.conversations.byId(item.chat);
-  // After a kill, the message that stays here may not be marked yet.
-  const staysHere = asObject(item.content.siblings) !== undefined;
-  if (conversation && staysHere && item.wire) app.redrive.keepWithdrawn(conversation, item.wire);
-  return packControl(app, item);
+function noteTakenBack({ conversations, takenBack }: AppState, { chat, content, wire }: OutboxItem): void {
+  if (!wire || asObject(content.ctl)?.op !== "unsend") return;
+  // Where the user's other devices are told something else, the message stays with the user.
+  if (asObject(content.siblings) && conversations.byId(chat)) takenBack.keep(chat, wire);
+  else takenBack.note(wire);
 }
 
 /**
  * The others don't have the message any more, and the user's other devices do. Whoever keeps the original of a live location still
  * has to hear that it has ended.
  */
-function staysHome({ conversations, redrive }: AppState, { chat, content, kind, wire }: OutboxItem): boolean {
-  const conversation = conversations.byId(chat);
-  if (kind === "unsend" || !wire || asObject(content.ctl)?.op === "locend") return false;
-  return conversation !== undefined && redrive.isWithdrawn(conversation, wire);
+function staysHome({ takenBack }: AppState, { content, kind, wire }: OutboxItem): boolean {
+  return kind !== "unsend" && asObject(content.ctl)?.op !== "locend" && takenBack.has(wire ?? "");
 }
 
 function noteControl({ controls, log }: AppState, item: OutboxItem): void {
@@ -252,13 +256,20 @@ function groupCopy(
   return to === wholeGroup && group && copy ? { grp: { id: group.id, e: group.epoch }, ...copy } : undefined;
 }
 
-/** What the user's other devices were told when the message left, once more. */
+/** What the user's other devices were told when the message left, and when it was taken back from the others, once more. */
 export function copyAnew(app: AppState, conversation: Conversation, message: Message): OutboxItem[] {
-  const { connection, outbox } = app;
+  const { connection, outbox, takenBack } = app;
   const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
-  const copy = copyBody(message, connection.sharedNow);
-  const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
-  return to !== undefined && told ? outbox.copyOf({ chat, to, wire: message.wireId }, told) : [];
+  const { wireId: wire = "" } = message;
+  const copyOf = (copy: Json | undefined) => {
+    const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
+    return to !== undefined && told ? outbox.copyOf({ chat, to, wire }, told) : [];
+  };
+  const text = copyOf(copyBody(message, connection.sharedNow));
+  if (!takenBack.has(wire)) return text;
+  // The same name each time, since repeats are counted by it.
+  const withdrawn = copyOf({ ctl: { op: "withdrawn", target: wire } });
+  return [...text, ...withdrawn.map((item) => ({ ...item, id: `withdrawn ${wire}` }))];
 }
 
 async function packCopy(app: AppState, item: OutboxItem): Promise<Packed> {
@@ -279,7 +290,7 @@ async function withFile(app: AppState, { chat, wire }: OutboxItem, copy: Json): 
   const { connection, conversations, media, messageStore } = app;
   const conversation = conversations.byId(chat);
   if (!conversation || !wire || !copy.media) return copy;
-  const message = await messageStore.messageByWire(chat, wire, "");
+  const message = await messageStore.messageByWire(chat, wire, byUser);
   const extras = message && (await media.uploads.extrasAnew(conversation, message));
   const body = extras && copyBody(message, connection.sharedNow, extras);
   return body?.media ? { ...copy, media: body.media } : copy;

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { groupIdOf } from "#records/group.ts";
-import { byUser, type Json, type Message, setStatus } from "#records/message.ts";
+import { byUser, type Json, type Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
 import { OutboxChanges } from "./outbox-changes.ts";
@@ -51,31 +51,9 @@ export class Outbox extends Family {
     if (!storeBoot.isOpen) return;
     this.forget();
     this.#lines = new Map();
-    for (const item of items) if (this.#canLeave(item)) this.#enter(item, { isFresh: false });
+    for (const item of items) this.#enter(item, { isFresh: false });
     // The relay may have let this device in before the chats were there.
     this.wake();
-    await this.#settleQuestions(items.filter((item) => !this.#canLeave(item)));
-  }
-
-  /** Nothing goes to the official account, which no relay has. */
-  #canLeave({ to }: OutboxItem): boolean {
-    return !this.app.contacts.isOfficial(to);
-  }
-
-  /** Earlier builds queued what was written in the official chat, where it has been "sending" ever since, without an answer. */
-  async #settleQuestions(items: readonly OutboxItem[]): Promise<void> {
-    const { connection, conversations, messageStore } = this.app;
-    const now = connection.sharedNow;
-    const [first] = items;
-    if (!first) return;
-    const wires = items.flatMap(({ wire }) => wire ?? []);
-    await messageStore.upgradeStatusByWire(wires, "delivered", now, first.to);
-    await messageStore.changeOutbox({ added: [], removed: items.map(({ id }) => id), sent: [] }, now);
-    for (const message of conversations.byAccount(first.to)?.messages ?? []) {
-      if (message.status !== "sending") continue;
-      setStatus(message, "delivered", now);
-      this.app.changed(message);
-    }
   }
 
   override joined(): void {
@@ -149,8 +127,10 @@ export class Outbox extends Family {
   }
 
   #entering(items: readonly OutboxItem[]): OutboxItem[] {
-    if (this.app.quiet.decoyActive) return [];
-    return items.filter((item) => this.#canLeave(item)).map((item) => this.#addressed(item));
+    const { contacts, quiet } = this.app;
+    if (quiet.decoyActive) return [];
+    // No relay has the official account.
+    return items.filter(({ to }) => !contacts.isOfficial(to)).map((item) => this.#addressed(item));
   }
 
   /** What is for a whole group names its members, since nobody who is added after the first try gets it with a later one. */
@@ -282,19 +262,8 @@ export class Outbox extends Family {
   outboxStuck({ deleted, mediaGone, mine, status, wireId }: Message): boolean {
     if (!mine || deleted || status !== "sending" || !wireId) return false;
     // A file that couldn't be sealed never leaves.
-    if (mediaGone || this.notSent.wasRefused(wireId) || this.notSent.wasTakenBack(wireId)) return true;
+    if (mediaGone || this.notSent.wasRefused(wireId) || this.app.takenBack.has(wireId)) return true;
     return this.notSent.isStuck(wireId) && !this.#isQueued(wireId);
-  }
-
-  /** The user takes back a message that hasn't left. It leaves after all when `keep` fails. */
-  async takeBack(wire: string, keep: () => Promise<void>): Promise<void> {
-    await this.notSent.takeBack(wire);
-    try {
-      await keep();
-    } catch (error) {
-      if (this.#isQueued(wire)) this.notSent.forget(wire);
-      throw error;
-    }
   }
 
   #isQueued(message: string): boolean {
@@ -304,12 +273,12 @@ export class Outbox extends Family {
 
   /** Those that are tried together have one `batch`, so that their reader is woken once. */
   async retryStuck(conversation: Conversation, message: Message, batch?: string): Promise<void> {
-    const { log, messagePins, messageStore, outgoing } = this.app;
+    const { log, messagePins, messageStore, outgoing, takenBack } = this.app;
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
     const { wireId: failed } = message;
     if (to === undefined || !failed || !this.outboxStuck(message) || outgoing.refusesIn(conversation)) return;
     // The other side drops what has the name of a message that was taken back.
-    const wire = this.notSent.wasTakenBack(failed) ? outgoing.newWireId() : failed;
+    const wire = takenBack.has(failed) ? outgoing.newWireId() : failed;
     for (const line of this.#linesOf(chat))
       line.drop((item) => item.kind === "message" && item.wire === failed);
     const items = [newItem("message", { chat, to, wire }, { batch })];
@@ -344,6 +313,7 @@ export class Outbox extends Family {
   #enter(item: OutboxItem, { isFresh = true } = {}): OutboxLine | undefined {
     if (!this.#lines) return undefined;
     if (isFresh) this.#fresh.add(item);
+    outboxKinds[item.kind].entered?.(this.app, item);
     const line = this.#lines.get(nameOf(item)) ?? new OutboxLine(this.app, this.#owner, item.chat, item.to);
     this.#lines.set(nameOf(item), line);
     line.add(item);

@@ -53,8 +53,6 @@ export class Redrive extends Family {
   readonly #renewed = new Set<string>();
   /** When the relay took a message in this run, by wire id. */
   readonly #leftAt = new RecentMap<number>(10_000);
-  /** Wire ids of what the user took back from the other side in this run. It must not get there again. */
-  readonly #withdrawn = new Set<string>();
 
   override joined(): void {
     this.#stalePeers.clear();
@@ -64,23 +62,9 @@ export class Redrive extends Family {
     this.#leftAt.set(wire, this.app.clock.now());
   }
 
-  noteWithdrawn(wire: string): void {
-    this.#withdrawn.add(wire);
-  }
-
-  /** The same for what stays here, where later runs find it. */
-  keepWithdrawn({ contact: { id } }: Conversation, wire: string): void {
-    const { withdrawn } = this.app.rows;
-    if (!withdrawn.get(id)?.has(wire)) withdrawn.set(id, new Set(withdrawn.get(id)).add(wire));
-  }
-
-  isWithdrawn({ contact: { id } }: Conversation, wire: string): boolean {
-    return this.#withdrawn.has(wire) || this.app.rows.withdrawn.get(id)?.has(wire) === true;
-  }
-
   /** The history has an index of such messages, so a pass costs next to nothing while there are none. */
   async redriveUndelivered({ onlyPeer, minAgeSec = 20 }: RedriveOptions = {}): Promise<void> {
-    const { clock, connection, conversations, log, media, messageStore } = this.app;
+    const { clock, connection, conversations, gate, log, media, messageStore } = this.app;
     if (!connection.channelJoined) return;
     await this.#sendOwed();
     const now = clock.now();
@@ -93,7 +77,7 @@ export class Redrive extends Family {
       // An earlier pass is taking its file to the relay.
       if (media.uploads.isInFlight(wire) || this.#awaitsReceipt(message)) continue;
       const pass = { now, minAgeSec: this.#askedFor.has(wire) ? 0 : minAgeSec };
-      if (!this.#stands(chat, message) || !mayGoAgain(message, pass, this.#leftAt.get(wire))) continue;
+      if (!gate.mayLeave(id, message) || !mayGoAgain(message, pass, this.#leftAt.get(wire))) continue;
       if (!this.#isCurrent(message)) {
         if (minAgeSec === 0) this.#askedFor.set(wire, true);
         continue;
@@ -116,11 +100,6 @@ export class Redrive extends Family {
     const { connection, contacts, gate, peerDevices } = this.app;
     const isOut = peerDevices.gonePeers.has(peer) || contacts.isOfficial(peer);
     return connection.channelJoined && gate.admits(peer) && !isOut;
-  }
-
-  /** It was read from the history a while ago, and may have been deleted since. */
-  #stands(chat: Conversation, { id, wireId }: SentMessage): boolean {
-    return this.app.conversations.has(chat) && !chat.removed.has(id) && !this.isWithdrawn(chat, wireId);
   }
 
   /**
@@ -171,16 +150,17 @@ export class Redrive extends Family {
     message: SentMessage,
     options: SendOptions,
   ): Promise<Posted | undefined> {
-    const { connection, fanOut, media, messageStore, outgoing } = this.app;
+    const { connection, fanOut, gate, media, messageStore, outgoing } = this.app;
+    const { id } = chat.contact;
     const extras = await media.uploads.extrasAnew(chat, message);
     // An edit may have come since the pass began.
-    const fresh = extras && (await messageStore.messageByWire(chat.contact.id, message.wireId, ""));
+    const fresh = extras && (await messageStore.messageByWire(id, message.wireId, byUser));
     const body = fresh && resendBody(fresh, outgoing.senderWire(peer), connection.sharedNow, extras);
     const how = {
       ...options,
-      about: { chat: chat.contact.id, wire: message.wireId },
+      about: { chat: id, wire: message.wireId },
       // What a dead line has left unanswered would go again right after the next join.
-      isWanted: () => this.#stands(chat, message) && (!isCopy(message) || this.#isInLongEnough),
+      isWanted: () => gate.mayLeave(id, message) && (!isCopy(message) || this.#isInLongEnough),
     };
     return body && fanOut.post(peer, bodyBytes(body), how);
   }
@@ -220,7 +200,7 @@ export class Redrive extends Family {
     since: unknown,
     wires?: ReadonlySet<string>,
   ): Promise<void> {
-    const { connection, conversations, log, messageStore, peerDevices } = this.app;
+    const { connection, conversations, gate, log, messageStore, peerDevices } = this.app;
     const now = connection.sharedNow;
     const floor = copyResend.floorOf(since, now, retentionWindow);
     const left = new Set<string>();
@@ -242,7 +222,7 @@ export class Redrive extends Family {
         !message.viewOnce &&
         // What is owed hasn't left, so it needs no pause.
         (wires?.has(message.wireId) ?? this.#resentToDevice.isDue(keyOf(message))) &&
-        this.#stands(chat, message) &&
+        gate.mayLeave(chat.contact.id, message) &&
         this.#repeats.mayGo(device, message.wireId),
     );
     if (missed.length === 0) return;

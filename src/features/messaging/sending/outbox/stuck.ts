@@ -4,15 +4,8 @@ export type Fails = readonly [count: number, first: number];
 export const mostFails = 6;
 const patience = 3_600_000;
 
-/** The user has taken it back. It counts as if it had never worked. */
-export const givenUp: Fails = [mostFails, 0];
-
 /** The relay has refused it for good. It counts as if it had failed for ages. */
 export const refused: Fails = [mostFails, 1];
-
-export function isGivenUp(fails: Fails | undefined): boolean {
-  return fails?.[1] === 0;
-}
 
 export function isRefused(fails: Fails | undefined): boolean {
   return fails?.[1] === refused[1];

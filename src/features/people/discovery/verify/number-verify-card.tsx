@@ -1,7 +1,7 @@
+import { copyText } from "#ui/copy-text.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -57,10 +57,7 @@ export function CodeBox({ body, number }: { body: string; number: string }) {
 
 function CodeLine({ name, value, testId }: { name: string; value: string; testId: string }) {
   const here = usePlace();
-  const copy = useAction(async () => {
-    await here.app.program.platform.desk.copy(value);
-    showVelmuraSnack(here, "Copied", { kind: "success" });
-  });
+  const copy = useAction(() => copyText(here, value));
   return (
     <div className={styles.line}>
       <Text>{name}</Text>

@@ -3,11 +3,10 @@ import type { Membership } from "#records/zidure/communities/membership.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { Fitted } from "#ui/text/fitted.tsx";
 import { V4Action } from "../../elements/posts/action-buttons.tsx";
+import { PostActionRow } from "../../post-cards/post-frame.tsx";
 import { V4FocusAction } from "../../saved/focus-action.tsx";
 import { type CommunityDeed, dislike, doDeed, like, publicDeeds } from "./community-deeds.ts";
-import styles from "./community-post.module.css";
 import { filedCardOf, seenKeyOf, viewOf } from "./post-view.ts";
 
 interface CommunityPostActionsProps {
@@ -32,23 +31,15 @@ export function CommunityPostActions({ membership, post, onComment }: CommunityP
     />
   );
   return (
-    <div className={styles.actions}>
-      <Fitted from="start">
-        <span className={styles.row}>
-          {action(like, { tip: likeTip, always: isReply })}
-          {canTaste && action(dislike)}
-          {!isReply && <Reply post={post} onTap={onComment} />}
-          {view.isPublic && publicDeeds.map((deed) => action(deed))}
-          {!isReply && !post.nsv && (
-            <V4FocusAction
-              postKey={seenKeyOf(post)}
-              card={() => filedCardOf(membership.info, post)}
-              community
-            />
-          )}
-        </span>
-      </Fitted>
-    </div>
+    <PostActionRow>
+      {action(like, { tip: likeTip, always: isReply })}
+      {canTaste && action(dislike)}
+      {!isReply && <Reply post={post} onTap={onComment} />}
+      {view.isPublic && publicDeeds.map((deed) => action(deed))}
+      {!isReply && !post.nsv && (
+        <V4FocusAction postKey={seenKeyOf(post)} card={() => filedCardOf(membership.info, post)} community />
+      )}
+    </PostActionRow>
   );
 }
 

@@ -1,25 +1,21 @@
-import { memo, type ReactNode } from "react";
+import { memo } from "react";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useAction } from "#ui/use-action.ts";
 import { v4MarkTone, v4TagOf } from "../../avatars/marks.ts";
 import { V4WaveLetters } from "../../avatars/wave-letters.tsx";
 import { WaveMark } from "../../avatars/wave-mark.tsx";
 import { EchoChapterBody } from "../../chapters/chapter-body.tsx";
 import { EchoChapterPreview } from "../../chapters/chapter-preview.tsx";
-import { V4FullPost } from "../../elements/posts/full-post.tsx";
 import { V4PostHeader } from "../../elements/posts/post-header.tsx";
-import { V4SeenWatch } from "../../elements/posts/seen-watch.tsx";
 import { v4Ago } from "../../post-cards/ages.ts";
-import { cardTap } from "../../post-cards/card-tap.ts";
+import { PostFrame, type PostShown } from "../../post-cards/post-frame.tsx";
 import { EchoMarkdown } from "../../text/echo-markdown.tsx";
 import { CommunityAvatar } from "../elements/community-avatar.tsx";
 import { V4JoinPill } from "../elements/join-pill.tsx";
@@ -29,7 +25,7 @@ import { CommunityPostActions } from "./community-post-actions.tsx";
 import { v4CommunityPostAct, v4CommunityPostItems } from "./post-menu.ts";
 import { authorOf } from "./post-view.ts";
 
-export interface V4CommunityPostProps {
+export interface V4CommunityPostProps extends PostShown {
   /** The user's own, or what a visitor sees. */
   membership: Membership;
   post: CommunityPost;
@@ -38,54 +34,34 @@ export interface V4CommunityPostProps {
   /** Offers to join. */
   showJoin?: boolean;
   pinned?: boolean;
-  /** Notes it as seen once it has been in sight for a while. */
-  watchSeen?: boolean;
   /** Which colours the author's letters have, where neighbours are to be told apart. */
   tone?: number | undefined;
   /** Answers it, usually in its thread. */
   onComment?: (() => void) | undefined;
   /** What a tap on it does. */
   onOpenFull?: (() => void) | undefined;
-  /** Fills the window, as in the pager of posts. */
-  full?: boolean;
-  /** For lists in which the arrows lead from post to post. */
-  tabIndex?: number;
 }
 
 /** One post or reply of a community, wherever they are listed. */
 export const V4CommunityPost = memo(function V4CommunityPost(props: V4CommunityPostProps) {
-  const { membership, post, full = false, onOpenFull, tabIndex, watchSeen = false } = props;
+  const { full = false, membership, onOpenFull, post, tabIndex, watchSeen } = props;
   const { communityLine = !post.parent } = props;
   // The record is changed in place.
   useApp(() => post.rev);
-  const header = <Header {...props} communityLine={communityLine} />;
-  const body = <Body {...props} full={full} />;
-  const actions = !post.removed && <CommunityPostActions {...props} />;
-
-  const drawn = full ? (
-    <V4FullPost header={header} footer={actions} testId={`v4-cpost-full-${post.id}`}>
-      {body}
-    </V4FullPost>
-  ) : (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: its "Reply" does the same for the keyboard
-    <article
-      className={styles.post}
-      data-reply={!communityLine}
-      data-opens={onOpenFull !== undefined}
-      data-testid={`v4-cpost-body-${post.id}`}
-      tabIndex={tabIndex}
-      onClick={cardTap(onOpenFull)}
-    >
-      {header}
-      {body}
-      {actions}
-    </article>
-  );
-  if (!watchSeen) return drawn;
   return (
-    <V4SeenWatch scope={membership.id} id={post.id}>
-      {drawn}
-    </V4SeenWatch>
+    <PostFrame
+      {...{ watchSeen, full, tabIndex }}
+      scope={membership.id}
+      id={post.id}
+      testId={`v4-cpost-${full ? "full" : "body"}-${post.id}`}
+      header={<Header {...props} communityLine={communityLine} />}
+      title={post.title}
+      actions={<CommunityPostActions {...props} />}
+      removed={post.removed}
+      onOpen={onOpenFull}
+    >
+      <Content {...props} onTap={full ? undefined : onOpenFull} />
+    </PostFrame>
   );
 });
 
@@ -171,32 +147,23 @@ function Mark({ icon, tip, accent = false }: { icon: IconName; tip: string; acce
 /** Further things to do with a post. */
 function PostMenu({ membership, post }: { membership: Membership; post: CommunityPost }) {
   const here = usePlace();
-  const menu = useMenu();
-  const { run } = useAction(async (below: HTMLElement) => {
-    const entries = v4CommunityPostItems(here.app, membership, post);
-    const chosen = await menu(below, { name: "More", entries });
-    if (chosen) await v4CommunityPostAct(here, membership, post, chosen);
-  });
   return (
-    <IconButton
+    <MenuButton
       icon="moreHoriz"
       size={22}
-      label="More"
-      data-testid={`v4-cmore-${post.id}`}
-      onClick={({ currentTarget }) => run(currentTarget)}
+      entries={() => v4CommunityPostItems(here.app, membership, post)}
+      onChosen={(chosen) => v4CommunityPostAct(here, membership, post, chosen)}
+      testId={`v4-cmore-${post.id}`}
     />
   );
 }
 
-function Body(props: V4CommunityPostProps & { full: boolean }): ReactNode {
-  const { membership, post, full, onComment, onOpenFull } = props;
+interface ContentProps extends Pick<V4CommunityPostProps, "membership" | "post" | "onComment"> {
+  onTap: (() => void) | undefined;
+}
+
+function Content({ membership, post, onComment, onTap }: ContentProps) {
   const { device } = useAppState().program.platform;
-  if (post.removed)
-    return (
-      <Text as="p" className={styles.quiet}>
-        Removed
-      </Text>
-    );
   if (post.text === undefined)
     return membership.keys.has(post.epoch) ? (
       <Text as="p" className={styles.sealed}>
@@ -208,23 +175,14 @@ function Body(props: V4CommunityPostProps & { full: boolean }): ReactNode {
       </Text>
     );
   return (
-    <div className={styles.body}>
-      {post.title && (
-        <Text verbatim as="h3" className={styles.title}>
-          {post.title}
-        </Text>
-      )}
-      {post.text.trim() && <Words {...{ post, onComment }} onTap={full ? undefined : onOpenFull} />}
+    <>
+      {post.text.trim() && <Words {...{ post, onComment, onTap }} />}
       <SealedMedia membership={membership} post={post} onComment={onComment} />
-    </div>
+    </>
   );
 }
 
-interface WordsProps extends Pick<V4CommunityPostProps, "post" | "onComment"> {
-  onTap: (() => void) | undefined;
-}
-
-function Words({ post, onComment, onTap }: WordsProps) {
+function Words({ post, onComment, onTap }: Omit<ContentProps, "membership">) {
   const { form, id, parent, text = "" } = post;
   if (form !== "chapter" || parent)
     return <EchoMarkdown text={text} size={parent ? 15 : 15.5} onTap={onTap} />;

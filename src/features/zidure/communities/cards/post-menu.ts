@@ -1,8 +1,9 @@
 import type { AppState } from "#core/hall.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
+import { copyText } from "#ui/copy-text.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
@@ -75,10 +76,7 @@ export async function v4CommunityPostAct(
 const deeds: Readonly<
   Record<Deed, (here: Place, membership: Membership, post: CommunityPost) => Promise<unknown>>
 > = {
-  async copy(here, _, post) {
-    await here.app.program.platform.desk.copy(wordsOf(post));
-    showVelmuraSnack(here, "Copied", { kind: "success" });
-  },
+  copy: (here, _, post) => copyText(here, wordsOf(post)),
 
   save: (here, { info }, post) =>
     showV4FocusSheet(here, filedCardOf(info, post), seenKeyOf(post), { community: true }),

@@ -2,7 +2,7 @@ import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
-import type { WaveCard } from "#records/zidure/public-post.ts";
+import { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -54,11 +54,13 @@ export function PublicReplyingTo({ card: { echo, post } }: { card: WaveCard }) {
   const here = usePlace();
   const { posts } = useAppState().zidure;
   const parent = post.parent === undefined ? undefined : posts.find(echo.id, post.parent);
+  const answered = parent ?? post.answered;
+  const writer = answered && (WaveCard.signedBy({ echo, post: answered }) ?? EchoPost.letters(answered));
   const top = parent ? topOf(posts.of(echo.id), parent).id : post.parent;
   return (
     <V4ReplyingTo
       id={post.id}
-      name={parent?.voice ? `@${parent.voice.handle}` : PublicEcho.display(echo)}
+      name={writer ?? PublicEcho.display(echo)}
       onTap={top === undefined ? undefined : () => void openPublicPost(here, echo.id, top)}
     />
   );

@@ -4,7 +4,7 @@ import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { copyText, shareOrCopy } from "#ui/copy-text.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showEchoShareSheet } from "../../post-cards/sheets/share-post.tsx";
 
@@ -16,8 +16,7 @@ export async function shareCommunityPost(
   { id, info }: Membership,
   post: CommunityPost,
 ): Promise<void> {
-  const { build, lang, platform } = here.app.program;
-  const { can, desk } = platform;
+  const { build, lang } = here.app.program;
   const choice = await showEchoShareSheet(here, {
     chatSubtitle: "As a card; a tap opens it in Zidure",
     outSubtitle: "Its words, with a link that opens Velmura",
@@ -29,19 +28,14 @@ export async function shareCommunityPost(
   const url = VelmuraPostLink.toWebUri(link, host);
   const title = lang.tx("{0} on Velmura", CommunityInfo.display(info));
   const words = wordsOf(post);
-  const copy = async (text: string, told: string) => {
-    await desk.copy(text);
-    showVelmuraSnack(here, told, { kind: "success" });
-  };
-  if (choice === "copy") return copy(url, "Link copied");
+  if (choice === "copy") return copyText(here, url, "Link copied");
   if (choice === "chat") {
     const description = shortened(words, longestText);
     const extraCard = { url, host, title, description, image: undefined };
     return showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
   }
   const text = [...(words ? [words, ""] : []), title, url].join("\n");
-  if (!can.share) return copy(text, "Copied");
-  await desk.share({ title, text }).catch(() => copy(text, "Copied"));
+  await shareOrCopy(here, { title, text });
 }
 
 /** The title and the words of a post. */

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -26,7 +26,7 @@ export function ToolPage({ title, dirty, saving = false, onSave, refresh, childr
   const { app, leave } = usePlace();
   const bar = (
     <header className={styles.bar}>
-      <IconButton icon="arrowBack" size={24} label="Back" onClick={() => leave?.()} />
+      <BackButton onClick={() => leave?.()} />
       <Text {...worded(title)} as="h1" maxLines={1} />
       <div className={styles.actions}>
         {refresh && <V4RefreshButton {...refresh} />}

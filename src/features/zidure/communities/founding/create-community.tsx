@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useAppState } from "#ui/app-scope.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -71,14 +71,7 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   const Step = steps[step] ?? TopicsStep;
   const bar = (
     <header className={styles.bar} data-once>
-      <IconButton
-        icon="arrowBack"
-        size={24}
-        label="Back"
-        disabled={save.busy}
-        data-testid="v4-create-back"
-        onClick={back}
-      />
+      <BackButton disabled={save.busy} data-testid="v4-create-back" onClick={back} />
       <Text verbatim as="h1" maxLines={1} data-testid="v4-create-step">
         {`${lang.tx(edit ? "Edit community" : "New community")} · ${step + 1}/${steps.length}`}
       </Text>

@@ -36,11 +36,7 @@ const mostAtOnce = 100;
 
 /** The Conductor's links and codes, by which others find a community or get in. */
 export class Invites extends Family {
-  #links = new Map<string, string>();
-
-  override storeClosed(): void {
-    this.#links = new Map();
-  }
+  readonly #links = this.untilLock(new Map<string, string>());
 
   /** The value of the link that was made in this run. */
   linkOf(id: string): string | undefined {

@@ -35,15 +35,11 @@ const betweenMarks = 10 * 60_000;
 /** The user's way into communities and out of them. Operations give what went wrong, if anything did. */
 export class Joining extends Family {
   /** Communities whose staff were told, with the last request, who the user is. */
-  readonly #named = new Set<string>();
+  readonly #named = this.untilLock(new Set<string>());
 
   /** It goes on over locks, since an account may never be open for so long at a time. */
   override load(): void {
     this.app.clock.every(betweenMarks, () => this.app.aside("community_mark_fail", this.#leaveFormerMark()));
-  }
-
-  override storeClosed(): void {
-    this.#named.clear();
   }
 
   hasGivenName(community: string): boolean {

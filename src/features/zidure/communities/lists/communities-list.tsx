@@ -1,6 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
@@ -18,13 +18,7 @@ interface V4CommunitiesListProps {
 export function V4CommunitiesList({ title, communities, close }: V4CommunitiesListProps & PageProps) {
   const bar = (
     <div className={styles.bar}>
-      <IconButton
-        icon="arrowBack"
-        size={24}
-        label="Back"
-        data-testid="v4-communities-back"
-        onClick={() => close()}
-      />
+      <BackButton data-testid="v4-communities-back" onClick={() => close()} />
       <Text {...worded(title)} as="h1" maxLines={1} />
     </div>
   );

@@ -5,6 +5,7 @@ import { Membership } from "#records/zidure/communities/membership.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
@@ -54,13 +55,7 @@ export function V4JoinedCommunities({ close }: PageProps) {
   const bar = (
     <>
       <div className={styles.bar} data-testid="v4-joined-header">
-        <IconButton
-          icon="arrowBack"
-          size={24}
-          label="Back"
-          data-testid="v4-joined-back"
-          onClick={() => close()}
-        />
+        <BackButton data-testid="v4-joined-back" onClick={() => close()} />
         <Text as="h1" maxLines={1}>
           Communities
         </Text>

@@ -13,11 +13,7 @@ const popularReplies = 3;
 /** The communities that the user has joined, asked to join or looked at, and what is new there. */
 export class Memberships extends Family {
   /** Communities that were opened without joining, as anybody sees them. */
-  #visited = new Map<string, Membership>();
-
-  override storeClosed(): void {
-    this.#visited = new Map();
-  }
+  readonly #visited = this.untilLock(new Map<string, Membership>());
 
   /** Those that the user has joined, asked to join or was a member of. */
   get mine(): ReadonlyMap<string, Membership> {
@@ -49,20 +45,6 @@ export class Memberships extends Family {
     change(known, { info, state: "visitor" });
     this.#visited.set(info.id, known);
     return known;
-  }
-
-  /** The service has sent signatures with posts there, to a member or a visitor, so one without is nobody's word. */
-  isSigned(id: string): boolean {
-    return this.mine.get(id)?.isSigned === true || this.app.zidure.holdings.signed.value.has(id);
-  }
-
-  noteSigned(id: string): void {
-    const { holdings, v4Document } = this.app.zidure;
-    const mine = this.mine.get(id);
-    if (mine) change(mine, { isSigned: true });
-    if (holdings.signed.value.has(id)) return;
-    holdings.signed.value.add(id);
-    v4Document.saveSoon();
   }
 
   forgetVisit(id: string): void {

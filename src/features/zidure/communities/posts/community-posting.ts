@@ -210,7 +210,7 @@ export class CommunityPosting extends Family {
       ...(form === "chapter" && { form }),
     };
     const answer = await requests.send(community, "posts", body, { proved: true });
-    reading.addPost(membership, { ...body, created: this.app.clock.now() }, answer);
+    reading.addPost(membership, { ...body, created: this.app.clock.now(), ...answer });
     for (const one of membership.posts)
       if (parent && one.id === parent) change(one, { reverbs: one.reverbs + 1 });
     const event = parent ? "v4_community_comment" : "v4_community_post";

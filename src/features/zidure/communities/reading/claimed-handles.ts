@@ -25,13 +25,12 @@ interface Author {
  * its name, and nothing that comes later gets it by the former key.
  */
 export class ClaimedHandles extends Family {
-  #authors = new RecentMap<Author>(mostKeys);
+  readonly #authors = this.untilLock(new RecentMap<Author>(mostKeys));
   /** What nobody could look up yet. */
   #claims = new WeakMap<CommunityPost, HandleClaim>();
   readonly #lookUps = new Serial();
 
   override storeClosed(): void {
-    this.#authors = new RecentMap(mostKeys);
     this.#claims = new WeakMap();
   }
 

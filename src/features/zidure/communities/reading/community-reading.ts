@@ -43,7 +43,7 @@ const mostTries = 3;
 export class CommunityReading extends Family {
   readonly #refreshes = new SharedRuns((id) => this.#refresh(id));
   readonly #standings = new SharedRuns((id) => this.#refresh(id, { posts: false }));
-  readonly #openKeys = new OncePer(this.app.clock, openKeysPause);
+  readonly #openKeys = this.untilLock(new OncePer(this.app.clock, openKeysPause));
   readonly #pace = new Pace(this.app.clock);
   /** Requests are numbered, so that a late answer doesn't bring back what has changed since it was asked for. */
   #asked = 0;
@@ -53,10 +53,6 @@ export class CommunityReading extends Family {
   readonly #fetched = new WeakSet<Membership>();
   /** The posts that came with the last refresh. */
   readonly #newest = new WeakMap<Membership, ReadonlySet<string>>();
-
-  override storeClosed(): void {
-    this.#openKeys.clear();
-  }
 
   /**
    * Fetches a community that the user has joined, and does what its staff owe it. Whoever has just changed something asks for
@@ -154,12 +150,7 @@ export class CommunityReading extends Family {
         if (community) takeOpenKeys(community, [key]);
       }
       const items: CommunityCard[] = [];
-      const found = asObjects(answer.items);
-      for (const item of found) {
-        const community = shown.get(asText(item.community) ?? "");
-        if (community) this.#noteSignatures(community, [item]);
-      }
-      for (const item of found) {
+      for (const item of asObjects(answer.items)) {
         const community = shown.get(asText(item.community) ?? "");
         const post = community && orNone(() => this.#opened(community, item));
         if (!community || post?.text === undefined) continue;
@@ -236,10 +227,9 @@ export class CommunityReading extends Family {
     }
   }
 
-  /** Adds a post that the user has just made. Only the `answer` to it tells whether this service sends signatures. */
-  addPost(membership: Membership, sent: object, answer: Answer): CommunityPost {
-    this.#noteSignatures(membership, [answer]);
-    const post = this.#opened(membership, { ...sent, ...answer });
+  /** Adds a post that the user has just made. */
+  addPost(membership: Membership, value: unknown): CommunityPost {
+    const post = this.#opened(membership, value);
     add(membership, post);
     this.app.zidure.communities.claims.prove([post]);
     return post;
@@ -440,7 +430,6 @@ export class CommunityReading extends Family {
   }
 
   async #openAll(membership: Membership, values: unknown): Promise<CommunityPost[]> {
-    this.#noteSignatures(membership, asObjects(values));
     const known = new Map(membership.posts.map((post) => [post.id, post]));
     const posts: CommunityPost[] = [];
     for (const value of asObjects(values)) {
@@ -452,23 +441,15 @@ export class CommunityReading extends Family {
     return posts;
   }
 
-  /** The first signature of a community is noted before its posts are opened. From then on each of them needs one. */
-  #noteSignatures({ id }: Membership, posts: readonly Answer[]): void {
-    if (posts.some(({ sig }) => typeof sig === "string"))
-      this.app.zidure.communities.memberships.noteSigned(id);
-  }
-
   /** The record of a post, which is opened once. Fails for whatever isn't a post. */
   #opened(membership: Membership, value: unknown, posts?: ReadonlyMap<string, CommunityPost>): CommunityPost {
-    const { claims, memberships } = this.app.zidure.communities;
+    const { claims } = this.app.zidure.communities;
     const sealed = sealedPostOf(membership.id, value);
     const { id } = sealed.post;
     const known = posts ? posts.get(id) : membership.posts.find((post) => post.id === id);
     const post = known ?? sealed.post;
     if (known) recount(known, sealed);
-    const { keys } = membership;
-    const isSigned = memberships.isSigned(membership.id);
-    if (post.text === undefined) claims.claim(post, openPost(post, sealed, { isSigned, keys }));
+    if (post.text === undefined) claims.claim(post, openPost(post, sealed, membership.keys));
     return post;
   }
 }

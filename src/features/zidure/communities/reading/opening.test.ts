@@ -1,25 +1,32 @@
 import { expect, test } from "vitest";
+import { asObjects } from "#core/json.ts";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { openPost, sealedPostOf } from "./opening.ts";
 
 const key = communitySeal.newKey();
 const place = { community: "c", post: "p", epoch: 3 };
 const file = { id: "m", k: "key" };
+const mark = ed25519Pair();
 
-/** What a reader gets of a post with this content, which any member can write. */
-function read(content: object, { fc, ...sent }: { fc?: string; epoch?: number } = {}) {
+/** What a reader gets of a post with this content, which any member can write and sign. */
+function read(
+  content: Readonly<Record<string, unknown>>,
+  { fc, ...sent }: { fc?: string; epoch?: number } = {},
+) {
   const sealed = communitySeal.sealPost(key, place, { ...content });
-  const value = { id: "p", epoch: 3, sealed: sealed.sealed64, fc: fc ?? b64u(sealed.fc), ...sent };
-  const found = sealedPostOf("c", value);
-  const claim = openPost(found.post, found, {
-    isSigned: false,
-    keys: new Map([2, 3].map((epoch) => [epoch, key])),
-  });
+  const media = asObjects(content.media).map(({ id }) => String(id));
+  const sig = EchoPublicCrypto.sign(mark, communityStatements.sealedPostMessage(place, sealed, { media }));
+  const posted = { id: "p", pn: b64u(mark.pub), epoch: 3, sealed: sealed.sealed64, sig };
+  const found = sealedPostOf("c", { ...posted, fc: fc ?? b64u(sealed.fc), ...sent });
+  const claim = openPost(found.post, found, new Map([2, 3].map((epoch) => [epoch, key])));
   return { claim, ...found.post };
 }
 
-test.each<[what: string, content: object, shown: object]>([
+test.each<[what: string, content: Readonly<Record<string, unknown>>, shown: object]>([
   ["no words", {}, { text: "", title: undefined, media: [] }],
   ["words of another kind", { t: 5 }, { text: undefined, plain: undefined }],
   ["a title of another kind", { t: "x", title: [] }, { text: undefined }],

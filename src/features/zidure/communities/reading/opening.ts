@@ -6,7 +6,6 @@ import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { change } from "#records/zidure/communities/changing-record.ts";
 import { type CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
-import type { Membership } from "#records/zidure/communities/membership.ts";
 import { longestPost } from "#records/zidure/form-limits.ts";
 import { PublicFields } from "#records/zidure/public-fields.ts";
 
@@ -16,7 +15,7 @@ export interface SealedPost {
   readonly sealed: string | undefined;
   /** The author's commitment to the words. */
   readonly fc: string | undefined;
-  /** By the author's mark. A relay of an earlier version sends none. */
+  /** By the author's mark. */
   readonly sig: string | undefined;
 }
 
@@ -59,18 +58,16 @@ export function recount(known: CommunityPost, { post }: SealedPost): void {
 export function openPost(
   post: CommunityPost,
   { fc, sealed, sig }: Omit<SealedPost, "post">,
-  { isSigned, keys }: Pick<Membership, "isSigned" | "keys">,
+  keys: ReadonlyMap<number, Uint8Array>,
 ): HandleClaim | undefined {
   const key = keys.get(post.epoch);
-  if (sealed === undefined || !key) return undefined;
+  if (sealed === undefined || sig === undefined || !key) return undefined;
   const place = { community: post.community, post: post.id, epoch: post.epoch };
   const opened = communitySeal.openPost(key, place, sealed, fc);
   const content = opened && orNone(() => contentOf(opened.content));
   if (!content) return undefined;
   // Whoever hands out the keys could seal words under one of their own. Only the author can sign them.
-  const isAuthors =
-    sig === undefined ? !isSigned : isSignedBy(post, { fc, sealed, sig }, opened.content.media);
-  if (!isAuthors) return undefined;
+  if (!isSignedBy(post, { fc, sealed, sig }, opened.content.media)) return undefined;
   change(post, { ...content, plain: opened.plain });
   return claimOf(opened.content.as);
 }

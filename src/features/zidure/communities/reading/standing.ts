@@ -17,7 +17,7 @@ export interface Standing {
 }
 
 interface Search {
-  /** They come along unless they aren't wanted. A relay of an earlier version always sends them. */
+  /** They come along unless they aren't wanted. */
   readonly posts?: boolean;
   /** Where the user was nowhere to be found a moment ago, their other marks aren't asked for again. */
   readonly byItself?: boolean;
@@ -30,11 +30,7 @@ const betweenSearches = 600_000;
 /** Finds out where the user stands in communities. */
 export class Standings extends Family {
   /** Communities that knew none of the user's marks. */
-  readonly #nowhere = new OncePer(this.app.clock, betweenSearches);
-
-  override storeClosed(): void {
-    this.#nowhere.clear();
-  }
+  readonly #nowhere = this.untilLock(new OncePer(this.app.clock, betweenSearches));
 
   /**
    * Where the service has the user, and under which of their marks. Each reset on another device makes a new one, and whoever

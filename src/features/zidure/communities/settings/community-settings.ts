@@ -32,11 +32,7 @@ export const communityName = /^[a-z\d_]{3,24}$/;
 /** Founds communities, and changes how they present themselves. */
 export class CommunitySettings extends Family {
   /** What a founding whose answer was lost has used, by its name. The next try is the same community. */
-  #begun = new Map<string, { readonly id: string; readonly key: Uint8Array }>();
-
-  override storeClosed(): void {
-    this.#begun = new Map();
-  }
+  readonly #begun = this.untilLock(new Map<string, { readonly id: string; readonly key: Uint8Array }>());
 
   /** A founding under this name may have worked, though nobody said so. Its next try is the same community. */
   hasBegun(handle: string): boolean {

@@ -30,11 +30,7 @@ const noKey = "The community key is not on this device yet — open the communit
 
 /** What the Conductor and co-Conductors decide. Operations give what went wrong, if anything did. */
 export class CommunityStaff extends Family {
-  #requests = new Map<string, readonly JoinRequest[]>();
-
-  override storeClosed(): void {
-    this.#requests = new Map();
-  }
+  readonly #requests = this.untilLock(new Map<string, readonly JoinRequest[]>());
 
   /** Who waits to be let in, as the last refresh has found them. */
   requestsOf(id: string): readonly JoinRequest[] {

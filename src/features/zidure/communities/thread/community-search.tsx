@@ -4,7 +4,7 @@ import { revOf } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -37,7 +37,7 @@ export function CommunitySearch({ community, close }: { community: string } & Pa
 
   const bar = (
     <div className={styles.bar}>
-      <IconButton icon="arrowBack" size={24} label="Back" onClick={() => close()} />
+      <BackButton onClick={() => close()} />
       <span className={styles.field}>
         <VelmuraSearchField
           hint={hint}

@@ -5,13 +5,12 @@ import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { MenuButton } from "#ui/over/popups/menu-button.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useAction } from "#ui/use-action.ts";
 import { v4MarkTones } from "../../avatars/marks.ts";
 import { openV4Composer } from "../../composer/open-composer.ts";
 import { V4Band } from "../../elements/forms/rules.tsx";
@@ -32,7 +31,6 @@ interface CommunityThreadProps {
 export function CommunityThread({ community, post, close }: CommunityThreadProps & PageProps) {
   const app = useAppState();
   const here = usePlace();
-  const menu = useMenu();
   const { reading } = app.zidure.communities;
   const { membership, posts, rev } = useApp(({ zidure }) => {
     const membership = zidure.communities.memberships.readingOf(community);
@@ -55,31 +53,22 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
   const root = posts?.find(isRoot) ?? opened;
   // biome-ignore lint/correctness/useExhaustiveDependencies: posts are changed in place
   const rows = useMemo(() => rowsOf(posts ?? [], root), [posts, root, rev]);
-  const more = useAction(async (below: HTMLElement) => {
-    if (!membership || !root) return;
-    const chosen = await menu(below, { name: "More", entries: v4CommunityPostItems(app, membership, root) });
-    if (chosen && (await v4CommunityPostAct(here, membership, root, chosen))) close();
-  });
 
   const bar = (
     <div className={styles.bar}>
-      <IconButton
-        icon="arrowBack"
-        size={24}
-        label="Back"
-        data-testid="v4-thread-back"
-        onClick={() => close()}
-      />
+      <BackButton data-testid="v4-thread-back" onClick={() => close()} />
       <Text verbatim as="h1" maxLines={1} className={styles.title}>
         {membership ? CommunityInfo.display(membership.info) : ""}
       </Text>
-      {root && (
-        <IconButton
+      {membership && root && (
+        <MenuButton
           icon="moreHoriz"
           size={24}
-          label="More"
-          data-testid="v4-thread-more"
-          onClick={({ currentTarget }) => more.run(currentTarget)}
+          entries={() => v4CommunityPostItems(app, membership, root)}
+          onChosen={async (chosen) => {
+            if (await v4CommunityPostAct(here, membership, root, chosen)) close();
+          }}
+          testId="v4-thread-more"
         />
       )}
       <V4HomeMark testId="v4-thread-home" />

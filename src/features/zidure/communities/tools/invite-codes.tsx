@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { copyText } from "#ui/copy-text.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Lang, Words } from "#ui/language/lang.ts";
@@ -6,7 +7,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { dayLabel } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -92,10 +93,7 @@ export function InviteCodes({ community }: { community: string }) {
   const inState = (state: string) => rows.filter((row) => row.state === state);
   const [unused, used, revoked] = [inState("new"), inState("used"), inState("revoked")];
   const copyable = unused.flatMap(({ code, days }) => (code ? `${code}\t${lang.say(codeTerm(days))}` : []));
-  async function copyAll(): Promise<void> {
-    await here.app.program.platform.desk.copy(copyable.join("\n"));
-    showVelmuraSnack(here, "Copied", { kind: "success" });
-  }
+  const copyAll = () => copyText(here, copyable.join("\n"));
   const most = value?.max ?? 0;
   return (
     <ToolPage title="Invite codes" refresh={refresh}>

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { scrollable } from "#ui/scrollable.ts";
 import styles from "./full-post.module.css";
@@ -23,15 +23,7 @@ export function V4FullPost({ header, footer, children, testId }: V4FullPostProps
   return (
     <div className={styles.post} data-testid={testId}>
       <div className={styles.top}>
-        {leave && (
-          <IconButton
-            icon="arrowBack"
-            size={24}
-            label="Back"
-            data-testid="v4-full-back"
-            onClick={() => leave()}
-          />
-        )}
+        {leave && <BackButton data-testid="v4-full-back" onClick={() => leave()} />}
         <div className={styles.header}>{header}</div>
       </div>
       <div ref={scrollable} className={styles.middle} data-testid="v4-full-middle" data-scrolls>

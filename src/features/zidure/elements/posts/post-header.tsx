@@ -41,7 +41,7 @@ export function V4PostHeader({
     </Text>
   );
   return (
-    <div className={styles.header}>
+    <div className={styles.header} data-lines={second ? 2 : 1}>
       {avatar}
       <div className={styles.texts}>
         <div className={styles.line}>

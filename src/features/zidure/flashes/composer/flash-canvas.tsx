@@ -1,6 +1,6 @@
 import { type CSSProperties, useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -77,14 +77,7 @@ export function V4FlashCanvas({ close, media }: FlashCanvasProps & PageProps<boo
         ) : (
           <Words draft={draft} alone={!media} onTap={() => setEditing(true)} />
         )}
-        <IconButton
-          icon="arrowBack"
-          size={24}
-          label="Back"
-          className={styles.back}
-          disabled={busy}
-          onClick={() => close(false)}
-        />
+        <BackButton className={styles.back} disabled={busy} onClick={() => close(false)} />
         {editing ? (
           <button
             type="button"

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { EchoTopics } from "#records/zidure/topics.ts";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
@@ -50,13 +51,7 @@ export function V4Onboarding({ consentOnly = false }: { consentOnly?: boolean })
           <EchoesMark size={40} logo />
         </span>
       ) : (
-        <IconButton
-          icon="arrowBack"
-          size={24}
-          label="Back"
-          data-testid="v4-onboard-back"
-          onClick={() => here.app.pages.back()}
-        />
+        <BackButton data-testid="v4-onboard-back" onClick={() => here.app.pages.back()} />
       )}
       {isFirst ? (
         <V4HomeMark testId="v4-onboard-exit" />

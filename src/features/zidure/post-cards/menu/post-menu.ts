@@ -8,7 +8,6 @@ import { v4MenuItem } from "../../elements/menu-item.ts";
 import { carriedBy } from "../../posts/carried.ts";
 import { showV4FocusSheet } from "../../saved/show-focus-sheet.ts";
 import { isMoving } from "../../service/refusal-texts.ts";
-import { isByOwner } from "../post-facts.ts";
 import { showMyPostCounts } from "../sheets/counts-sheet.tsx";
 import { showV4ReportSheet } from "../sheets/report-sheet.tsx";
 import { webLinkOf } from "../sheets/share-post.tsx";
@@ -22,7 +21,7 @@ export function v4PublicPostItems({ zidure }: AppState, card: WaveCard): MenuIte
   const carried = carriedBy(card);
   const isSaved = collections.inFocus(`${carried.echo.id}/${carried.post.id}`);
   const isMine = keys.isVoices(post.pn);
-  const isHandle = isByOwner(card) && !profile.isOwnVoice(echo);
+  const isHandle = WaveCard.authorOf(card)?.id === echo.id && !profile.isOwnVoice(echo);
   const isMuted = v4.mutedHandles.has(echo.id);
   const items: (MenuItem<Deed> | false)[] = [
     v4MenuItem("link", "link", "Copy link"),

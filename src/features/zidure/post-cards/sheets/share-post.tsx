@@ -1,9 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
-import { type LinkPreview, shortened } from "#records/cards/link-preview.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
-import { PublicEcho } from "#records/zidure/public-echo.ts";
-import { VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
+import { WaveCard } from "#records/zidure/public-post.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
@@ -62,45 +60,31 @@ export function webLinkOf(here: Place, { echo, post }: WaveCard, { video = false
 export async function sharePublicPost(here: Place, card: WaveCard): Promise<void> {
   const { platform } = here.app.program;
   const shared = carriedBy(card);
-  const { echo, post } = shared;
   const choice = await showEchoShareSheet(here, {
     chatSubtitle: "As a card with its picture; a tap opens it in Zidure",
     outSubtitle: "Its picture or clip, with a link that opens Velmura",
     keyPrefix: "share-post",
   });
   if (!choice || here.gone) return;
-  const video = post.media.some(mediaIds.isVideo);
-  const url = webLinkOf(here, shared, { video });
-  const label = post.voice ? VoiceRef.display(post.voice) : PublicEcho.display(echo);
+  const url = webLinkOf(here, shared, { video: shared.post.media.some(mediaIds.isVideo) });
   if (choice === "copy") {
     await platform.desk.copy(url);
     return showVelmuraSnack(here, "Link copied", { kind: "success" });
   }
-  if (choice === "out") return shareOutside(here, shared, url, label);
-  const link = { echoId: echo.id, postId: post.id, video, community: false };
-  const made = await here.app.zidure.cards.postCard(link, { post, handle: label });
+  if (choice === "out") return shareOutside(here, shared, url);
+  const extraCard = await here.app.zidure.cards.postCard(shared);
   if (here.gone) return;
-  const extraCard = made ?? bareCard(url, here.app.program.build.hosts.web, label, post.body);
   await showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
 }
 
-const longestText = 220;
-
-function bareCard(url: string, host: string, label: string, body: string): LinkPreview {
-  const description = shortened(body.trim(), longestText);
-  return { url, host, title: `${label} on Velmura`, description, image: undefined };
-}
-
 /** With its file, where it has one and the computer can hand it on. */
-async function shareOutside(
-  here: Place,
-  { echo, post }: WaveCard,
-  url: string,
-  label: string,
-): Promise<void> {
+async function shareOutside(here: Place, card: WaveCard, url: string): Promise<void> {
   const { lang, platform } = here.app.program;
+  const { echo, post } = card;
+  const signed = WaveCard.signedBy(card);
+  const title = signed ? lang.tx("{0} on Velmura", signed) : lang.tx("A post on Velmura");
   const body = post.body.trim();
-  const text = [...(body ? [body, ""] : []), lang.tx("{0} on Velmura", label), url].join("\n");
+  const text = [...(body ? [body, ""] : []), title, url].join("\n");
   if (!platform.can.share) {
     await platform.desk.copy(text);
     return showVelmuraSnack(here, "Copied", { kind: "success" });
@@ -111,7 +95,7 @@ async function shareOutside(
   if (here.app.ended.aborted || here.app.appLock.locked) return;
   try {
     await platform.desk.share({
-      title: `${label} on Velmura`,
+      title,
       text,
       ...(file && { file: { ...file, type: file.mime } }),
     });

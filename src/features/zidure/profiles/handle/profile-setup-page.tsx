@@ -1,5 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4ProfileSetup } from "./profile-setup.tsx";
@@ -10,7 +10,7 @@ export function V4ProfileSetupPage({ close }: PageProps<void>) {
   const { pages } = usePlace().app;
   const bar = (
     <header className={styles.bar}>
-      <IconButton icon="arrowBack" size={24} label="Back" onClick={() => pages.back()} />
+      <BackButton onClick={() => pages.back()} />
     </header>
   );
   return (

@@ -1,6 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
 import { attempt } from "#ui/attempt.ts";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { V4PostFab } from "../../elements/forms/v4-buttons.tsx";
 import { createPost } from "../../front/create-post.ts";
@@ -17,13 +17,7 @@ export function OwnProfilePage({ close }: PageProps) {
       <V4Profile
         leading={
           <>
-            <IconButton
-              icon="arrowBack"
-              size={24}
-              label="Back"
-              data-testid="v4-profile-back"
-              onClick={() => close()}
-            />
+            <BackButton data-testid="v4-profile-back" onClick={() => close()} />
             <ProfileMenuButton />
           </>
         }

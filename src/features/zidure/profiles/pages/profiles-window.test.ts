@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { EchoPost } from "#records/zidure/public-post.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow, somebody } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
@@ -80,4 +81,35 @@ test("the user follows an author, sees who else does and shows it, and blocks so
   }
   await page.getByText("Blocked @bea").waitFor();
   expect(await inWindow(page, ({ zidure }, id) => zidure.v4.mutedHandles.has(id), bea)).toBe(true);
+});
+
+test("a visitor reads whom somebody has answered, whether that thread is at hand or not", async () => {
+  const { friend, page, relay } = await atZidure({ handle: "ana" });
+  const bea = friend.app.zidure.profile.myVoiceId ?? "";
+  const [ben, cleo, mark] = [await somebody(relay), await somebody(relay), await somebody(relay)];
+  await publicSideOf(ben, "ben");
+  await publicSideOf(cleo, "cleo");
+  await publicSideOf(mark);
+  const write = async ({ zidure }: typeof ben, body: string, parent?: string, echo = bea) => {
+    const asVoice = zidure.profile.myVoice !== undefined;
+    expect(await zidure.posting.postPublic(echo, body, { form: "clip", parent, asVoice })).toBeUndefined();
+    return zidure.posts.of(echo).find((post) => post.body === body) ?? expect.fail("it isn't there");
+  };
+  const { id } = await write(friend.app, "Where is my boat?");
+  const byBen = await write(ben, "I sail it", id);
+  const byMark = await write(mark, "I sell it", id);
+  for (const one of [id, byMark.id, byBen.id]) await write(cleo, `Thief! ${one}`, one);
+  const own = await write(cleo, "Boats to let", undefined, cleo.zidure.profile.myVoiceId);
+
+  await page.getByRole("button", { name: "Refresh" }).first().click();
+  await page.getByTestId(`v4-author-${own.id}`).click();
+  await page.getByTestId("v4-visitor-tab-1").click();
+  const lines = page.getByTestId(/^v4-replying-/);
+  const all = ["@ben", EchoPost.letters(byMark), "@bea"].map((name) => `Replying to ${name}`);
+  await expect.poll(() => lines.allInnerTexts()).toEqual(all);
+  await lines.first().click();
+  await page.getByTestId("thread-page-list").getByText("I sail it").waitFor();
+  await page.getByTestId("thread-page-back").click();
+  await inWindow(page, ({ zidure }, bea) => zidure.posts.readPublicThread(bea), bea);
+  expect(await lines.allInnerTexts()).toEqual(all);
 });

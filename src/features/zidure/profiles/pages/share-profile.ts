@@ -1,14 +1,13 @@
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { copyText, shareOrCopy } from "#ui/copy-text.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showEchoShareSheet } from "../../post-cards/sheets/share-post.tsx";
 
 /** Hands on the way to a profile. */
 export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<void> {
-  const { build, lang, platform } = here.app.program;
-  const { can, desk } = platform;
+  const { build, lang } = here.app.program;
   const choice = await showEchoShareSheet(here, {
     chatSubtitle: "As a card with the face, name and bio; a tap opens it in Zidure",
     outSubtitle: "A link that opens the profile in Velmura",
@@ -16,11 +15,7 @@ export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<v
   });
   if (!choice || here.gone) return;
   const url = VelmuraProfileLink.toWebUri({ handle: echo.handle }, build.hosts.web);
-  const copy = async (text: string, told: string) => {
-    await desk.copy(text);
-    showVelmuraSnack(here, told, { kind: "success" });
-  };
-  if (choice === "copy") return copy(url, "Link copied");
+  if (choice === "copy") return copyText(here, url, "Link copied");
   if (choice === "chat") {
     const extraCard = await here.app.zidure.cards.profileCard(echo);
     if (here.gone) return;
@@ -31,6 +26,5 @@ export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<v
   const name = echo.title.trim() ? `${echo.title.trim()} (${handle})` : handle;
   const title = lang.tx("{0} on Velmura", name);
   const text = `${title}\n${url}`;
-  if (!can.share) return copy(text, "Copied");
-  await desk.share({ title, text }).catch(() => copy(text, "Copied"));
+  await shareOrCopy(here, { title, text });
 }

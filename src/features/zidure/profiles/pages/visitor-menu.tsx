@@ -1,4 +1,5 @@
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { copyText } from "#ui/copy-text.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -44,10 +45,7 @@ export function VisitorMenu({ voice }: { voice: PublicEcho }) {
 
 const deeds = {
   share: (here: Place, voice: PublicEcho) => shareEchoProfile(here, voice),
-  async copy(here: Place, _: PublicEcho, name: string) {
-    await here.app.program.platform.desk.copy(name);
-    showVelmuraSnack(here, "Copied", { kind: "success" });
-  },
+  copy: (here: Place, _: PublicEcho, name: string) => copyText(here, name),
   mute({ app }: Place, { id }: PublicEcho) {
     app.zidure.v4.toggleMuteHandle(id);
   },

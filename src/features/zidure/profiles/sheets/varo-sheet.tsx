@@ -9,7 +9,7 @@ import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
-import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
@@ -22,6 +22,7 @@ import { WaveMark } from "../../avatars/wave-mark.tsx";
 import { TopicChips } from "../../elements/topics/topic-chips.tsx";
 import { shareEchoKey } from "../../private-varos/share-key.ts";
 import { useVaro } from "../../private-varos/use-varo.ts";
+import { shareVaro } from "../../public-varos/share-varo.ts";
 import { chooseMyEchoMark } from "./my-mark.tsx";
 import styles from "./sheets.module.css";
 import { pickPicture, pickTopics, type Varo } from "./varo-changes.tsx";
@@ -279,21 +280,9 @@ function Buttons({ varo }: { varo: Varo }) {
     const refusal = await zidure.follows.attunePublic(varo.echo);
     tellOutcome(here, refusal, ["Following {0}", PublicEcho.display(varo.echo)]);
   });
-  const share = useAction(() => ("echo" in varo ? shareVaro(varo.echo) : shareEchoKey(here, varo.chat)));
-
-  async function shareVaro(echo: PublicEcho): Promise<void> {
-    const { can, desk } = here.app.program.platform;
-    const name = PublicEcho.display(echo);
-    const { lang } = here.app.program;
-    const text = lang.tx("Follow {0} on Velmura: open Zidure, then Search, and look for {0}", name);
-    try {
-      if (!can.share) throw new Error("this computer can't share");
-      await desk.share({ title: lang.tx("{0} on Velmura", name), text });
-    } catch {
-      await desk.copy(text);
-      if (!here.gone) showVelmuraSnack(here, "Copied", { kind: "success" });
-    }
-  }
+  const share = useAction(() =>
+    "echo" in varo ? shareVaro(here, varo.echo) : shareEchoKey(here, varo.chat),
+  );
 
   if ("chat" in varo) {
     const { group } = varo.chat;

@@ -1,8 +1,8 @@
 import type { PageProps } from "#core/pages.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { Button } from "#ui/elements/buttons/buttons.tsx";
-import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
@@ -17,15 +17,7 @@ export function VoiceMessagePage({ close, ...to }: NoteTo & PageProps) {
   const { avatar, id, pav } = to.target;
   const bar = (
     <VelmuraAppBar
-      leading={
-        <IconButton
-          icon="arrowBack"
-          size={24}
-          label="Back"
-          data-testid="v4-message-back"
-          onClick={() => close()}
-        />
-      }
+      leading={<BackButton data-testid="v4-message-back" onClick={() => close()} />}
       title={
         <span className={styles.title}>
           <VoiceAvatar {...{ avatar, id, pav }} size={32} />

@@ -1,28 +1,25 @@
-import { WebsiteVisit } from "../../accounts/website-visit.ts";
-import type { Feature, Relay } from "../../relay.ts";
-import type { Limits } from "../limits.ts";
-import { Answer, type Fields } from "./calls.ts";
-import { Refusal } from "./refusal.ts";
-
-/** An envelope as it came in. Who sent it is there only when the relay was told. */
-export interface ReceivedItem {
-  to: string[];
-  dev: string | undefined;
-  type: string;
-  ciphertext: string;
-  from: string | undefined;
-  wake: string | undefined;
-}
+import { WebsiteVisit } from "#relay/accounts/website-visit.ts";
+import { type Feature, Relay, type RelayOptions } from "#relay/relay.ts";
+import type { Limits } from "#relay/server/limits.ts";
+import { Answer, type Fields } from "#relay/server/requests/calls.ts";
+import { Refusal } from "#relay/server/requests/refusal.ts";
+import type { ReceivedItem, Staging } from "#relay/server/requests/staging.ts";
 
 type Send = () => Promise<void>;
+
+export type TestRelay = Relay & { readonly test: Switches };
+
+export async function startWithSwitches(options: RelayOptions): Promise<TestRelay> {
+  return (await Relay.start({ ...options, staging: (relay) => new Switches(relay) })) as TestRelay;
+}
 
 interface Withheld {
   to: string;
   status: number | undefined;
 }
 
-/** Stages faults and listens in, for tests. Accounts are named by their id. */
-export class Switches {
+/** Stages faults at a relay and listens in. Accounts are named by their id. */
+class Switches implements Staging {
   /** Every item that somebody sent, in order. */
   readonly received: ReceivedItem[] = [];
   /** Every path that was asked for. */
@@ -70,10 +67,7 @@ export class Switches {
 
   /** Lets all who ask for a path wait, until the function that it gives is called. */
   holdRequests(path: string): () => void {
-    let release = () => {};
-    const released = new Promise<void>((resolve) => {
-      release = resolve;
-    });
+    const { promise: released, resolve: release } = Promise.withResolvers<void>();
     this.#waiting.set(path, released);
     return () => {
       this.#waiting.delete(path);
