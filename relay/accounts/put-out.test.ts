@@ -168,3 +168,21 @@ test("who came with the words before there was a PIN neither joins past it nor g
   expect((await madeUp.register()).status).toBe(401);
   expect((await joined.call("GET /api/pin/previous-share")).status).toBe(404);
 });
+
+test("the key by which a removed or lost device makes digits for the website ends with it", async () => {
+  const { owner, relay, second } = await withSecond();
+  const turnOn = async () => {
+    const { ticket } = (await owner.call("POST /api/code/enrol-ticket", { pin })).body;
+    const key = toBase64(randomBytes(20));
+    expect((await owner.call("PUT /api/board/code/web-key", { key, ticket })).status).toBe(200);
+  };
+  await turnOn();
+  await owner.call(`DELETE /api/devices/${second.id}`);
+  expect(relay.website.keyOf(owner.account.id)).toBeUndefined();
+  await turnOn();
+  const other = owner.sibling();
+  await other.signIn({ pin });
+  await other.register();
+  await owner.call("POST /api/lost/report", { proof: "proof" });
+  expect(relay.website.keyOf(owner.account.id)).toBeUndefined();
+});

@@ -65,6 +65,12 @@ export class Calls extends Door {
     return this.engine.live ?? this.group.live;
   }
 
+  /** The account has put this device out. What only rings here rings on at the others. */
+  async leave(): Promise<void> {
+    if (this.live?.isTaken) await this.live.end();
+    else this.engine.endRing();
+  }
+
   /** It goes on in a bar above the pages. */
   get isDocked(): boolean {
     return this.screen.isDocked || this.groupSurface.isDocked;

@@ -6,6 +6,7 @@ import { hours, minutes } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { afterChanges } from "#test/secret-changes.ts";
 // The clock can't see it being loaded by the first run.
 import "#features/backup/places/destination-for.ts";
 
@@ -59,19 +60,28 @@ test("what is backed up after a removal or a new PIN opens on no removed device,
   expect((await storedAt(fresh, friend)).map(({ text }) => text)).toEqual(["before", "between", "after"]);
 });
 
-test("whoever stays on the account during a removal isn't asked for the PIN, and their next backup is a whole one", async () => {
-  const { a, others } = await withOthers(2);
-  const [removed, tablet] = others;
-  const destination = await backsUpToFolder(tablet);
-  expect(await tablet.app.backups.run.backupNow()).toBe(true);
-  const before = await removed.app.secureStore.pinShare.read();
-  await remove(a, removed);
-  const { accountPin, secureStore } = tablet.app;
-  expect([accountPin.pinSetupDue, accountPin.shareOutdated]).toEqual([false, false]);
-  expect(await secureStore.pinShare.read()).toBe(await a.app.secureStore.pinShare.read());
-  expect(await secureStore.pinShare.read()).not.toBe(before);
-  expect(await tablet.app.backups.restore.backupsIn(destination)).toHaveLength(2);
-});
+test.each(["", ", also after a kill"])(
+  "whoever stays on the account during a removal isn't asked for the PIN, and their next backup is a whole one%s",
+  async (how) => {
+    const { a, others } = await withOthers(2);
+    const [removed, tablet] = others;
+    await tablet.app.backups.offer.answer(false);
+    await backsUpToFolder(tablet);
+    expect(await tablet.app.backups.run.backupNow()).toBe(true);
+    const before = await removed.app.secureStore.pinShare.read();
+    const killed = how && afterChanges(tablet, 1, "velmura.pin_share", () => tablet.kill());
+    await Promise.all([killed, remove(a, removed)]);
+    if (how) await tablet.start();
+    await tablet.clock.skip(minutes(5));
+    const { accountPin, backups, secureStore } = tablet.app;
+    expect([accountPin.pinSetupDue, accountPin.shareOutdated]).toEqual([false, false]);
+    expect(await secureStore.pinShare.read()).toBe(await a.app.secureStore.pinShare.read());
+    expect(await secureStore.pinShare.read()).not.toBe(before);
+    const [place] = backups.places.placesOn;
+    const destination = place && (await backups.places.destinationOf(place));
+    expect(destination && (await backups.restore.backupsIn(destination))).toHaveLength(2);
+  },
+);
 
 test("a stolen computer on which the PIN was typed erases itself, however often that has changed since", async () => {
   const { a, others } = await withOthers(1);
@@ -106,23 +116,33 @@ test("a removed computer makes no scheduled backups until it has joined again", 
   await old.restart();
   old.app.accountPin.pinAsker = async () => ({ pin });
   await old.clock.settle();
+  expect(await a.app.devices.setDeviceApproval(true)).toBeUndefined();
   expect(await old.app.devices.joinAgain()).toBeUndefined();
+  await old.clock.skip(minutes(5));
+  expect(runs()).toBe(before);
+  const request = String(old.app.devices.approvalRequest?.request);
+  expect(await a.app.devices.answerDeviceRequest(request, true)).toBeUndefined();
   await old.clock.skip(hours(2));
   expect(runs()).toBeGreaterThan(before);
 });
 
-test("a computer that is removed during a call leaves it", async () => {
+test.each(["removed", "held"])("a computer that is %s during a call leaves it", async (how) => {
   const { a, b: friend } = await friends();
   const old = await a.another();
   await old.app.contacts.addContact("", "", idOf(friend));
   await ring(old, friend, false);
   await pickUp(friend);
   expect(old.app.calls.engine.phase).toBe("active");
-  await remove(a, old);
-  expect([old.app.calls.live, friend.app.calls.live]).toEqual([undefined, undefined]);
+  if (how === "removed") await remove(a, old);
+  else {
+    await (await a.another()).app.lost.reportOtherDevicesLost();
+    await a.clock.skip(minutes(1));
+    expect(old.app.connection.eraseAt).toBeDefined();
+  }
+  expect([old, friend].map(({ app }) => app.calls.live === undefined)).toEqual([true, true]);
 });
 
-test.each(["removed", "lost"])(
+test.each(["removed", "removed, as is found out later,", "lost"])(
   "a device that is %s makes no digits for the website any more",
   async (how) => {
     const { a, others } = await withOthers(2);
@@ -131,11 +151,12 @@ test.each(["removed", "lost"])(
     await a.clock.skip(minutes(1));
     const digits = (await old.app.website.webSignInCode(a.app.connection.toldByRelay)) ?? "";
     expect(digits).toHaveLength(6);
-    if (how === "removed") await remove(a, old);
-    else await a.app.lost.reportOtherDevicesLost();
+    if (how.includes("later")) a.relay.test.withholdReply(`/api/devices/${old.app.devices.deviceId}`);
+    if (how === "lost") await a.app.lost.reportOtherDevicesLost();
+    else await Promise.all([remove(a, old), a.clock.skip(minutes(1))]);
     await a.clock.skip(minutes(1));
     expect([a.app.website.webSignInOn, a.relay.website.keyOf(idOf(a))]).toEqual([false, undefined]);
-    if (how === "removed")
+    if (how !== "lost")
       expect([tablet.app.website.webSignInOn, tablet.app.website.webKeyHere]).toEqual([false, false]);
   },
 );
@@ -161,4 +182,19 @@ test("a new account gets its first message at once, also when something else con
   await friend.app.contacts.addContact("", "", idOf(newcomer));
   await say(friend, newcomer, "welcome");
   expect((await storedAt(newcomer, friend)).map(({ text }) => text)).toEqual(["welcome"]);
+});
+
+test("after a move to new words, a removal uses up no tries of the PIN on the user's other devices", async () => {
+  const { a, others } = await withOthers(2);
+  const [old, tablet] = others;
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  const { newWords } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(5));
+  await remove(a, old);
+  const { accountPin } = tablet.app;
+  for (let count = 0; count < 5; count++) await accountPin.refreshAccountControl("join");
+  expect([accountPin.pinSetupDue, await accountPin.confirmVelmuraPin(pin)]).toEqual([false, undefined]);
 });

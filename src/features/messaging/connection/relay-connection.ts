@@ -313,10 +313,7 @@ export class RelayConnection extends Family {
   noteTurnedAway(why: TurnedAway): void {
     if (why === "device_removed") {
       this.#noteRemoved(true);
-      const { engine, live } = this.app.calls;
-      if (live?.isTaken) this.app.aside("call_end_fail", live.end());
-      // It rings on at the account's devices.
-      else engine.endRing();
+      this.app.aside("call_end_fail", this.app.calls.leave());
     }
     this.disconnect();
     this.app.log("security", why);

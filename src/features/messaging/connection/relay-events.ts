@@ -72,6 +72,7 @@ async function takeHold(app: AppState, { reason, request, erase_at }: Json): Pro
       lost.hold(readTime(erase_at));
       log("security", "lost_pending");
   }
+  app.aside("call_end_fail", app.calls.leave());
   await lost.checkLostQuietly("held");
   if (!app.ended.aborted) await accountPin.refreshAccountControl("held");
 }

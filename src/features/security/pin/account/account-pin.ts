@@ -159,9 +159,12 @@ export class AccountPin extends Family {
   async takeShare({ share, former }: BackupShares): Promise<void> {
     const { backups, secureStore } = this.app;
     const before = await secureStore.pinShare.read();
+    const isRenewed = before !== undefined && before !== share;
+    // Noted first: after a kill in between, nothing would tell that a backup has to follow.
+    if (isRenewed && backups.places.placesOn.length > 0) await backups.schedule.oweBackup();
     await secureStore.savePinShare(share, former);
     await this.#noteShareOutdated(false);
-    if (before && before !== share) await backups.run.afterBackupShareChanged("renewed");
+    if (isRenewed) await backups.run.afterBackupShareChanged("renewed");
   }
 
   /**
