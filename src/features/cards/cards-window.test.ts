@@ -39,10 +39,12 @@ test("money is asked for and marked as paid, and a contact card leads to its per
   await bea.app.cards.sendContactShare(bea.chat, account, "Velmura Support");
   await button("Connect").click();
   await button("Open chat").waitFor();
+  // No name that others give somebody hides what they call themselves.
+  await inWindow(page, ({ handles }, id) => handles.learnHandle(id, "cleo"), account);
   await button(":Handle").click();
-  await page.getByRole("checkbox", { name: `:${account.slice(0, 6)}` }).press("Space");
+  await page.getByRole("checkbox", { name: ":cleo" }).press("Space");
   await page.getByRole("searchbox", { name: "Search :Handles" }).fill("nobody");
-  await gone(page.getByRole("checkbox", { name: `:${account.slice(0, 6)}` }));
+  await gone(page.getByRole("checkbox", { name: ":cleo" }));
   await button("Share 1 :Handle").click();
   const cardsAtBea = () => atBea().filter((text) => text.includes(account)).length;
   await expect.poll(cardsAtBea, patient).toBe(2);

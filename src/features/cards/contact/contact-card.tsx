@@ -1,8 +1,6 @@
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { useChatPlace } from "#features/chat/visit-scope.tsx";
 import { type ContactCard, decodeContactCard } from "#records/cards/contact-card.ts";
-import { shownName } from "#records/shown-name.ts";
-import { isReservedName } from "#records/zidure/reserved-names.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
@@ -45,8 +43,8 @@ function Action(shared: ContactCard) {
 }
 
 async function connect(here: Place, { account, label }: ContactCard): Promise<void> {
-  const standIn = account.length < 6 ? ":Handle" : account.slice(0, 6);
-  const name = isReservedName(label) ? standIn : shownName(label) || standIn;
-  const problem = await here.app.contacts.addContact(name, "", account, { byUser: false });
+  // It is what the writer calls them, or else the beginning of their account: neither hides what they call themselves.
+  const handle = label === account.slice(0, 6) ? undefined : label;
+  const problem = await here.app.contacts.addContactFromInvite({ accountId: account, handle });
   tellOutcome(here, problem, "Added — say hello to connect.");
 }

@@ -74,6 +74,8 @@ function Title({ conversation }: { conversation: Conversation }) {
   const subtitle = useAppWithPresence(conversation.contact.accountId, (app) =>
     subtitleOf(app, conversation, lang),
   );
+  // What tells apart people who look alike stands at the end, where a narrow window would cut it off.
+  const [, called = name, apart] = /^(.+) (\([0-9a-f]{6}\))$/.exec(name) ?? [];
   return (
     <span className={styles.title}>
       <Picture />
@@ -81,9 +83,14 @@ function Title({ conversation }: { conversation: Conversation }) {
         <span className={styles.nameLine}>
           <HandleName {...{ verified, starred, official }} size={15} gap={5}>
             <Text verbatim maxLines={1} className={styles.name} data-official={official}>
-              {name}
+              {called}
             </Text>
           </HandleName>
+          {apart && (
+            <Text verbatim maxLines={1} className={styles.name}>
+              {apart}
+            </Text>
+          )}
           {timer > 0 && (
             <span className={styles.timer}>
               <Icon name="timer" size={14} />

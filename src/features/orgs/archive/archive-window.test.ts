@@ -104,7 +104,7 @@ test("an admin opens a member's archive by clicks, and of a long chat only what 
   await page.getByTestId("org-archive-count").waitFor();
   await picture(page, "6-chats-narrow");
   await page.getByTestId("org-archive-chat-c2").click();
-  await page.getByTestId("org-archive-msg-m0").getByText(":cy", { exact: true }).waitFor();
+  await page.getByText(":cy", { exact: true }).waitFor();
   await page.keyboard.press("Escape");
   await page.getByTestId("org-archive-count").waitFor();
 

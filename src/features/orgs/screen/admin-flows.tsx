@@ -119,7 +119,10 @@ export async function makeRestoreCode(here: Place, person: OrgPerson, lang: Lang
   });
 }
 
-export async function addToChats(here: Place, { accountId, handle = "", label }: OrgPerson): Promise<void> {
-  const problem = await here.app.contacts.addContact(label || handle, handle, accountId, { byUser: false });
+export async function addToChats(here: Place, person: OrgPerson): Promise<void> {
+  const { accountId, handle = "", label = "" } = person;
+  const { contacts, handles } = here.app;
+  const problem = await contacts.addContact(label, handle, accountId, { byUser: false });
+  if (accountId && !problem) handles.hearHandle(accountId, handle);
   tellOutcome(here, problem, "Added to your chats");
 }

@@ -137,14 +137,15 @@ export class ReceivedRequests extends Keeper {
   }
 
   async acceptVoiceRequest(request: VoiceRequest): Promise<AcceptedRequest> {
-    const { contacts, conversations, log, zidure } = this.app;
+    const { contacts, conversations, groups, log, zidure } = this.app;
     const invite = parseInvite(request.invite);
     if (!invite) {
       await this.#close(request, { answered: request.id });
       return { error: "This request can no longer be used." };
     }
     const { accountId, handle, preAuth } = invite;
-    const accepted = { request: VoiceRequest.toJson(request), begun: true };
+    // Whom the user knows from a group, they haven't met by this request, whose sender may be somebody else.
+    const accepted = { request: VoiceRequest.toJson(request), begun: !groups.isFellow(accountId) };
     const known = conversations.byAccount(accountId);
     if (known) {
       this.app.requests.acceptRequest(known);
@@ -154,7 +155,7 @@ export class ReceivedRequests extends Keeper {
     }
     const error = await contacts.addContactFromInvite({ accountId, handle, preAuth });
     if (error) return { error };
-    zidure.met.markFromEchoes(accountId, VoiceRequest.metAs(request));
+    if (accepted.begun) zidure.met.markFromEchoes(accountId, VoiceRequest.metAs(request));
     log("echo", "request_accepted", { from: request.kind });
     const chat = conversations.byAccount(accountId);
     if (chat) await this.#noteInto(chat, request);

@@ -270,6 +270,7 @@ test("nor into the mouth of somebody from a group, with whom accepting it begins
       [true, noticeOf(request)],
     ]);
     expect(phone.app.contacts.contactDisplay(chatOf(phone, c).contact)).toBe(":cleo");
+    expect(phone.app.zidure.met.echoesNameOf(idOf(c))).toBeUndefined();
   }
 });
 
