@@ -24,6 +24,9 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 /** In milliseconds, on a slow line. */
 const longestFetch = 60 * 60_000;
 
+/** npm's own lasts a quarter of an hour where a network swallows what is asked, and until then nothing is said. */
+const patience = ["--fetch-retry-mintimeout=1000", "--fetch-timeout=60000"];
+
 /** Starts this program again where the computer's Node.js won't do, and ends with that. */
 export async function runOnRightNode() {
   const { engines } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
@@ -80,7 +83,7 @@ function fetchNode(folder) {
   const fresh = mkdtempSync(join(home, "fetching-"));
   try {
     cpSync(join(root, "scripts/node"), fresh, { recursive: true });
-    const { stderr } = npmCi(fresh, ["--include=optional", "--fetch-retry-mintimeout=1000"], "pipe");
+    const { stderr } = npmCi(fresh, ["--include=optional", ...patience], "pipe");
     const modules = join(fresh, "node_modules");
     const name = existsSync(modules) && readdirSync(modules).find((name) => name.startsWith("node-"));
     if (!name) throw new Error(/ code (\w+)/.exec(String(stderr))?.[1]);

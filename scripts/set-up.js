@@ -37,7 +37,7 @@ export async function install() {
     }
     console.log("Installing what Velmura needs. This takes a moment, and only the first time…");
     setPackagesAside();
-    const { status } = npmCi(root, ["--include=dev", "--loglevel=error"], "inherit");
+    const { status } = npmCi(root, ["--include=dev", "--include=optional", "--loglevel=error"], "inherit");
     if (status !== 0) process.exit(status ?? 1);
     writeFileSync(installed, lock);
   });

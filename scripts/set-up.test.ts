@@ -1,6 +1,5 @@
 import { execFile } from "node:child_process";
 import { hash } from "node:crypto";
-import { existsSync } from "node:fs";
 import { copyFile, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -11,11 +10,15 @@ import { emptyFolder } from "#test/folder.ts";
 let home: string;
 let folder: string;
 
-/** A checkout that needs one package, which lies in it. */
+const needed = { devDependencies: { vite: "file:vite" }, optionalDependencies: { binary: "file:binary" } };
+
+/** A checkout that needs two packages, which lie in it. */
 beforeEach(async () => {
   home = await emptyFolder();
   folder = join(home, "zwei Wörter");
-  await Promise.all(["scripts/node", "vite"].map((name) => mkdir(join(folder, name), { recursive: true })));
+  await Promise.all(
+    ["scripts/node", "vite", "binary"].map((name) => mkdir(join(folder, name), { recursive: true })),
+  );
   for (const name of ["set-up.js", "right-node.js"])
     await copyFile(join("scripts", name), join(folder, "scripts", name));
   await write(
@@ -24,10 +27,13 @@ beforeEach(async () => {
   );
   await writePackage(">=20.1 <21 || >=22.14");
   await write("vite/package.json", { name: "vite", version: "1.0.0" });
+  await write("binary/package.json", { name: "binary", version: "1.0.0" });
   const packages = {
-    "": { devDependencies: { vite: "file:vite" } },
+    "": needed,
     "node_modules/vite": { resolved: "vite", link: true },
+    "node_modules/binary": { resolved: "binary", link: true, optional: true },
     vite: { version: "1.0.0", dev: true },
+    binary: { version: "1.0.0", optional: true },
   };
   await write("package-lock.json", { lockfileVersion: 3, requires: true, packages });
 });
@@ -35,22 +41,23 @@ beforeEach(async () => {
 const write = (path: string, content: object | string) =>
   writeFile(join(folder, path), typeof content === "string" ? content : JSON.stringify(content));
 const writePackage = (node: string) =>
-  write("package.json", { type: "module", engines: { node }, devDependencies: { vite: "file:vite" } });
+  write("package.json", { type: "module", engines: { node }, ...needed });
 
 /** Gives what it prints. */
 function start(): Promise<string> {
-  const env = { ...process.env, NODE_ENV: "production", XDG_DATA_HOME: home, npm_execpath: "" };
+  const npmIsFrugal = { NODE_ENV: "production", npm_config_omit: "optional", npm_execpath: "" };
+  const env = { ...process.env, ...npmIsFrugal, XDG_DATA_HOME: home };
   return promisify(execFile)(process.execPath, [join(folder, "start.js")], { env }).then(
     ({ stdout }) => stdout,
     ({ stderr }) => stderr,
   );
 }
 
-test("what builds Velmura is installed where NODE_ENV is production, once for two starts", async () => {
+test("what builds Velmura is installed also where npm is told to leave it out, once for two starts", async () => {
   const said = await Promise.all([start(), start()]);
   expect(said.filter((text) => text.startsWith("Installing"))).toHaveLength(1);
   expect(said).toEqual([expect.stringMatching(/up\n$/), expect.stringMatching(/up\n$/)]);
-  expect(existsSync(join(folder, "node_modules/vite"))).toBe(true);
+  expect(await readdir(join(folder, "node_modules"))).toEqual(expect.arrayContaining(["binary", "vite"]));
 });
 
 /** Has the checkout bring a Node.js 99.5, which is this one under that name. */
