@@ -38,7 +38,7 @@ async function diskOf({ folder }: Phone): Promise<Record<string, string>> {
       .update(await readFile(path))
       .digest("hex");
   return Object.fromEntries(
-    await Promise.all(files.map(async ({ name, path }) => [name, await digest(join(path, name))])),
+    await Promise.all(files.map(async ({ name, parentPath }) => [name, await digest(join(parentPath, name))])),
   );
 }
 

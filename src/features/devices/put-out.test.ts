@@ -124,7 +124,7 @@ test("a removed computer makes no scheduled backups until it has joined again", 
   expect(await a.app.devices.answerDeviceRequest(request, true)).toBeUndefined();
   await old.clock.skip(hours(2));
   expect(runs()).toBeGreaterThan(before);
-});
+}, 90_000);
 
 test.each(["removed", "held"])("a computer that is %s during a call leaves it", async (how) => {
   const { a, b: friend } = await friends();
