@@ -38,7 +38,9 @@ async function diskOf({ folder }: Phone): Promise<Record<string, string>> {
       .update(await readFile(path))
       .digest("hex");
   return Object.fromEntries(
-    await Promise.all(files.map(async ({ name, parentPath }) => [name, await digest(join(parentPath, name))])),
+    await Promise.all(
+      files.map(async ({ name, parentPath }) => [name, await digest(join(parentPath, name))]),
+    ),
   );
 }
 
