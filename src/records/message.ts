@@ -41,7 +41,7 @@ export function isSavable({ perms }: Pick<Message, "perms">): boolean {
 }
 
 /** Whether its file may be saved, shared, copied or opened in another program. */
-export function mayLeave(message: Pick<Message, "deleted" | "perms" | "viewOnce">): boolean {
+export function mayTakeOut(message: Pick<Message, "deleted" | "perms" | "viewOnce">): boolean {
   return isSavable(message) && !message.viewOnce && !message.deleted;
 }
 

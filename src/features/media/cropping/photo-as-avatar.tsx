@@ -3,7 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import { cropGroupAvatar } from "#features/groups/screens/show-group-cropper.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { canForward, type Message, mayLeave } from "#records/message.ts";
+import { canForward, type Message, mayTakeOut } from "#records/message.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import { scaledOrWhyNot } from "#ui/choose-picture.ts";
@@ -23,7 +23,7 @@ type AvatarVerb = MenuItem<
 /** An avatar is shown to others, so its sender must allow both saving and forwarding. */
 export function canUseAsAvatar(message: Message): boolean {
   return (
-    message.mediaKind === "image" && Boolean(message.mediaPath) && mayLeave(message) && canForward(message)
+    message.mediaKind === "image" && Boolean(message.mediaPath) && mayTakeOut(message) && canForward(message)
   );
 }
 

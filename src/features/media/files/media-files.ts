@@ -4,7 +4,7 @@ import { isOver } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isAudioNote } from "#records/media/audio-note.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
-import { type Message, mayLeave } from "#records/message.ts";
+import { type Message, mayTakeOut } from "#records/message.ts";
 import { downloadNamesOf, extOf, folderOf } from "./file-names.ts";
 
 /** The sealed file of a message: where it lies, whether it is there, and what is in it. */
@@ -88,7 +88,7 @@ export class MediaFiles extends Family {
   ): Promise<string | undefined> {
     const { mediaKey, mediaPath, wireId } = message;
     if (!mediaPath || !mediaKey || this.#isLocked) return undefined;
-    if (leaves && !mayLeave(message)) {
+    if (leaves && !mayTakeOut(message)) {
       this.app.log("trust", "save_blocked", { wire: wireId });
       return undefined;
     }

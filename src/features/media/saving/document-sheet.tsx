@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { savedName } from "#platform/saved-name.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
-import { type Message, mayLeave } from "#records/message.ts";
+import { type Message, mayTakeOut } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -48,7 +48,7 @@ export async function showDocumentActions(
 }
 
 function DocumentActions({ canChoose, conversation, message, close }: DocumentProps & PageProps<Action>) {
-  const savable = mayLeave(message);
+  const savable = mayTakeOut(message);
   const gone = useApp(() => isGone(conversation, message));
   useEffect(() => {
     if (gone) close();

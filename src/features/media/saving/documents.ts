@@ -1,6 +1,6 @@
 import { logError } from "#platform/log-error.ts";
 import type { Exports, UserFolder } from "#platform/platform.ts";
-import { type Message, mayLeave } from "#records/message.ts";
+import { type Message, mayTakeOut } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -34,7 +34,7 @@ async function openBy(
   open: (exports: Exports, copy: string) => Promise<boolean>,
 ): Promise<void> {
   const { log, media, program, storage } = here.app;
-  if (!mayLeave(message)) return tell(here, refusal, "info");
+  if (!mayTakeOut(message)) return tell(here, refusal, "info");
   if (!isSafeToOpen(nameOf(here, message))) return offerToSave(here, message);
   const copy = await media.files
     .mediaTmpPlain(message, { mayGo: true })
@@ -64,7 +64,7 @@ async function offerToSave(here: Place, message: Message): Promise<void> {
 }
 
 export async function downloadDocumentToDevice(here: Place, message: Message): Promise<void> {
-  if (!mayLeave(message)) return tell(here, refusal, "info");
+  if (!mayTakeOut(message)) return tell(here, refusal, "info");
   if (await here.app.media.files.hasFile(message)) await exportSealedMediaToDevice(here, [message]);
 }
 
@@ -78,7 +78,7 @@ export async function exportSealedMediaToDevice(
   if (messages.length === 0) return;
   const batch: Message[] = [];
   for (const message of messages)
-    if (mayLeave(message) && (await files.hasFile(message))) batch.push(message);
+    if (mayTakeOut(message) && (await files.hasFile(message))) batch.push(message);
   if (batch.length === 0) return tell(here, notSaved, "error", note);
   const folder = await chooseFolder(here, notSaved);
   if (!folder) return;

@@ -1,6 +1,6 @@
 import { logError } from "#platform/log-error.ts";
 import type { HandedAddress, HandedFile } from "#platform/platform.ts";
-import { type Message, mayLeave } from "#records/message.ts";
+import { type Message, mayTakeOut } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -19,7 +19,7 @@ export function fitsClipboard(message: Message): boolean {
 
 export async function copyMediaToClipboard(here: Place, message: Message): Promise<void> {
   const { log, media, program } = here.app;
-  if (!mayLeave(message))
+  if (!mayTakeOut(message))
     return tell(here, "The person who sent this did not allow saving or copying it.", "info");
   try {
     const picture = fitsClipboard(message) ? await media.files.mediaPicture(message) : undefined;
@@ -55,7 +55,7 @@ export async function shareSealedMedia(
   note?: string,
 ): Promise<void> {
   const { media, program } = here.app;
-  if (!mayLeave(message) || !(await media.files.hasFile(message))) return handOver(here, beside, "", note);
+  if (!mayTakeOut(message) || !(await media.files.hasFile(message))) return handOver(here, beside, "", note);
   const sealed = await program.platform.files.stat(message.mediaPath ?? "");
   if ((sealed?.size ?? 0) > largestShared) {
     await handOver(here, beside);
@@ -75,7 +75,7 @@ function outsideOf(message: Message): Pick<HandedFile, "name" | "type"> {
 /** For a message's menu, where the user is told when there is nothing to share. */
 export async function shareMediaMessage(here: Place, message: Message, note?: string): Promise<void> {
   if (message.viewOnce) tell(here, "A view-once message cannot be shared.", "info");
-  else if (!mayLeave(message)) tell(here, "The person who sent this did not allow sharing it.", "info");
+  else if (!mayTakeOut(message)) tell(here, "The person who sent this did not allow sharing it.", "info");
   else if (await here.app.media.files.hasFile(message)) await shareSealedMedia(here, message, [], note);
   else tell(here, notHere, "info", note);
 }

@@ -3,7 +3,7 @@ import { utf8 } from "#crypto/primitives/encoding.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError, type UserFolder } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Message, mayLeave } from "#records/message.ts";
+import { type Message, mayTakeOut } from "#records/message.ts";
 import { isPhotoOrVideo, isSafeToOpen, outsideName } from "./outside-names.ts";
 
 export interface Saved {
@@ -52,7 +52,7 @@ export class MediaSaving extends Family {
   /** Copies what has just been fetched to the user's downloads, if they want that. */
   async autoSaveIfWanted({ contact: { accountId }, group }: Conversation, message: Message): Promise<void> {
     const { chatSettings, log, protection } = this.app;
-    if (message.mine || message.system || !mayLeave(message) || !this.#mayLieAround(message)) return;
+    if (message.mine || message.system || !mayTakeOut(message) || !this.#mayLieAround(message)) return;
     if (!chatSettings.savesToGallery(accountId) || protection.protectedByMe.has(accountId)) return;
     if (!this.#isAccepted(group ? message.senderId : accountId)) return;
     const ok = (await this.saveInto("downloads", message)) !== undefined;

@@ -1,6 +1,6 @@
 import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { canForward, type Message, mayLeave } from "#records/message.ts";
+import { canForward, type Message, mayTakeOut } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import {
@@ -30,7 +30,7 @@ export function mediaMenuVerbs(
   { onDelete, onDeleted }: Deleting,
 ): MediaVerb[] {
   if (message.viewOnce) return [];
-  const leaves = mayLeave(message);
+  const leaves = mayTakeOut(message);
   const verbs: (MediaVerb | false | undefined)[] = [
     canForward(message) &&
       !message.deleted && {
