@@ -22,7 +22,8 @@ export default defineConfig({
     unstubGlobals: true,
     setupFiles: "test/running/set-up-worker.ts",
     sequence: { sequencer: LongestFirst },
-    testTimeout: 30_000,
+    // All cores are busy, and a window's test may take three times as long as alone.
+    testTimeout: 60_000,
     // The last picture of a busy window takes its time too.
     hookTimeout: 30_000,
     expect: { poll: { timeout: 20_000 } },

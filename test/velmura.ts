@@ -138,6 +138,7 @@ export class Velmura {
     await context.addInitScript(withoutSpeechPacks);
     await context.addInitScript(watchFields);
     if (process.env.VELMURA_LATE_FRAMES) await context.addInitScript(drawLate);
+    context.setDefaultTimeout(60_000);
     const page = await context.newPage();
     if (process.env.VELMURA_SLOW_WINDOWS) await slowDown(page, Number(process.env.VELMURA_SLOW_WINDOWS));
     page.on("pageerror", (error) => this.#faults.push(error));

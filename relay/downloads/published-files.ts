@@ -9,6 +9,8 @@ const served = ["/downloads/", "/assets/media/beta/learn/"];
 /** No escapes and no leading dot, so a path can't leave the folder or name a file that is still being written. */
 const plainSegment = /^[A-Za-z0-9_-][A-Za-z0-9_.-]*$/;
 const pieceSize = 256 << 10;
+/** While a file was being sent, or just before. */
+const brokenOff = new Set(["ERR_STREAM_PREMATURE_CLOSE", "ERR_STREAM_UNABLE_TO_PIPE"]);
 const types: Record<string, string> = {
   ".json": "application/json",
   ".mp4": "video/mp4",
@@ -58,7 +60,7 @@ export class PublishedFiles {
         response,
       ).catch((error) => {
         // A download that the other side breaks off is no fault of the relay's.
-        if (error.code !== "ERR_STREAM_PREMATURE_CLOSE") throw error;
+        if (!brokenOff.has(error.code)) throw error;
       });
     } finally {
       await file.close();
