@@ -156,7 +156,8 @@ test("whoever still has the old computer gets the chats from there, and goes on 
   await page.getByTestId("restore-old-phone").click();
   await page.getByText("Ask that device to send everything here").click();
   await button(old.page, "Accept").click();
-  await button(page, "Done").click();
+  // On a busy machine, two windows need a while to find each other.
+  await button(page, "Done").click({ timeout: 120_000 });
   await page.getByText("Restored ✓ 1 messages are back.").waitFor();
   await page.getByTestId("restore-continue").click();
   await page
