@@ -275,12 +275,25 @@ function connector(dial: Dial, secure: boolean) {
     dial({ host, port: Number(port), secure }).then(
       (socket) => {
         const raw = socket instanceof NodeSocket && !socket.raw.destroyed && socket.raw;
-        if (raw) done(null, raw);
-        else done(new PlatformError("reset", "connection reset before it was used"));
+        if (raw) {
+          if (secure) allowTickets(raw);
+          done(null, raw);
+        } else done(new PlatformError("reset", "connection reset before it was used"));
       },
       (error: Error) => done(error),
     );
   };
+}
+
+/**
+ * Node.js hangs up where a new connection has something to read before the request has left. With TLS that may be the
+ * server's session tickets, which follow the handshake.
+ */
+function allowTickets(raw: Socket): void {
+  const { _handle: handle } = raw as unknown as { _handle: { hasPendingRead?: () => boolean } };
+  handle.hasPendingRead = () => false;
+  // By then it has looked. Before the connection is used again, it may hang up with good reason.
+  setImmediate(() => delete handle.hasPendingRead);
 }
 
 class NodeAnswer implements HttpAnswer {
