@@ -56,6 +56,28 @@ test.each([
   ]);
 });
 
+test("whom the user hasn't let in never learns that they are there, and a friend learns at once that they have gone", async () => {
+  const { a, b } = await talking();
+  const former = await friendOf(a);
+  const stranger = await a.beside();
+  await stranger.register();
+  const account = idOf(a);
+  await stranger.app.contacts.addContact("", "", account);
+  const sightings = async (wait: number) => {
+    await a.clock.skip(wait);
+    return [b, former, stranger].map(({ app }) => app.presence.presenceFor(account)?.online === true);
+  };
+  showRows(a, b, former);
+  for (const phone of [b, former, stranger]) showRows(phone, a);
+  expect(await sightings(minutes(1))).toEqual([true, true, false]);
+
+  await a.app.conversations.deleteConversation(chatOf(a, former));
+  await a.clock.skip(minutes(5));
+  for (let count = 0; count < 10; count++) expect(await sightings(minutes(1))).toEqual([true, false, false]);
+  await a.stop();
+  expect(await sightings(seconds(1))).toEqual([false, false, false]);
+});
+
 test("hiding tells a blocked person nothing, not even that the user went offline", async () => {
   const { a, b } = await talking();
   await a.app.blocks.setBlocked(idOf(b), true);
@@ -212,7 +234,7 @@ test("a window that is closed without a word goes offline by itself, and only it
   await a.clock.skip(seconds(10));
   b.app.presence.watch(account, () => heard.push(b.app.presence.presenceFor(account)?.online));
   const end = b.app.listen(() => heard.push("everybody"));
-  b.app.presence.polls.refreshAllPresence();
+  for (const { app } of [a, b]) app.presence.polls.refreshAllPresence();
   await a.clock.settle();
   end();
   await a.kill();
