@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { presenceSummary } from "./presence-texts.ts";
@@ -187,6 +187,28 @@ test.each([5, -5])(
     expect([isOnline(b, a), isOnline(a, b)]).toEqual([true, true]);
   },
 );
+
+test("whoever was online while the clock here was hours ahead is offline once they hide their window", async () => {
+  const { a, b } = await talking();
+  const account = idOf(b);
+  await a.stop();
+  a.clockLead = hours(5);
+  await a.start();
+  showRows(a, b);
+  showRows(b, a);
+  await a.clock.skip(seconds(30));
+  a.clockLead = 0;
+  await a.clock.skip(seconds(30));
+  expect(isOnline(a, b)).toBe(true);
+  const left = b.clock.now();
+  b.app.presence.setInForeground(false);
+  await b.clock.skip(seconds(5));
+  const gone = { online: false, lastSeen: expect.closeTo(left, -4) };
+  expect(a.app.presence.presenceFor(account)).toEqual(gone);
+  await b.stop();
+  await a.restart();
+  expect(a.app.presence.presenceFor(account)).toEqual(gone);
+});
 
 test("whoever turns from one device to another stays online for their friends", async () => {
   const { a, b } = await talking();
