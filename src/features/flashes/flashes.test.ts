@@ -527,7 +527,7 @@ test("whatever a hostile sender writes, nothing stays beyond a day, leads out of
   await b.app.conversations.deleteConversation(chatOf(b, a));
   expect(seenAt(b, a)).toEqual([]);
   const last = await post(a, "last");
-  expect(seenAt(b, a)).toEqual(["last"]);
+  expect([seenAt(b, a), b.app.flashes.list.storyAuthors]).toEqual([["last"], []]);
   await a.app.flashes.retracting.removeMyStory(last);
   await a.clock.settle();
   expect([seenAt(b, a), b.app.conversations.byAccount(idOf(a))]).toEqual([[], undefined]);
