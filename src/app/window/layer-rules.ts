@@ -17,7 +17,11 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,
   desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
   regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
-  update: (app) => (app.connection.upgradeRequired || app.program.updates.isDue) && mayInterrupt(app),
+  // It ends in a restart.
+  update: (app) =>
+    (app.connection.upgradeRequired || app.program.updates.isDue) &&
+    mayInterrupt(app) &&
+    !app.lifecycle.isSending,
   pinSetUp: (app) =>
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && needsPin(app) && !isSignedOut(app),
   securityAlert: (app) =>
