@@ -3,8 +3,9 @@ import type { AppState } from "../app-state.ts";
 
 /** When each layer is shown. */
 const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
-  // Nothing of the chats is drawn behind the lock, and what was open above them is closed.
-  main: (app) => !isLockShown(app),
+  // Nothing of the chats is drawn behind the lock, and what was open above them is closed. Before a restart, what is being written is
+  // kept as behind the lock.
+  main: (app) => !isLockShown(app) && !app.program.updates.attempt.isInstalling,
   // A group's call has its screen among the pages, and is still followed while the user does something else.
   switcherCover: (app) =>
     app.settings.switcherPrivacy && !isLockShown(app) && !app.calls.groupSurface.isOnScreen,
