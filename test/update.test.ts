@@ -66,8 +66,10 @@ test("a package that doesn't come up leaves the old build usable, and a good one
   );
   const where = ["--to", relay.published.folder, "--origin", relay.url];
   await runPublish(await builtWith({ number: next, publisherKey }), keyFile, "release", notes, ...where);
+  await page.setViewportSize({ width: 400, height: 800 });
   await toPublicSide(page, "ana");
-  await inWindow(page, ({ conversations, home }) => {
+  await inWindow(page, ({ conversations, home, pages }) => {
+    pages.closeAll();
     const bea = conversations.all.find(({ contact }) => contact.nickname === "Bea");
     home.drafts.set(bea?.contact.id ?? "", { text: "half a thought" });
     home.show(2);

@@ -62,6 +62,7 @@ test("a second window says that photos would be lost with the first one, and lea
   await useIt.waitFor();
   expect(await warning.count()).toBe(0);
 
+  await inWindow(first, ({ home }, chatId) => home.drafts.set(chatId, { text: "half a thought" }), chatId);
   await sendSlowly();
   await useIt.click();
   await warning.waitFor();
@@ -71,6 +72,8 @@ test("a second window says that photos would be lost with the first one, and lea
   await useIt.click();
   await second.getByTestId("home-screen").waitFor();
   await first.getByText("Velmura is open in another window").waitFor();
+  await second.getByTestId(`chat-${chatId}`).click();
+  await second.getByText("half a thought").waitFor();
 });
 
 test.runIf(process.platform !== "win32")(

@@ -50,9 +50,10 @@ test("a call can be answered before the tour goes on", async () => {
 
 test("a newer build waits for photos that were sent and aren't on the disk yet, also behind the lock", async () => {
   const { a, atA } = await friends();
-  const { appLock, connection, media, onboarding, storeBoot } = a.app;
+  const { accountPin, appLock, connection, media, onboarding, storeBoot } = a.app;
   const shown = () => layersOf(a.app).filter((name) => name !== "launch");
   await onboarding.markTourSeen();
+  accountPin.deferPinSetup();
   let arrive = () => {};
   const slowly = new Promise<void>((read) => {
     arrive = read;
