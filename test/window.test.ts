@@ -73,7 +73,8 @@ test("a second window says that photos would be lost with the first one, and lea
   await second.getByTestId("home-screen").waitFor();
   await first.getByText("Velmura is open in another window").waitFor();
   await second.getByTestId(`chat-${chatId}`).click();
-  await second.getByText("half a thought").waitFor();
+  const field = second.getByRole("textbox", { name: "Message" });
+  await expect.poll(() => field.inputValue()).toBe("half a thought");
 });
 
 test.runIf(process.platform !== "win32")(
