@@ -3,6 +3,7 @@ import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import { ring } from "#test/calls/calls.ts";
 import { minutes } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
+import { armLock } from "#test/media.ts";
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { batchPicture } from "#test/send-media.ts";
@@ -64,7 +65,7 @@ test("a newer build waits for photos that were sent and aren't on the disk yet, 
   const sending = media.albums.sendMediaBatch(atA, [photo, slow, slow], "");
   connection.upgradeRequired = true;
   expect(shown()).toEqual(["main"]);
-  await appLock.setAppPin("284951");
+  await armLock(a);
   await appLock.lockNow();
   arrive();
   await a.clock.skip(minutes(1));
