@@ -44,6 +44,10 @@ export class OwnPicture extends Family implements Retriable {
     return this.app.book.decided("picture", "", ownPictureAt(path) ?? null, hold);
   }
 
+  isDecided(path: string): boolean {
+    return this.#told?.name === ownPictureAt(path)?.name;
+  }
+
   /** With a blob for the user's other devices. Nothing where the picture isn't here any more. */
   async packed(told: OwnPictureValue): Promise<OwnPictureValue | undefined> {
     if (told.blob) return told;
