@@ -51,7 +51,7 @@ export class Redrive extends Family {
   readonly #owed = new Map<string, Owed>();
   /** Texts that are just being written anew. */
   readonly #renewed = new Set<string>();
-  /** When the relay took a message in this run, by wire id. */
+  /** When the relay took a message in this run, by wire id. What was written without a line has left much later. */
   readonly #leftAt = new RecentMap<number>(10_000);
 
   override joined(): void {
@@ -200,7 +200,7 @@ export class Redrive extends Family {
     since: unknown,
     wires?: ReadonlySet<string>,
   ): Promise<void> {
-    const { connection, conversations, gate, log, messageStore, peerDevices } = this.app;
+    const { connection, conversations, gate, log, peerDevices } = this.app;
     const now = connection.sharedNow;
     const floor = copyResend.floorOf(since, now, retentionWindow);
     const left = new Set<string>();
@@ -215,7 +215,7 @@ export class Redrive extends Family {
     const chat = conversations.byAccount(peer);
     if (!chat) return;
     const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
-    const delivered = (await messageStore.loadDelivered(chat.contact.id, floor)) as SentMessage[];
+    const delivered = await this.#deliveredSince(chat.contact.id, floor);
     const missed = delivered.filter(
       (message) =>
         // Its reader may have opened it on another device, before this one was there.
@@ -247,6 +247,20 @@ export class Redrive extends Family {
       ...(older > 0 && { left: older }),
       from_s: Math.floor((now - floor) / 1000),
     });
+  }
+
+  /** What was written before may have left since. */
+  async #deliveredSince(chat: string, floor: number): Promise<SentMessage[]> {
+    const { connection, messageStore } = this.app;
+    const written = await messageStore.loadDelivered(chat, floor);
+    const known = new Set(written.map(({ wireId }) => wireId));
+    const from = connection.fromShared(floor);
+    const late = [...this.#leftAt].flatMap(([wire, at]) => (at >= from && !known.has(wire) ? wire : []));
+    const left = await messageStore.messagesByWire(chat, late, byUser);
+    const arrived = left.filter(
+      ({ deleted, status }) => !deleted && (status === "delivered" || status === "read"),
+    );
+    return [...arrived, ...written] as SentMessage[];
   }
 
   /** A text that the relay has forgotten before anybody fetched it. */
