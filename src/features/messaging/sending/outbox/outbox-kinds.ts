@@ -274,11 +274,11 @@ export function copyAnew(app: AppState, conversation: Conversation, message: Mes
 
 async function packCopy(app: AppState, item: OutboxItem): Promise<Packed> {
   const { devices } = app;
-  // Right after a start nobody has asked for them yet.
-  if (devices.ownDevices.length === 0 && !(await devices.refreshDevices())) return "wait";
+  if (devices.hasOthers === undefined) await devices.refreshDevices();
+  if (devices.hasOthers === undefined) return "wait";
   const { onlyDev, ...told } = item.content;
   const goesAgain = typeof onlyDev === "string";
-  if (goesAgain ? !devices.siblingKeys(onlyDev) : devices.siblingDevices().length === 0) return "void";
+  if (goesAgain ? !devices.siblingKeys(onlyDev) : !devices.hasOthers) return "void";
   const copy = goesAgain ? await withFile(app, item, told) : told;
   // What follows nothing that was told somebody is a letter of its own.
   const body = copy.to === undefined ? copy : { ss: copy };

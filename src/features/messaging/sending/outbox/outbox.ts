@@ -156,8 +156,7 @@ export class Outbox extends Family {
   /** The item that takes a copy to the user's other devices; none when there are known to be none. */
   copyOf(about: Pick<OutboxItem, "chat" | "to" | "wire">, copy: Json): OutboxItem[] {
     const { devices, relayAccountId } = this.app;
-    const isAlone = devices.ownDevices.length > 0 && devices.siblingDevices().length === 0;
-    if (!relayAccountId || isAlone) return [];
+    if (!relayAccountId || devices.hasOthers === false) return [];
     return [newItem("copy", { ...about, to: relayAccountId }, { to: about.to, ...copy })];
   }
 
