@@ -89,7 +89,12 @@ async function placeOwnCopy(
   );
   const status = deliveredBy.size > 0 ? "delivered" : "sent";
   const changedAt = editTimes(app, letter.body, letter.relayAt);
-  await selfSync.placeCopy(chat, read, { sentAt: letter.sentAt, changedAt, status, deliveredBy });
+  await selfSync.placeCopy(chat, read, letter.device, {
+    sentAt: letter.sentAt,
+    changedAt,
+    status,
+    deliveredBy,
+  });
   log("group", "selfsync_recv", { wire, kind: mediaKind === "none" ? undefined : mediaKind });
 }
 

@@ -284,7 +284,7 @@ export class PeerDevices extends Family {
     this.app.aside("dl_hint_fail", this.#hints.onPeerDlHint(peer, dls, dl));
   }
 
-  dlRefusesSender(peer: string, device: string): Promise<boolean | "later"> {
-    return this.#hints.dlRefusesSender(peer, device);
+  dlRefusesSender(peer: string, device: string, relayAt?: number): Promise<boolean | "later"> {
+    return this.#hints.dlRefusesSender(peer, device, relayAt);
   }
 }
