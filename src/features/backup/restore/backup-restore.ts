@@ -254,7 +254,9 @@ export class BackupRestore extends Family {
 
   /** Brings back what can be had of a chain: one whose later parts are missing or damaged, up to these. */
   async #import(paths: string[], until?: AbortSignal): Promise<Restored | undefined> {
-    const { backups, connection, log, outbox, outgoing, program, secureStore, storage } = this.app;
+    const { backups, connection, conversations, log, messages, outbox, outgoing, program, secureStore } =
+      this.app;
+    const { storage } = this.app;
     const keys = await this.#keys();
     if (keys.length === 0) return undefined;
     const job = {
@@ -263,6 +265,9 @@ export class BackupRestore extends Family {
       history: await backups.archives.history(),
       signal: until ? AbortSignal.any([until, backups.archives.untilClosed]) : backups.archives.untilClosed,
     };
+    // A deletion that can still be undone has left its messages in the history, where they would pass for being here.
+    await messages.commitPendingDelete();
+    for (const { removed } of conversations.all) removed.clear();
     const read = await program.platform.archives.read(job);
     if (read.problem) {
       log("backup", read.problem === "gap" ? "chain_broken" : "import_fail", { why: read.detail });
@@ -288,6 +293,8 @@ export class BackupRestore extends Family {
     await this.#showRestored();
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
+    // Another device of the user has sent what holds now.
+    if (!until) await this.#hearWhatIsGone(read);
     // Behind the lock there are no chats, and whatever belongs to one was left out.
     job.signal.throwIfAborted();
     // The offer stays on the screen, to tell of it, but doesn't come again after a restart.
@@ -322,6 +329,17 @@ export class BackupRestore extends Family {
       isNew: (account) => created.has(account),
       idOf: (id) => this.app.conversations.byId(chats.get(id)?.id ?? id)?.contact.id,
     };
+  }
+
+  /** What was taken back since the backup was made is here again, until whoever wrote it says so once more. */
+  async #hearWhatIsGone({ chats }: Opened): Promise<void> {
+    const { book, conversations, profile } = this.app;
+    const people = Array.from(chats.values(), ({ id }) => {
+      const { contact, group } = conversations.byId(id) ?? {};
+      return group?.members ?? contact?.accountId ?? [];
+    });
+    await profile.ask(people.flat());
+    await book.askOthers();
   }
 
   /** One that fails doesn't keep the others from coming back. */
