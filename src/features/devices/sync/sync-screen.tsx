@@ -1,7 +1,7 @@
 import { shownName } from "#records/shown-name.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
-import { GlassCard } from "#ui/elements/cards.tsx";
+import { CardNote, GlassCard } from "#ui/elements/cards.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { scanCode } from "#ui/scan/scan-code.ts";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
@@ -12,6 +12,7 @@ import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { deviceIcon } from "../device-icon.ts";
+import { devicesUnknown } from "../screen/device-texts.ts";
 import { openDevices } from "../screen/open-devices.ts";
 import { otherDevice } from "./device-label.ts";
 import styles from "./sync.module.css";
@@ -41,6 +42,7 @@ function Choose() {
   const here = usePlace();
   const { linking } = useAppState();
   const siblings = useApp(({ devices }) => devices.ownDevices) && here.app.devices.siblingDevices();
+  const areKnown = useApp(({ devices }) => devices.deviceApproval !== undefined);
   const show = useAction(() => linking.sync.startLanSyncListen());
   const scan = useAction(async () => {
     const code = await scanCode(here);
@@ -62,6 +64,8 @@ function Choose() {
             />
           ))}
         </ListPanel>
+      ) : !areKnown ? (
+        <CardNote text={devicesUnknown} />
       ) : (
         <GlassCard inset={18} radius={12}>
           <div className={styles.none}>
