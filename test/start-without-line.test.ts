@@ -17,6 +17,7 @@ test("after a start without a line, nothing is said to be missing that nobody co
       const look = { title: "Sea people", blurb: "", rules: "", adult: false, topics: ["nature"] };
       const terms = { ...look, handle: "sea_people", hidden: true, prices: {} };
       const { id = "" } = await zidure.communities.settings.createCommunity(terms);
+      await zidure.v4Document.saved();
       await connection.setRelayUrl(url);
       return id;
     },
@@ -25,6 +26,7 @@ test("after a start without a line, nothing is said to be missing that nobody co
   wire.refuse();
   await page.reload();
   await launched(page);
+  await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
 
   await goToSettings(page, "Account", "Linked devices");
   await page.getByText("Your devices show here once Velmura is connected.").waitFor();

@@ -117,10 +117,15 @@ export class Answering extends Family {
   takeEarly(cid: string): Choice | undefined {
     const choice = this.ringArmedFor(cid);
     if (!choice) return undefined;
-    this.disarm(cid);
-    this.#declined.delete(cid);
+    this.forget(cid);
     this.app.log("call", "wake_ring_applied", { answer: choice === "answer" });
     return choice;
+  }
+
+  /** The user may be asked anew to join a group's call. */
+  forget(cid: string): void {
+    this.disarm(cid);
+    this.#declined.delete(cid);
   }
 
   /** An answer is for a call that still rings. */

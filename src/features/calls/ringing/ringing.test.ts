@@ -232,6 +232,9 @@ test.each([5, 180])(
     await lock(b);
     for (const caller of [a, c]) {
       await ring(caller, b);
+      // The relay says one thing after the other.
+      await b.clock.skip(seconds(10));
+      expect(b.screen.texts).toEqual([nameless]);
       await choose(b, "decline");
     }
     await b.clock.skip(seconds(later));

@@ -12,9 +12,8 @@ test("a friend counts as a way back only once the piece has arrived", async () =
     await friend.app.contacts.addContact("", "", idOf(a));
   }
   await a.clock.settle();
-  await c.stop();
-  await b.stop();
   const chats = [b, c].flatMap((friend) => conversations.byAccount(idOf(friend)) ?? []);
+  await Promise.all([b.stop(), c.stop()]);
   expect(await recovery.pieces.setupTrustedContacts(chats, 2)).toBeUndefined();
   const row = recoveryRows.find((one) => "title" in one && one.title === "Trusted contacts");
   const subtitle = row && "subtitle" in row ? row.subtitle : undefined;
