@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { Line } from "#test/plain/plain-line.ts";
 import { relayAlone } from "#test/relay.ts";
 
@@ -103,19 +103,38 @@ test("what two accounts say to each other without a seal carries the sender", as
   expect(await theirs.hears("receipt")).toEqual([{ from, id: "w1", kind: "read" }]);
   expect(await theirs.hears("typing")).toEqual([{ from, state: "start" }]);
   expect(relay.test.received).toMatchObject([{ from, to: [b.account.id], ciphertext: "open" }]);
+});
 
-  const ask = async () => {
-    await mine.push("presence:get_many", { account_ids: [b.account.id, "nobody"] });
-    const [{ states }] = await mine.hears("presence:states");
+test("two people see each other online once both have asked, and nobody else learns anything", async () => {
+  const { clock, device } = await relayAlone();
+  const [a, b, stranger] = [await device().signUp(), await device().signUp(), await device().signUp()];
+  const [mine, theirs, strange] = [await a.connect(), await b.connect(), await stranger.connect()];
+  const sees = async (line: typeof mine, ...others: (typeof a)[]) => {
+    await line.push("presence:get_many", { account_ids: others.map(({ account }) => account.id) });
+    const [{ states }] = await line.hears("presence:states");
     return states.map(({ online }: { online: boolean | null }) => online);
   };
-  expect(await ask()).toEqual([true, false]);
+  await sees(theirs, a);
+  expect([await sees(mine, b), await sees(theirs, a)]).toEqual([[true], [true]]);
+  expect(await sees(strange, a, b)).toEqual([null, null]);
+
+  for (const hiding of [mine, theirs]) {
+    await hiding.push("presence:mode", { private: true });
+    expect([await sees(mine, b), await sees(theirs, a)]).toEqual([[null], [null]]);
+    await hiding.push("presence:mode", { private: false });
+  }
+  await clock.skip(seconds(99));
+  expect(await sees(mine, b)).toEqual([true]);
+  await clock.skip(seconds(1));
+  expect(await sees(mine, b)).toEqual([null]);
+
   await theirs.push("presence:mode", { private: true });
-  expect(await ask()).toEqual([null, false]);
   await theirs.close();
-  expect(await ask()).toEqual([null, false]);
-  await (await b.connect()).close();
-  expect(await ask()).toEqual([false, false]);
+  const tablet = b.sibling();
+  await tablet.signIn();
+  await tablet.register();
+  await sees(await tablet.connect(), a);
+  expect(await sees(mine, b)).toEqual([null]);
 });
 
 test("a frame that makes no sense ends its own connection and nothing else", async () => {
@@ -151,16 +170,13 @@ test("what only matters now doesn't pile up for a device that sleeps", async () 
 });
 
 test("a connection lasts as long as somebody is at its other end", async () => {
-  const { device, clock } = await relayAlone();
+  const { clock, device, relay } = await relayAlone();
   const [a, b] = [await device().signUp(), await device().signUp()];
   const [line, asleep] = [await a.connect(), await b.connect()];
   asleep.pause();
   await clock.skip(minutes(5));
-  expect((await line.push("presence:get_many", { account_ids: [a.account.id, b.account.id] })).status).toBe(
-    "ok",
-  );
-  const [{ states }] = await line.hears("presence:states");
-  expect(states).toMatchObject([{ online: true }, { online: false }]);
+  expect((await line.push("presence:get", { account_id: "nobody" })).status).toBe("ok");
+  expect([a, b].map(({ account }) => relay.online.of(account.id).length)).toEqual([1, 0]);
 });
 
 test("of a device's connections the one that was opened last stands, however late the others join", async () => {

@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import { OncePer } from "#core/once-per.ts";
 import { isOver } from "#platform/over.ts";
 import type { Caller } from "../accounts/tokens.ts";
 import type { Relay } from "../relay.ts";
@@ -16,6 +17,10 @@ const pageSize = 16;
 const mostAhead = 4_000_000;
 /** What somebody says or asks about right now. */
 const signs = new Set(["typing", "presence:get", "presence:get_many"]);
+/** Whom a device has in sight it asks about every 20 or 45 seconds. */
+const inSightFor = 100_000;
+/** More than a window shows in that time. */
+const mostInSight = 256;
 
 /** A device's live link: brings what waits for it, and takes what it has to say as itself. */
 export class QueueSocket extends FrameSocket {
@@ -29,6 +34,8 @@ export class QueueSocket extends FrameSocket {
   #sent = 0;
   #more = false;
   #delivering = false;
+  /** About whom this device has asked lately. */
+  readonly #asked = new OncePer(this.relay.clock, inSightFor, mostInSight);
 
   constructor(
     relay: Relay,
@@ -183,16 +190,28 @@ export class QueueSocket extends FrameSocket {
     this.relay.devices.setHiding(this.account, this.device, on);
   }
 
-  /** An account is hidden when any of its devices is, also one that is away: else "offline" would tell when it is. */
-  #presence(account: string): Fields {
-    const { devices, keys, online } = this.relay;
-    const sockets = online.of(account.toLowerCase());
-    const isHidden = sockets.some(({ hidden }) => hidden) || devices.anyHides(account.toLowerCase());
-    const version = keys.version(account.toLowerCase());
-    return {
-      account_id: account,
-      online: isHidden ? null : sockets.length > 0,
-      ...(version !== undefined && { kv: version }),
-    };
+  /**
+   * Programs ask only about their users' contacts. So two people see each other here once both have asked, and a stranger or a former
+   * friend learns nothing: not even that somebody is away, which would tell when they come.
+   */
+  #presence(given: string): Fields {
+    const account = given.toLowerCase();
+    this.#asked.note(account);
+    const isSeen =
+      this.relay.online.of(account).some((socket) => socket.#asksAbout(this.account)) &&
+      !this.#isHiding(account) &&
+      !this.#isHiding(this.account);
+    const version = this.relay.keys.version(account);
+    return { account_id: given, online: isSeen || null, ...(version !== undefined && { kv: version }) };
+  }
+
+  #asksAbout(account: string): boolean {
+    return !this.#asked.isDue(account);
+  }
+
+  /** An account is hidden when any of its devices is, also one that is away. */
+  #isHiding(account: string): boolean {
+    const { devices, online } = this.relay;
+    return online.of(account).some(({ hidden }) => hidden) || devices.anyHides(account);
   }
 }

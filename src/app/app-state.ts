@@ -24,6 +24,7 @@ import { Disappearing } from "#features/messaging/chats/disappearing.ts";
 import { Protection } from "#features/messaging/chats/protection.ts";
 import { ReadMarks } from "#features/messaging/chats/read-marks.ts";
 import { Typing } from "#features/messaging/chats/typing.ts";
+import { Endings } from "#features/messaging/connection/endings.ts";
 import { RelayConnection } from "#features/messaging/connection/relay-connection.ts";
 import { MessagePins } from "#features/messaging/messages/message-pins.ts";
 import { Messages } from "#features/messaging/messages/messages.ts";
@@ -193,6 +194,7 @@ export class AppState extends AppStateBase {
   readonly formerKeys = new FormerKeys(this);
   readonly newWords = new NewWords(this);
   readonly connection = new RelayConnection(this);
+  readonly endings = new Endings(this);
   /** Loads after `connection`: a slow start shows the lock early, and the wake line must know its relay by then. */
   readonly notices = new Notices(this);
   readonly conversations = new Conversations(this);

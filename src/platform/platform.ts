@@ -136,6 +136,7 @@ export type PlatformErrorCode =
   | "not-available"
   | "aborted"
   | "timeout"
+  | "unanswered"
   | "lookup"
   | "reset"
   | "refused"
@@ -432,7 +433,10 @@ export interface FileTransfer {
 export interface OwnServers {
   /** Signs in to an SSH server, and opens its files. */
   sftp(to: SftpLogin): Promise<SftpSession>;
-  /** Sends one e-mail, or nothing where the connection can't be encrypted. */
+  /**
+   * Sends one e-mail, or nothing where the connection can't be encrypted. "unanswered" means that the server was there, and may have the
+   * letter; "timeout" that it couldn't be reached.
+   */
   mail(letter: MailLetter): Promise<void>;
 }
 

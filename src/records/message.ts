@@ -193,6 +193,18 @@ export function setStatus(message: Message, status: MessageStatus, now: number):
   message.status = status;
 }
 
+/** How far an own message has come with those who got it, and when. */
+export type Progress = Pick<Message, "status" | "deliveredAt" | "readAt">;
+
+/** Gives whether it is news. */
+export function comeFurther(progress: Progress, status: "delivered" | "read", at: number): boolean {
+  if (messageStatuses.indexOf(status) <= messageStatuses.indexOf(progress.status)) return false;
+  progress.status = status;
+  progress.deliveredAt ??= at;
+  if (status === "read") progress.readAt ??= at;
+  return true;
+}
+
 /** True for the receipts of older versions, which recorded no time. */
 export function isUnrecorded(time: number): boolean {
   return time === 0;

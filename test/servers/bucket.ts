@@ -17,6 +17,8 @@ export async function bucket() {
   /** Of uploads that were cut off: their keys, and when their only part came. */
   const cutOff = new Map<string, { key: string; at: number }>();
   const asked: string[] = [];
+  /** What it answers in place of the truth, by the request's method: a status and a text. */
+  const refusals: { [method: string]: [number, string] | undefined } = {};
   const { url } = await serve(async (request, response) => {
     const body = Buffer.concat(await request.toArray());
     const address = new URL(request.url ?? "", "http://bucket");
@@ -25,6 +27,8 @@ export async function bucket() {
     asked.push(`${request.method} ${[...query.keys()].join(" ")}`.trim());
     const say = (status: number, text = "", headers = {}) => response.writeHead(status, headers).end(text);
     if (!isSigned(request, body)) return say(403, "<Code>SignatureDoesNotMatch</Code>");
+    const refusal = refusals[request.method ?? ""];
+    if (refusal) return say(...refusal);
     const upload = query.get("uploadId") ?? "";
     const parts = uploads.get(upload);
     if (request.method === "GET" && query.has("uploads")) {
@@ -71,7 +75,7 @@ export async function bucket() {
     else if (request.method === "DELETE" && !parts) objects.delete(key);
     return say(request.method === "DELETE" ? 204 : 200, "<Done/>");
   });
-  return { asked, cutOff, objects, uploads, url };
+  return { asked, cutOff, objects, refusals, uploads, url };
 }
 
 function isSigned({ headers, method, url = "" }: IncomingMessage, body: Buffer): boolean {

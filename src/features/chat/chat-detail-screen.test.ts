@@ -100,4 +100,10 @@ test("in a window that is zoomed in fourfold, messages can be read and answered"
   await page.keyboard.type("I am");
   await page.keyboard.press("Enter");
   await expect.poll(() => friend.chat.messages.at(-1)?.text, soon).toBe("I am");
+
+  // Very large letters make a window low that isn't: then nothing scrolls, and the chat fills it.
+  const browser = await page.context().newCDPSession(page);
+  await browser.send("Page.setFontSizes", { fontSizes: { standard: 32 } });
+  await page.setViewportSize({ width: 390, height: 700 });
+  await expect.poll(async () => (await page.getByTestId("chat-header").boundingBox())?.y, soon).toBe(0);
 });

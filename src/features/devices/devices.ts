@@ -13,6 +13,7 @@ import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
+import { shownName } from "#records/shown-name.ts";
 import { answerDeviceRequest, setDeviceApproval } from "./approvals.ts";
 import { renewLinkedCerts } from "./certificates/linked-certs.ts";
 import { adoptRenewedCert, earliestFor, isOwnCertDue, readOwnCert } from "./certificates/own-cert.ts";
@@ -75,6 +76,16 @@ export class Devices extends ThisDevice {
   /** All of the account's, as the relay last told of them, for the user to see. Who speaks for the account is `speaking`. */
   get ownDevices(): readonly OwnDevice[] {
     return this.#ownDevices;
+  }
+
+  /** What the list calls a device. Two of the same kind are told apart by their ids. Nothing for one that isn't listed or has no name. */
+  listedName(device: string): string | undefined {
+    const nameOf = ({ label }: OwnDevice) => shownName(label);
+    const row = this.#ownDevices.find(({ device_id }) => device_id === device);
+    const name = row && nameOf(row);
+    if (!name) return undefined;
+    const isShared = this.#ownDevices.some((other) => other !== row && nameOf(other) === name);
+    return isShared ? `${name} (${device.slice(0, 4)})` : name;
   }
 
   /** Those for which the account has signed. */

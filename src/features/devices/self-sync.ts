@@ -143,7 +143,7 @@ export class SelfSync extends Family {
     await this.placeCopy(conversation, read, {
       sentAt,
       changedAt: editTimes(this.app, copy, relayAt),
-      status: wireId ? receipts.takeEarlyStatus(to, wireId) : "sent",
+      ...receipts.takeEarlyReceipt(to, wireId),
     });
     log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });
   }

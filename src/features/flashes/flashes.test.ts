@@ -158,6 +158,78 @@ test("what was taken down without a connection goes also where the next start ha
   expect(seenAt(b, a)).toEqual([]);
 });
 
+test.each([
+  ["is there at once", true],
+  ["can't be reached yet", false],
+])(
+  "a clock that starts hours ahead takes no friend's Vazad away, where the relay %s",
+  async (_, isOnline) => {
+    const { a, b } = await friends();
+    await post(a, "by the sea");
+    await a.clock.jump(hours(19));
+    await b.stop();
+    b.clockLead = hours(5.5);
+    if (!isOnline) b.wire.cut();
+    await b.start();
+    await a.clock.skip(seconds(20));
+    b.clockLead = 0;
+    await a.clock.skip(minutes(2));
+    expect(seenAt(b, a)).toEqual(["by the sea"]);
+    b.wire.mend();
+    await b.restart();
+    expect(seenAt(b, a)).toEqual(["by the sea"]);
+    await a.clock.jump(hours(5));
+    await a.clock.skip(minutes(2));
+    expect(await b.app.messageStore.loadStories()).toEqual([]);
+  },
+);
+
+test("what was posted while the clock was hours behind is taken down for all who may still see it", async () => {
+  const { a, b } = await friends();
+  await a.stop();
+  a.clockLead = -hours(8);
+  await a.start();
+  await a.clock.skip(seconds(40));
+  const item = await post(a, "oops");
+  a.clockLead = 0;
+  await a.clock.jump(hours(17));
+  expect([a.app.flashes.list.myStories.length, seenAt(b, a)]).toEqual([1, ["oops"]]);
+  await a.app.flashes.retracting.deleteMyStory(item);
+  await a.clock.skip(minutes(1));
+  expect(seenAt(b, a)).toEqual([]);
+});
+
+test("what was taken down while the clock was hours ahead doesn't come back once that is right", async () => {
+  const { a, b } = await friends();
+  await post(a, "oops");
+  await a.stop();
+  a.clockLead = hours(5);
+  a.wire.cut();
+  await a.start();
+  const [item] = a.app.flashes.list.myStories;
+  if (!item) throw new Error("gone");
+  await a.app.flashes.retracting.removeMyStory(item);
+  await a.clock.skip(seconds(20));
+  a.clockLead = 0;
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect([a.app.flashes.list.myStories, seenAt(b, a)]).toEqual([[], []]);
+});
+
+test("a friend's Vazad that comes right after the computer has woken hours ahead isn't taken for over", async () => {
+  const { a, b } = await friends();
+  b.wire.cut();
+  await a.clock.skip(seconds(10));
+  await post(a, "by the sea");
+  b.clockLead = hours(5.5);
+  await a.clock.jump(hours(19));
+  b.wire.mend();
+  await a.clock.skip(seconds(60));
+  b.clockLead = 0;
+  await a.clock.skip(minutes(2));
+  expect(seenAt(b, a)).toEqual(["by the sea"]);
+});
+
 test("it is taken down also for somebody whose chat was deleted meanwhile", async () => {
   const { a, b, atA } = await friends();
   const item = await post(a, "oops");
@@ -455,7 +527,7 @@ test("whatever a hostile sender writes, nothing stays beyond a day, leads out of
   await b.app.conversations.deleteConversation(chatOf(b, a));
   expect(seenAt(b, a)).toEqual([]);
   const last = await post(a, "last");
-  expect(seenAt(b, a)).toEqual(["last"]);
+  expect([seenAt(b, a), b.app.flashes.list.storyAuthors]).toEqual([["last"], []]);
   await a.app.flashes.retracting.removeMyStory(last);
   await a.clock.settle();
   expect([seenAt(b, a), b.app.conversations.byAccount(idOf(a))]).toEqual([[], undefined]);

@@ -121,7 +121,7 @@ export class Posting extends Family {
   }
 
   #post(content: Content): Promise<string | undefined> {
-    const ts = this.app.clock.now();
+    const ts = this.app.connection.sharedNow;
     const id = randomLetters("0123456789abcdef", 16);
     const item = newStory({ id, author: "", mine: true, ...content, ts, expires: ts + storyLasts });
     // At once: behind the lock it would be nobody's turn, as if there were no contacts.
@@ -196,7 +196,7 @@ export class Posting extends Family {
     // The user may take it down, or hide from somebody, while it is on its way.
     const isWantedFor = (peer: string) =>
       flashes.list.liveById(id) !== undefined && flashes.audience.flashAudienceAllows(peer);
-    const body = bodyOfStory(item, (time) => connection.toShared(time));
+    const body = bodyOfStory(item);
     const waiting = (rows.storyPostings.get(id)?.left ?? []).values();
     const serve = async () => {
       for (const peer of waiting) {

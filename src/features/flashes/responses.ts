@@ -40,15 +40,16 @@ export class Responses extends Family {
 
   /** Done once it is on the disk. Its media are fetched when it is shown. */
   async handleIncomingStory(from: string, story: unknown): Promise<void> {
-    const { clock, connection, flashes, log, relayAccountId } = this.app;
+    const { connection, endings, flashes, log, relayAccountId } = this.app;
     const read = v.safeParse(storyBody, story);
     if (!read.success) return log("story", "malformed", { from: shortId(from) });
     const { id, kind, text: body, blobId, key: blobKey, ct: contentType, ...times } = read.output;
-    const now = clock.now();
+    await endings.learnTime();
+    const now = connection.sharedNow;
     // A sender's clock may be wrong, and nobody stays longer than a day.
-    const expires = Math.min(connection.fromShared(times.exp ?? Infinity), now + storyLasts);
+    const expires = Math.min(times.exp ?? Infinity, now + storyLasts);
     if (from === relayAccountId || expires < now || flashes.list.byId(id) || this.#isFull(from)) return;
-    const ts = Math.min(connection.fromShared(times.ts ?? Infinity), now);
+    const ts = Math.min(times.ts ?? Infinity, now);
     await flashes.list.insert(
       newStory({ id, author: from, mine: false, kind, body, blobId, blobKey, contentType, ts, expires }),
     );

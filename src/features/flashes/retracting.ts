@@ -5,6 +5,8 @@ import type { StoryItem } from "./story-item.ts";
 
 /** How many contacts are told at a time. */
 const atOnce = 16;
+/** The end of what was taken down. It is over by any clock, also one that is set back afterwards. */
+const takenDown = 0;
 
 /** Takes the user's Flashes back. Whom that hasn't reached yet is told again, until the Vazad would have ended anyway. */
 export class Retracting extends Family {
@@ -13,9 +15,8 @@ export class Retracting extends Family {
   /** Takes it down early. The user's history keeps it. */
   async removeMyStory(item: StoryItem): Promise<void> {
     if (!item.mine) return;
-    const end = this.app.clock.now() - 1;
-    await this.#retract(item, end);
-    this.app.flashes.list.change(item.id, { expires: end });
+    await this.#retract(item, takenDown);
+    this.app.flashes.list.change(item.id, { expires: takenDown });
     this.app.log("story", "removed_mine");
   }
 
@@ -34,14 +35,16 @@ export class Retracting extends Family {
 
   /** After each join, and from time to time while there is a connection. */
   async redriveStoryDeletes(): Promise<void> {
-    const { connection, log, messageStore, rows, storeBoot } = this.app;
+    const { connection, endings, log, messageStore, rows, storeBoot } = this.app;
     if (!connection.channelJoined) return;
-    // By a clock that is hours ahead, everybody would seem to have lost it by now.
-    await connection.checkClock();
+    await endings.learnTime();
     if (!storeBoot.isOpen) return;
-    const now = connection.relayNow;
-    for (const [account, until] of rows.storyReaders.all) if (until < now) rows.storyReaders.delete(account);
-    await messageStore.purgeStalePendingStoryDel(now);
+    if (endings.mayDelete) {
+      const { now } = endings;
+      for (const [account, until] of rows.storyReaders.all)
+        if (until < now) rows.storyReaders.delete(account);
+      await messageStore.purgeStalePendingStoryDel(now);
+    }
     const pending = await messageStore.loadPendingStoryDel();
     const n = pending.length > 0 ? await this.#sendAll(pending.map((one) => [one.story_id, one.peer])) : 0;
     if (n > 0) log("story", "retract_redrive", { n });

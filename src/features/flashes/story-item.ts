@@ -18,6 +18,7 @@ export interface StoryItem {
   readonly blobId?: string | undefined;
   readonly blobKey?: string | undefined;
   readonly contentType?: string | undefined;
+  /** By the relay's clock, like the next one. */
   readonly ts: number;
   /** The last millisecond at which it is shown. */
   readonly expires: number;
@@ -59,10 +60,9 @@ export function rowOfStory({ id, author, mine, kind, ts, expires, ...item }: Sto
   return { id, author, mine: mine ? 1 : 0, kind, body, ...media, ts, expires };
 }
 
-/** What travels to each contact, with its times as `toShared` gives them. */
-export function bodyOfStory(item: StoryItem, toShared: (time: number) => number): Json {
-  const { blobId, blobKey: key, body: text, contentType: ct, expires, id, kind } = item;
-  const [ts, exp] = [toShared(item.ts), toShared(expires)];
+/** What travels to each contact. */
+export function bodyOfStory(item: StoryItem): Json {
+  const { blobId, blobKey: key, body: text, contentType: ct, expires: exp, id, kind, ts } = item;
   return { story: { kind, text, blobId, key, ct, id, ts, exp } };
 }
 

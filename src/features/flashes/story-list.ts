@@ -14,8 +14,8 @@ export class StoryList extends Family {
   isRead = false;
 
   override async storeOpened(): Promise<void> {
-    const { blocks, clock, messageStore, storeBoot } = this.app;
-    await messageStore.purgeExpiredStories(clock.now());
+    const { blocks, endings, messageStore, storeBoot } = this.app;
+    if (endings.mayDelete) await messageStore.purgeExpiredStories(endings.now);
     const rows = await messageStore.loadStories();
     const kept = rows.map(storyFromRow);
     const ids = new Set(kept.map(({ id }) => id));
@@ -44,7 +44,7 @@ export class StoryList extends Family {
   }
 
   isLive(item: StoryItem | undefined): item is StoryItem {
-    return item !== undefined && item.expires >= this.app.clock.now();
+    return item !== undefined && item.expires >= this.app.endings.now;
   }
 
   /** While it can be seen. */
@@ -72,9 +72,12 @@ export class StoryList extends Family {
     return [...unviewed, ...viewed];
   }
 
-  /** The same, apart from each other. */
+  /** The same, apart from each other. Whoever has no chat here couldn't be blocked in it either, so theirs wait for one. */
   get authorsByNews(): { unviewed: string[]; viewed: string[] } {
-    const others = this.#items.filter((item) => !item.mine && this.isLive(item));
+    const { contacts } = this.app;
+    const others = this.#items.filter(
+      (item) => !item.mine && this.isLive(item) && contacts.hasContact(item.author),
+    );
     const unviewed = new Set(others.filter(({ viewed }) => !viewed).map(({ author }) => author));
     const all = new Set(others.map(({ author }) => author));
     return { unviewed: [...unviewed], viewed: [...all].filter((author) => !unviewed.has(author)) };
@@ -142,20 +145,21 @@ export class StoryList extends Family {
 
   /** Looks when the next one ends, and each minute, since a computer that slept or whose clock was set wakes no timer in time. */
   #awaitExpiry(): void {
-    const { clock } = this.app;
+    const { clock, endings } = this.app;
     this.#expiry?.stop();
-    const ends = this.#items.map(({ expires }) => expires).filter((at) => at >= clock.now());
     this.#expiry = undefined;
-    if (ends.length === 0) return;
-    const next = Math.min(...ends.map((at) => at + 1 - clock.now()), minute);
+    // What a clock that is hours ahead has hidden comes back, the user's own as well.
+    if (!this.#items.some((item) => !item.mine || this.isLive(item) || !endings.mayDelete)) return;
+    const left = this.#items.map(({ expires }) => expires + 1 - endings.now).filter((ms) => ms > 0);
+    const next = Math.min(...left, minute);
     this.#expiry = clock.after(next, () => this.#purge());
   }
 
   async #purge(): Promise<void> {
-    const { clock, messageStore } = this.app;
-    const now = clock.now();
+    const { endings, messageStore } = this.app;
+    const { now } = endings;
     const isOver = ({ expires, mine }: StoryItem) => !mine && expires < now;
-    if (this.forget(isOver).length > 0) await messageStore.purgeExpiredStories(now);
+    if (endings.mayDelete && this.forget(isOver).length > 0) await messageStore.purgeExpiredStories(now);
     else this.#set(this.#items);
   }
 }

@@ -522,6 +522,21 @@ test("a device that is back after its lease loses no work account to one answer 
   expect(slots()).toEqual([""]);
 });
 
+test("a work account outlives its lease where the network comes minutes after the start", async () => {
+  const { ada } = await acme(0);
+  const slots = () => ada.program.accountSlots.entries.map(({ slot }) => slot);
+  const all = slots();
+  await ada.stop();
+  await ada.clock.jump(15 * day);
+  ada.wire.cut();
+  await ada.start();
+  await ada.clock.skip(minutes(25));
+  expect(slots()).toEqual(all);
+  ada.wire.mend();
+  await ada.clock.skip(hours(2));
+  expect([slots(), ada.app.orgs.isWorkAccount]).toEqual([all, true]);
+});
+
 test("a work account outlives its lease behind the lock, and is heard of before it is judged", async () => {
   const { members } = await acme();
   const [bea] = members as [Phone];
@@ -542,7 +557,7 @@ test("a work account outlives its lease behind the lock, and is heard of before 
   await bea.app.appLock.lockNow();
   await bea.clock.jump(15 * day);
   await bea.app.appLock.unlock();
-  await bea.clock.skip(seconds(20));
+  await bea.clock.skip(hours(1) + seconds(20));
   expect(slots()).toEqual([""]);
 });
 

@@ -2,9 +2,10 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { PlacedChat } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
 import { type Contact, type Conversation, isSaved } from "#records/conversation.ts";
-import { greetingId, type Message } from "#records/message.ts";
-import { otherChatOf, writeContact } from "./contact-rows.ts";
+import { byUser, greetingId, type Message } from "#records/message.ts";
+import { accountIdOfContact, otherChatOf, writeContact } from "./contact-rows.ts";
 import { writeMessage } from "./messages/message-rows.ts";
+import { knownWire } from "./messages/message-search.ts";
 import { foldContactRows } from "./schema/fold-chats.ts";
 
 /** Earlier versions kept notes to oneself in a chat of their own. Now they are this notebook. */
@@ -112,7 +113,7 @@ export function findMissing(
   message: Message,
   from: string,
 ): { missing?: Message; there?: string } {
-  const { id, mine, senderId, ts, wireId } = message;
+  const { id, mine, senderId, ts, viewOnce, wireId } = message;
   const known =
     wireId &&
     db.get<{ id: string }>(
@@ -120,6 +121,9 @@ export function findMissing(
       ...[chat, wireId, Number(mine), senderId ?? null],
     );
   if (known) return { there: known.id };
+  // Whoever has deleted one that may be looked at once has mostly seen it.
+  const author = mine ? byUser : (senderId ?? accountIdOfContact(db, chat) ?? "");
+  if (viewOnce && wireId && knownWire(db, chat, wireId, author) === "deleted") return {};
   const under = (one: string) =>
     db.get<{ ts: number }>("SELECT ts FROM messages WHERE contact_id = ? AND id = ?", chat, one);
   let free = id;

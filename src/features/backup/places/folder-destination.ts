@@ -42,8 +42,9 @@ export class FolderDestination implements BackupDestination {
     );
   }
 
+  /** Fails where the folder is out of reach, as on a drive that isn't plugged in: that doesn't mean that it has no backups. */
   async list(): Promise<RemoteBackup[]> {
-    await this.#mustBeThere();
+    await this.#make();
     const files = await this.#orSay("Velmura could not read that folder. Choose it again.", () =>
       this.folders.list(this.folder),
     );
@@ -78,15 +79,13 @@ export class FolderDestination implements BackupDestination {
     if (BackupNames.isOurs(name)) await this.folders.remove(this.folder, name);
   }
 
-  /** Without iCloud Drive, a folder of its name would keep backups that reach no cloud. */
-  async #mustBeThere(): Promise<void> {
-    if (this.kind !== "icloud_folder") return;
-    const synced = await this.folders.synced();
-    if (!synced.some(({ app }) => app === "icloud")) throw new BackupDestError("unavailable", noICloud);
-  }
-
+  /** One that the user has removed is made anew. */
   async #make(): Promise<void> {
-    await this.#mustBeThere();
+    if (this.kind === "icloud_folder") {
+      // Without iCloud Drive, a folder of its name would keep backups that reach no cloud.
+      const synced = await this.folders.synced();
+      if (!synced.some(({ app }) => app === "icloud")) throw new BackupDestError("unavailable", noICloud);
+    }
     // The same goes for any cloud's folder that has gone or moved.
     const parents = this.kind === "folder";
     return this.#orSay(gone, () => this.folders.make(this.folder, { parents }));

@@ -6,6 +6,7 @@ import { errorText } from "#platform/log-text.ts";
 import { type ChosenFile, isFullDisk } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { Formers } from "#records/former-keys.ts";
+import { othersExcept } from "#records/group.ts";
 import { readKeysOfWords } from "#storage/backup-key.ts";
 import { formerKeysField, inMb } from "../archive/backup-archives.ts";
 import { keptBack, type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
@@ -263,6 +264,8 @@ export class BackupRestore extends Family {
       history: await backups.archives.history(),
       signal: until ? AbortSignal.any([until, backups.archives.untilClosed]) : backups.archives.untilClosed,
     };
+    // A deletion that can still be undone has left its messages in the history, where they would pass for being here.
+    await this.app.messages.commitPendingDelete();
     const read = await program.platform.archives.read(job);
     if (read.problem) {
       log("backup", read.problem === "gap" ? "chain_broken" : "import_fail", { why: read.detail });
@@ -275,6 +278,8 @@ export class BackupRestore extends Family {
     outgoing.numberAbove(read.largest);
     // Only the device that they were written on goes on sending them. First, or one that is cut off here would seem to send them for ever.
     if (read.unsent.length > 0) await outbox.notSent.refuseAll(read.unsent);
+    // What was deleted in this run may be here again.
+    for (const { id } of read.chats.values()) this.app.conversations.byId(id)?.removed.clear();
     const chats = this.#chatsOf(read);
     await this.#takeFormerKeys(read);
     await this.#restoreFields(read, chats, true);
@@ -288,6 +293,8 @@ export class BackupRestore extends Family {
     await this.#showRestored();
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
+    // Another device of the user has sent what holds now.
+    if (!until) await this.#hearWhatIsGone(read);
     // Behind the lock there are no chats, and whatever belongs to one was left out.
     job.signal.throwIfAborted();
     // The offer stays on the screen, to tell of it, but doesn't come again after a restart.
@@ -322,6 +329,17 @@ export class BackupRestore extends Family {
       isNew: (account) => created.has(account),
       idOf: (id) => this.app.conversations.byId(chats.get(id)?.id ?? id)?.contact.id,
     };
+  }
+
+  /** What was taken back since the backup was made is here again, until whoever wrote it says so once more. */
+  async #hearWhatIsGone({ chats }: Opened): Promise<void> {
+    const { book, conversations, profile, relayAccountId } = this.app;
+    const people = Array.from(chats.values(), ({ id }) => {
+      const { contact, group } = conversations.byId(id) ?? {};
+      return group ? othersExcept(group, relayAccountId) : (contact?.accountId ?? []);
+    });
+    await profile.ask(people.flat());
+    await book.askOthers();
   }
 
   /** One that fails doesn't keep the others from coming back. */

@@ -7,8 +7,13 @@ export const backupTask = "app.velmura.backup";
 const hour = 3_600_000;
 const day = 24 * hour;
 const lowBattery = 15;
-/** The codes of places that fail again each hour until the user does something about it. */
-const inVain: ReadonlySet<string | undefined> = new Set([keepsCutting, "space", "too_large"]);
+type Codes = ReadonlySet<string | undefined>;
+/** Of places that can't be reached, aren't where they were, or have passing trouble. They are tried each hour. */
+const passing: Codes = new Set(["network", "config", "cut"]);
+/** Of places that have said no. They are tried after a day: somebody may have made room, or changed what isn't allowed. */
+const refusing: Codes = new Set(["space", "refused"]);
+/** Of all that would fail again each hour until the user does something about it. */
+const inVain: Codes = new Set([...refusing, keepsCutting, "too_large"]);
 
 /**
  * When backups run by themselves. Behind the lock and without a window, the host makes them. One that couldn't run, as while
@@ -54,19 +59,19 @@ export class BackupSchedule extends Family {
     // Times that lie too far ahead are from before the clock was set back, and would hold all backups up until then.
     const planned = nextRun(plan, now, Math.max(0, ...times.filter((time) => time <= now)));
     if (planned === undefined) return undefined;
-    const next = Math.min(planned, this.#roomAt);
+    const next = Math.min(planned, this.#askAgainAt);
     const retry = this.backupRetryAt ?? 0;
     return retry > now + hour ? next : Math.max(next, retry);
   }
 
-  /** When a place that was full is tried again, if nobody else got that backup: somebody may have made room. */
-  get #roomAt(): number {
+  /** When a place that has said no is tried again, if nobody else got that backup. */
+  get #askAgainAt(): number {
     const { placeStatus, placesOn } = this.app.backups.places;
-    const isFull = placesOn.some(({ id }) => placeStatus.get(id)?.code === "space");
-    return isFull && this.#sentInVainAt > 0 ? this.#sentInVainAt + day : Infinity;
+    const hasRefused = placesOn.some(({ id }) => refusing.has(placeStatus.get(id)?.code));
+    return hasRefused && this.#sentInVainAt > 0 ? this.#sentInVainAt + day : Infinity;
   }
 
-  /** When a backup last went to places that all keep cutting it, or have no room for it, or 0. A whole one would be made each hour. */
+  /** When a backup last went to places that all keep cutting it, or don't take it, or 0. A whole one would be made each hour. */
   get #sentInVainAt(): number {
     const { placeStatus, placesOn } = this.app.backups.places;
     const statuses = placesOn.map(({ id }) => placeStatus.get(id));
@@ -86,7 +91,7 @@ export class BackupSchedule extends Family {
     return placesOn.flatMap(({ id }) => {
       const { code, lastTry = 0 } = placeStatus.get(id) ?? {};
       const at = Math.max(lastTry > now ? now : lastTry + hour, held);
-      return code === "network" || code === "cut" ? [{ id, at }] : [];
+      return passing.has(code) ? [{ id, at }] : [];
     });
   }
 

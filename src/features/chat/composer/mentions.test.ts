@@ -35,6 +35,24 @@ test("the word at the cursor decides who is offered", async () => {
   }
 });
 
+test("Enter takes the name that was begun, and sends a smiley or a name that is written out", async () => {
+  const { many, two } = await chats();
+  for (const [draft, typed, taken] of [
+    [two, ":d", undefined],
+    [two, "hi :Do", "hi :Dora "],
+    [two, ":dora", undefined],
+    [many, "::", undefined],
+    [many, "::o", undefined],
+    [many, "::ol", "::Old Boys "],
+  ] as const) {
+    draft.type(typed);
+    expect(draft.mentions.marked, typed).toBe(taken && 0);
+    if (!taken) continue;
+    takeKey(draft, { key: "Enter", shiftKey: false });
+    expect(draft.text).toBe(taken);
+  }
+});
+
 test("keys choose among them, and Enter sends while none is chosen", async () => {
   const { atA, many, two } = await chats();
   for (const [keys, text] of [

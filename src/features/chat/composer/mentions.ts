@@ -12,7 +12,7 @@ const none: readonly MentionItem[] = [];
 /** Offers whom the word at the cursor may mean: people after one colon, the whole group after two. */
 export class Mentions {
   items = none;
-  /** Where the arrow keys have led. None at first, so that Enter still sends a ":D". */
+  /** Whom Enter takes: the first one, or where the arrow keys have led. None while Enter still sends. */
   marked: number | undefined;
   #start = 0;
 
@@ -23,7 +23,11 @@ export class Mentions {
     const { caret, text } = this.visit.draft;
     const before = text.slice(0, caret ?? 0);
     this.#start = Math.max(before.lastIndexOf(" "), before.lastIndexOf("\n")) + 1;
-    this.#offer(this.#itemsFor(before.slice(this.#start)));
+    const token = before.slice(this.#start);
+    this.#offer(this.#itemsFor(token));
+    // A ":D" is sent as it is, and so is a name that is written out.
+    const isWhole = this.items[0]?.text.toLowerCase() === token.toLowerCase();
+    if (this.items !== none && /^::?[^:]{2}/.test(token) && !isWhole) this.marked = 0;
   }
 
   #itemsFor(token: string): readonly MentionItem[] {

@@ -1,5 +1,5 @@
 import type { ReplyRef as MediaReply, PictureOptions } from "#features/media/sending/sending.ts";
-import { isGone } from "#records/conversation.ts";
+import { mayQuote } from "#features/messaging/messages/may-quote.ts";
 import type { Message } from "#records/message.ts";
 import { replyQuoteSnippet } from "../bubble/quote/reply-quote.ts";
 import type { Visit } from "../visit.ts";
@@ -48,10 +48,10 @@ export class OneShot {
     return undefined;
   }
 
-  /** Undefined once the quoted message is deleted, so that its text doesn't live on in the quote. */
   get reply(): ReplyRef | undefined {
     const { replyTo } = this.armed;
-    if (!replyTo || isGone(this.visit.conversation, replyTo)) return undefined;
+    const { app, conversation } = this.visit;
+    if (!replyTo || !mayQuote(app, conversation, replyTo)) return undefined;
     return { reply: replyQuoteSnippet(replyTo), rw: replyTo.wireId ?? replyTo.id };
   }
 

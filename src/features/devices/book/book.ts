@@ -144,7 +144,7 @@ export class Book extends Family {
   }
 
   async #meet(): Promise<void> {
-    const { clock, connection, devices, profile, secureStore, storeBoot } = this.app;
+    const { clock, connection, conversations, devices, profile, secureStore, storeBoot } = this.app;
     if (!storeBoot.isOpen || !devices.deviceRecordKnown) return;
     const known = await secureStore.bookDevices.read();
     const ids = devices.siblingDevices().map(({ device_id }) => device_id);
@@ -165,14 +165,15 @@ export class Book extends Family {
       await clock.sleep(untilHeard);
       // It may be locked by now, or have asked after another refresh.
       if (!storeBoot.isOpen || (await secureStore.bookMetAt.read()) !== metAt) return;
-      await profile.askFriends();
+      // The relay has dropped what they told this device meanwhile, and they take it for told.
+      await profile.ask(conversations.all.flatMap(({ contact }) => contact.accountId ?? []));
     }
     if (away > day) await secureStore.bookMetAt.save(now);
   }
 
   /** From another device of the user. */
   async take({ list, to, ask }: BookLetter, relayAt: number | undefined): Promise<void> {
-    const { connection, devices, log } = this.app;
+    const { connection, controls, devices, log } = this.app;
     const timed = list.map(([kind, subject, at, value]): ToldDecision => {
       return [kind, subject, at && madeAt(at, relayAt, connection.toldByRelay).at, value];
     });
@@ -182,10 +183,12 @@ export class Book extends Family {
       isNews: !isForNew,
     });
     if (list.length > 0) log("device", "book_in", { n: list.length, taken });
-    if (ask !== undefined && ask !== devices.deviceId) await this.#giveAll(ask);
+    if (ask === undefined || ask === devices.deviceId) return;
+    await this.#giveAll(ask);
+    await controls.changes.tellOwnAgain(ask);
   }
 
-  /** What this device lacks, another one may have. */
+  /** What this device lacks, another one may have: decisions, and which messages the user has taken back. */
   askOthers(): Promise<void> {
     return this.#send({ list: [], ask: this.app.devices.deviceId });
   }

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { securityNoticeTitle } from "#features/security/alerts/security-notice-words.ts";
 import { RotationCard } from "#features/security/new-words/rotation-card.tsx";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
-import { quotedName, shownName } from "#records/shown-name.ts";
+import { quotedName } from "#records/shown-name.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -130,8 +130,9 @@ function RequestRow({ request, run }: { request: DeviceRequest; run: Run }) {
 
 function DeviceRow({ device, isOwn, run }: { device: OwnDevice; isOwn: boolean; run: Run }) {
   const lang = useLang();
+  const { devices } = useAppState();
   const { blocked, device_id: id, is_primary } = device;
-  const label = shownName(device.label) || lang.tx("Device");
+  const label = devices.listedName(id) ?? lang.tx("Device");
   const times = deviceTimes(device, lang);
   const menu = (
     <IconButton

@@ -1,4 +1,3 @@
-import { shownName } from "#records/shown-name.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { CardNote, GlassCard } from "#ui/elements/cards.tsx";
@@ -41,7 +40,8 @@ export function DeviceSyncScreen() {
 function Choose() {
   const here = usePlace();
   const { linking } = useAppState();
-  const siblings = useApp(({ devices }) => devices.ownDevices) && here.app.devices.siblingDevices();
+  const { devices } = here.app;
+  const siblings = useApp(({ devices }) => devices.ownDevices) && devices.siblingDevices();
   const areKnown = useApp(({ devices }) => devices.deviceApproval !== undefined);
   const show = useAction(() => linking.sync.startLanSyncListen());
   const scan = useAction(async () => {
@@ -53,16 +53,19 @@ function Choose() {
       <SettingsLabel as="h2" text="With a linked device" />
       {siblings.length > 0 ? (
         <ListPanel>
-          {siblings.map(({ device_id: id, label }) => (
-            <PanelRow
-              key={id}
-              icon={deviceIcon(label)}
-              title={label ? ["{0}", shownName(label)] : "Device"}
-              subtitle="Sync now"
-              onTap={() => void linking.sync.startLinkedSync(id, shownName(label) || otherDevice)}
-              testId={`sync-with-${id}`}
-            />
-          ))}
+          {siblings.map(({ device_id: id, label }) => {
+            const name = devices.listedName(id);
+            return (
+              <PanelRow
+                key={id}
+                icon={deviceIcon(label)}
+                title={name ? ["{0}", name] : "Device"}
+                subtitle="Sync now"
+                onTap={() => void linking.sync.startLinkedSync(id, name ?? otherDevice)}
+                testId={`sync-with-${id}`}
+              />
+            );
+          })}
         </ListPanel>
       ) : !areKnown ? (
         <CardNote text={devicesUnknown} />

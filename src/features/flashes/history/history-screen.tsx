@@ -75,11 +75,11 @@ export function StoryHistoryScreen() {
 function HistoryRow({ item, tabIndex }: { item: StoryItem; tabIndex: number }) {
   const here = usePlace();
   const lang = useLang();
-  const { clock, flashes } = useAppState();
+  const { connection, flashes } = useAppState();
   const { id, kind, reactions, repliers, ts, viewers } = item;
   const { isLive, when } = useAppData(() => ({
     isLive: flashes.list.isLive(item),
-    when: postedWhen(ts, clock.now()),
+    when: postedWhen(ts, connection.sharedNow),
   }));
   const preview = storyPreview(item);
   const showInsights = useAction(() => showVelmuraModal(here, InsightsSheet, { id }));

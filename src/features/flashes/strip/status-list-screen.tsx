@@ -59,7 +59,7 @@ function Section({ authors, label }: { authors: readonly string[]; label: string
 function Line({ author, tabIndex }: { author: string; tabIndex: number }) {
   const here = usePlace();
   const lang = useLang();
-  const { clock } = useAppState();
+  const { connection } = useAppState();
   const { count, isNew, name, newest } = useApp(({ flashes: { list } }) => {
     const items = list.storiesOf(author);
     return {
@@ -69,7 +69,7 @@ function Line({ author, tabIndex }: { author: string; tabIndex: number }) {
       isNew: author !== "" && list.hasUnviewedFrom(author),
     };
   });
-  const age = useApp(() => lang.say(longAge(newest, clock.now())));
+  const age = useApp(() => lang.say(longAge(newest, connection.sharedNow)));
   const open = useAction(() => openStoryViewer(here, author));
   const showHistory = useAction(() => openStoryHistory(here));
   const isMine = author === "";

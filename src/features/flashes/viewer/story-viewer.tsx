@@ -161,6 +161,6 @@ function Title({ author }: { author: string }) {
 }
 
 function Age({ of: { ts } }: { of: StoryItem }) {
-  const age = useAppData(({ clock }) => shortAge(ts, clock.now()));
+  const age = useAppData(({ connection }) => shortAge(ts, connection.sharedNow));
   return <Text {...worded(age)} className={styles.age} />;
 }

@@ -84,12 +84,20 @@ async function placeOwnCopy(
   const chat = await chatOf(app, group);
   // Their receipts may have come before the copy.
   groups.welcome.admit(group.id);
-  const deliveredBy = new Set(
-    group.members.filter((member) => wire && receipts.takeEarlyStatus(member, wire) !== "sent"),
+  const deliveries = new Map(
+    group.members.flatMap((member): [string, number][] => {
+      const { deliveredAt } = receipts.takeEarlyReceipt(member, wire);
+      return deliveredAt === undefined ? [] : [[member, deliveredAt]];
+    }),
   );
-  const status = deliveredBy.size > 0 ? "delivered" : "sent";
-  const changedAt = editTimes(app, letter.body, letter.relayAt);
-  await selfSync.placeCopy(chat, read, { sentAt: letter.sentAt, changedAt, status, deliveredBy });
+  await selfSync.placeCopy(chat, read, {
+    sentAt: letter.sentAt,
+    changedAt: editTimes(app, letter.body, letter.relayAt),
+    deliveredBy: new Set(deliveries.keys()),
+    ...(deliveries.size > 0
+      ? { status: "delivered", deliveredAt: Math.min(...deliveries.values()) }
+      : { status: "sent" }),
+  });
   log("group", "selfsync_recv", { wire, kind: mediaKind === "none" ? undefined : mediaKind });
 }
 

@@ -188,7 +188,7 @@ export class Adoption extends Family {
     const group = { ...this.#withVia(groupFrom(id, state, e, [me, sender])), signed: signedOf(recent) };
     await groups.known.keep(group, {
       at: offer.at,
-      notices: [noticeOfJoining(group, op, contacts.groupSenderLabel(by))],
+      notices: [noticeOfJoining(group, op, by === me ? undefined : contacts.groupSenderLabel(by))],
       course: settledAt(group),
     });
     log("group", "adopt_create", { n: group.members.length, op });

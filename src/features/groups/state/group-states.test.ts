@@ -28,6 +28,19 @@ test("a new group reaches people who aren't contacts, and no request comes of it
   expect(await a.app.messageStore.loadOutbox()).toEqual([]);
 });
 
+test("a group that the user has made doesn't say on their other devices that somebody has added them", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  const gid = await makeGroup(a, [b]);
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(c)]);
+  await a.clock.settle();
+  const later = await a.another();
+  await later.clock.skip(seconds(15));
+  const about = (members: number) => `“Sailors” · ${members} members. End-to-end encrypted, quantum-safe.`;
+  expect([(await noticesAt(tablet, gid))[0], (await noticesAt(later, gid))[0]]).toEqual([about(2), about(3)]);
+});
+
 test("changes made behind a dead wire outlive a kill, and reach the members, the removed one and the user's tablet", async () => {
   const [a, b, c] = await phones(3, { registered: true });
   const tablet = await a.another();

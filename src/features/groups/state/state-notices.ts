@@ -74,11 +74,12 @@ export function noticesOfChange(op: string, change: Change): string[] {
   return [(noticesByOp.get(op) ?? otherwise)(within, label(by)) || []].flat();
 }
 
-/** The first line in the chat of a group that is new here. */
-export function noticeOfJoining({ echo, members, name }: Group, op: string, actor: string): string {
+/** The first line in the chat of a group that is new here. Without an actor, the user has made it, on another device. */
+export function noticeOfJoining({ echo, members, name }: Group, op: string, actor?: string): string {
   if (echo)
     return `You follow :::${echo.hd} · “${shownName(name)}”. Sealed to its members — nobody outside can read it.`;
   const about = `“${shownName(name)}” · ${members.length} members. End-to-end encrypted, quantum-safe.`;
+  if (actor === undefined) return about;
   return op === "add" ? `${actor} added you to ${about}` : `You were added to ${about}`;
 }
 

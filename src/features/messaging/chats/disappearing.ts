@@ -4,17 +4,10 @@ import { holdsAfter, type Moment } from "#records/last-change.ts";
 import { isOver, type Json, type Message } from "#records/message.ts";
 import { nextTime } from "../receiving/control.ts";
 
-/** Until the relay has said what time it is, nothing is deleted for so long: a computer may start hours ahead. */
-const patience = 120_000;
-
 /** How long new messages of a chat stay, on both sides. */
 export class Disappearing extends Family {
   /** Seconds, by the ids of chats. A chat without one keeps its messages. */
   #timers = new Map<string, number>();
-  /** The last question to the relay what time it is, and the connection on which it was asked. */
-  #asked: { readonly on: number; readonly answer: Promise<void> } | undefined;
-  /** By the steady clock. A start may have waited behind its lock, where the relay isn't asked. */
-  #openSince: number | undefined;
   /** What seems to have had its time, by the ids of chats and messages. It is still in the history. */
   readonly #hidden: [chat: string, message: string][] = [];
 
@@ -164,43 +157,24 @@ export class Disappearing extends Family {
     if (key !== undefined) this.app.book.heard("timer", key, seconds || null, at);
   }
 
-  /**
-   * For whoever notes or ends somebody's time. On a clock that is about to be set right, a message would be gone before it was read, or
-   * stay for hours. Each connection is asked once.
-   */
-  async learnTime(): Promise<void> {
-    const { connection } = this.app;
-    if (!connection.isClockDoubtful) return;
-    if (this.#asked?.on !== connection.letInAt)
-      this.#asked = { on: connection.letInAt, answer: connection.checkClock() };
-    await this.#asked.answer;
-  }
-
   /** Takes away what has had its time, with its files. */
   async sweepExpiredMessages(): Promise<void> {
-    const { connection, messageStore } = this.app;
+    const { connection, endings, messageStore } = this.app;
     const due = await messageStore.loadExpiredMessages(connection.sharedNow).catch(() => []);
     // At a start, the chats wait for this, and the relay may not answer.
-    if (due.length > 0 && connection.channelJoined) await this.learnTime();
-    if (this.#mayBeEarly()) this.#hidden.push(...this.#pruneExpiredInMemory(this.#now));
-    else {
-      await this.#sweep(this.#now);
+    if (due.length > 0 && connection.channelJoined) await endings.learnTime();
+    if (endings.mayDelete) {
+      await this.#sweep(endings.now);
       await this.#bringBack();
-    }
+    } else this.#hidden.push(...this.#pruneExpiredInMemory(endings.now));
   }
 
   /** For what is read from the history between two sweeps. */
   hides({ contact, removed }: Conversation, message: Message): boolean {
-    if (!isOver(message, this.#now)) return false;
+    if (!isOver(message, this.app.endings.now)) return false;
     removed.add(message.id);
     this.#hidden.push([contact.id, message.id]);
     return true;
-  }
-
-  /** Until the relay has answered, the earlier of two: the clock here may have been set right since it last did. */
-  get #now(): number {
-    const { clock, connection } = this.app;
-    return connection.isClockDoubtful ? Math.min(clock.now(), connection.sharedNow) : connection.sharedNow;
   }
 
   /** What is still in the history had its time on a wrong clock only. */
@@ -213,13 +187,6 @@ export class Disappearing extends Family {
       conversations.place(chat, message);
       this.app.changed(chat);
     }
-  }
-
-  #mayBeEarly(): boolean {
-    const { clock, connection } = this.app;
-    this.#openSince ??= clock.steady();
-    const since = connection.clockDoubtSince;
-    return since !== undefined && clock.steady() - Math.max(since, this.#openSince) < patience;
   }
 
   async #sweep(now: number): Promise<void> {

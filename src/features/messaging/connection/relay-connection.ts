@@ -139,6 +139,12 @@ export class RelayConnection extends Family {
     return this.app.clock.now() - this.#clockLead.ms;
   }
 
+  /** When the relay took something, as far as it says so. */
+  takenAt(relayAt: number | undefined): number {
+    const now = this.sharedNow;
+    return Math.min(relayAt ?? now, now);
+  }
+
   /** A time of this computer's clock, by the relay's. */
   toShared(time: number): number {
     return time - this.#sharedLead;

@@ -287,6 +287,7 @@ export class Messages extends Family {
   async #noteKeptBack(conversation: Conversation, message: Message, wire: string): Promise<void> {
     const { cards, outbox } = this.app;
     outbox.withdraw(conversation.contact.id, wire, { staysHere: true });
+    this.app.changed(message);
     await cards.locations.noteWithdrawn(conversation, message);
   }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newMessage } from "#records/message.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, sayIn, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -24,7 +24,7 @@ test("a receipt raises a message, loaded or not, when it comes from the one who 
   await receipts.handleReceipts("somebody-else", wires, "read");
   expect(loaded?.status).toBe("sent");
   expect(await states()).toEqual(Array(2).fill(["sent", undefined, undefined]));
-  expect(receipts.takeEarlyStatus(bea, wires[1] ?? "")).toBe("sent");
+  expect(receipts.takeEarlyReceipt(bea, wires[1]).status).toBe("sent");
 
   await receipts.handleReceipts(bea, wires, "read");
   const read = ["read", a.clock.now(), a.clock.now()];
@@ -32,7 +32,32 @@ test("a receipt raises a message, loaded or not, when it comes from the one who 
   await receipts.handleReceipts(bea, wires, "delivered");
   expect([loaded?.status, loaded?.deliveredAt, loaded?.readAt]).toEqual(read);
   expect(await states()).toEqual([read, read]);
-  expect(receipts.takeEarlyStatus(bea, wires[1] ?? "")).toBe("read");
+  expect(receipts.takeEarlyReceipt(bea, wires[1]).status).toBe("read");
+});
+
+test("a text was read when its reader says so, on all devices of its author, however late they hear of it", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await tablet.stop();
+  await say(a, b, "good night");
+  await a.clock.skip(minutes(1));
+  const atB = chatOf(b, a);
+  await a.stop();
+  await a.clock.skip(minutes(10));
+  const readAt = b.clock.now();
+  b.app.readMarks.markRead(atB);
+  await b.clock.skip(minutes(1));
+  await a.clock.jump(hours(10));
+  for (const phone of [a, tablet]) {
+    await phone.start();
+    await a.clock.skip(seconds(30));
+    const times = {
+      deliveredAt: expect.closeTo(readAt - minutes(11), -5),
+      readAt: expect.closeTo(readAt, -5),
+    };
+    expect(await storedAt(phone, b)).toMatchObject([{ text: "good night", status: "read", ...times }]);
+  }
 });
 
 test("a receipt that comes before its message counts as sent isn't undone", async () => {

@@ -6,10 +6,15 @@ import { portions } from "#net/channel/relay-item.ts";
 import type { Timer } from "#platform/clock.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Json, type Message, type MessageStatus, messageStatuses, setStatus } from "#records/message.ts";
+import { beginTime, comeFurther, type Json, type Message, type Progress } from "#records/message.ts";
 import { mostReceipts, owedFor, owedReceipts } from "./owed-receipts.ts";
 
 export type ReceiptKind = "delivered" | "read";
+
+interface Told {
+  readonly from: string;
+  readonly at: number;
+}
 
 /** Messages, however many members of a group tell of each. */
 const mostEarlyReceipts = 300;
@@ -22,7 +27,7 @@ export class Receipts extends Family {
   #pending = new Map<string, Map<ReceiptKind, Set<string>>>();
   #timers = new Map<string, Timer>();
   /** What came for messages that aren't here yet, by the wire id and who sent it. */
-  readonly #earlyReceipts = new RecentMap<Map<string, MessageStatus>>(mostEarlyReceipts);
+  readonly #earlyReceipts = new RecentMap<Map<string, Progress>>(mostEarlyReceipts);
   #reemitted = false;
 
   /** The relay may have let this device in before the chats were there. */
@@ -104,9 +109,15 @@ export class Receipts extends Family {
     await this.handleReceipts(sender, [wireId], kind === "read" ? "read" : "delivered");
   }
 
-  /** The same for many messages at once. */
-  async handleReceipts(from: string, wireIds: readonly string[], kind: ReceiptKind): Promise<void> {
+  /** The same for many messages at once. It counts from when the relay took it: this device may have been off. */
+  async handleReceipts(
+    from: string,
+    wireIds: readonly string[],
+    kind: ReceiptKind,
+    relayAt?: number,
+  ): Promise<void> {
     const { chatHistory, connection, conversations, log, messageStore, relayAccountId } = this.app;
+    const at = connection.takenAt(relayAt);
     const chat = conversations.byAccount(from);
     if (chat) await chatHistory.loadWindow(chat);
     const told = new Set(wireIds);
@@ -115,29 +126,29 @@ export class Receipts extends Family {
       const { wireId = "" } = message;
       unloaded.delete(wireId);
       if (from === relayAccountId || isInChat(conversation, from))
-        this.#raise(conversation, message, kind, from);
+        this.#raise(conversation, message, kind, { from, at });
       else {
         told.delete(wireId);
         log("msg", "receipt_wrong_sender", {});
       }
     }
-    for (const wireId of unloaded) this.#noteEarlyReceipt(from, wireId, kind);
+    for (const wireId of unloaded) this.#noteEarlyReceipt(wireId, kind, { from, at });
     // Those that aren't loaded belong to a chat as well, and only its other side may tell of them.
     const teller = from === relayAccountId ? undefined : from;
     if (told.size === 0) return;
     await Promise.all([
-      messageStore.upgradeStatusByWire([...told], kind, connection.sharedNow, teller),
+      messageStore.upgradeStatusByWire([...told], kind, at, teller),
       teller && this.app.groups.isFellow(teller) && messageStore.addDeliveredBy([...told], teller),
     ]);
   }
 
   /** How far a message had come when its copy arrived here from another device of the user. */
-  takeEarlyStatus(peer: string, wireId: string): MessageStatus {
+  takeEarlyReceipt(peer: string, wireId = ""): Progress {
     const told = this.#earlyReceipts.get(wireId);
-    const status = told?.get(peer) ?? "sent";
+    const progress = told?.get(peer) ?? { status: "sent" };
     told?.delete(peer);
     if (told?.size === 0) this.#earlyReceipts.delete(wireId);
-    return status;
+    return progress;
   }
 
   /** Tells once more what may have been lost with the last run. */
@@ -208,25 +219,21 @@ export class Receipts extends Family {
     return found.values();
   }
 
-  #raise(conversation: Conversation, message: Message, status: ReceiptKind, from: string): void {
-    const now = this.app.connection.sharedNow;
+  #raise(conversation: Conversation, message: Message, status: ReceiptKind, { from, at }: Told): void {
     const { deliveredBy } = message;
     const isNews =
       conversation.group !== undefined && from !== this.app.relayAccountId && !deliveredBy.has(from);
     if (isNews) deliveredBy.add(from);
-    const rises = isHigher(status, message.status);
-    if (rises) {
-      setStatus(message, status, now);
-      message.deliveredAt ??= now;
-      if (status === "read") message.readAt ??= now;
-    }
+    const rises = comeFurther(message, status, at);
+    if (rises) beginTime(message, at);
     if (isNews || rises) this.app.changed(message);
   }
 
-  #noteEarlyReceipt(from: string, wireId: string, status: ReceiptKind): void {
-    const told = this.#earlyReceipts.get(wireId) ?? new Map<string, MessageStatus>();
-    if (isHigher(status, told.get(from) ?? "sending")) told.set(from, status);
-    this.#earlyReceipts.set(wireId, told);
+  #noteEarlyReceipt(wireId: string, status: ReceiptKind, { from, at }: Told): void {
+    const told = this.#earlyReceipts.get(wireId) ?? new Map<string, Progress>();
+    const progress: Progress = told.get(from) ?? { status: "sent" };
+    comeFurther(progress, status, at);
+    this.#earlyReceipts.set(wireId, told.set(from, progress));
   }
 }
 
@@ -237,8 +244,4 @@ export function receiptDelay(kind: ReceiptKind): number {
 
 function isInChat({ contact, group }: Conversation, account: string): boolean {
   return group ? group.members.includes(account) : contact.accountId === account;
-}
-
-function isHigher(status: MessageStatus, than: MessageStatus): boolean {
-  return messageStatuses.indexOf(status) > messageStatuses.indexOf(than);
 }

@@ -67,16 +67,14 @@ export class Profile extends Family {
   }
 
   /**
-   * After so long an absence that the relay has dropped what friends told this device, such as that they took a message back. They take it
-   * for told. Done once the questions are on the disk.
+   * Has these people tell this device again what they have changed and taken back, since it has missed that. Whoever the gate turns away isn't
+   * asked. Done once the questions are on the disk.
    */
-  async askFriends(): Promise<void> {
-    const { controls, conversations, devices, gate } = this.app;
+  async ask(accounts: Iterable<string>): Promise<void> {
+    const { controls, devices, gate } = this.app;
     // Since 0, they repeat all their changes, but no message that has arrived.
     const changes = { op: "rekey_ping", dev: devices.deviceId, since: 0 };
-    const friends = conversations.all.flatMap(({ contact: { accountId } }) =>
-      accountId && gate.admits(accountId) ? accountId : [],
-    );
+    const friends = [...new Set(accounts)].filter((account) => gate.admits(account));
     await controls.queueAll(
       friends.flatMap((to) => [
         { to, ctl: { op: "profile_req" } },

@@ -159,11 +159,11 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   grp_read: groupRead,
   rcpt: control(
     v.object({ kind: v.string(), ids: listOf(maybe(wireId), 50_000) }),
-    fromPeersAndFellows(async ({ log, peerDevices, receipts }, { from, fields }) => {
+    fromPeersAndFellows(async ({ log, peerDevices, receipts }, { from, fields, relayAt }) => {
       peerDevices.noteRead(from);
       const kind = fields.kind === "read" ? "read" : "delivered";
       const wires = fields.ids.filter((id) => id !== undefined);
-      await receipts.handleReceipts(from, wires, kind);
+      await receipts.handleReceipts(from, wires, kind, relayAt);
       log("msg", "rcpt_in", { kind, n: wires.length });
     }),
   ),

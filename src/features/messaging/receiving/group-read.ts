@@ -2,7 +2,7 @@ import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { shortId } from "#platform/log-text.ts";
 import { othersExcept } from "#records/group.ts";
-import { byUser, type Message, setStatus } from "#records/message.ts";
+import { beginTime, byUser, comeFurther, type Message } from "#records/message.ts";
 import { listOf, maybe, wireId } from "../kinds/wire-fields.ts";
 import { control, type GroupControl } from "./control.ts";
 
@@ -31,19 +31,18 @@ export const groupRead = control(v.object({ targets: listOf(maybe(wireId), 50_00
 async function noteReader(
   app: AppState,
   message: Message,
-  { conversation, from, group }: GroupControl<unknown>,
+  { conversation, from, group, relayAt }: GroupControl<unknown>,
 ) {
   const { connection, messageStore, relayAccountId } = app;
   const readBy = new Set([...message.readBy, from]);
   const isRead = othersExcept(group, relayAccountId).every((member) => readBy.has(member));
-  const now = connection.sharedNow;
-  if (isRead) await messageStore.upgradeStatusByWire(message.wireId ?? "", "read", now, from);
+  const at = connection.takenAt(relayAt);
+  if (isRead) await messageStore.upgradeStatusByWire(message.wireId ?? "", "read", at, from);
   await messageStore.setReadBy(conversation.contact.id, message.id, readBy);
   message.readBy.add(from);
   if (isRead) {
-    setStatus(message, "read", now);
-    message.deliveredAt ??= now;
-    message.readAt ??= now;
+    beginTime(message, at);
+    comeFurther(message, "read", at);
   }
   app.changed(message);
 }

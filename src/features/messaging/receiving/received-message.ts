@@ -59,7 +59,7 @@ export async function admitted(
   read: ReadMessage,
   { groupId, sentAt }: PlaceAndTime,
 ): Promise<ReadMessage | undefined> {
-  if (read.ttl > 0) await app.disappearing.learnTime();
+  if (read.ttl > 0) await app.endings.learnTime();
   const take = takenBy[read.fields.mediaKind];
   return take ? take(app, from, read, { groupId, sentAt }) : read;
 }

@@ -2,9 +2,10 @@ import { Family } from "#core/family.ts";
 import { asInteger, asText } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { byUser, isBy, isOver, type Json } from "#records/message.ts";
+import { byUser, isBy, type Json } from "#records/message.ts";
 import { isProfilePhotoWire } from "#records/profile-photo-wire.ts";
 import { quoteOf } from "../kinds/message-kinds.ts";
+import { mayQuote } from "../messages/may-quote.ts";
 import { addresseeOf } from "./outbox/outbox-kinds.ts";
 import type { TextOptions } from "./outgoing.ts";
 
@@ -161,7 +162,7 @@ export class Scheduled extends Family {
     const { linkCards, log, messageStore, storeBoot } = this.app;
     const { cid, id, mid, perms, text } = entry;
     const isThere = (await messageStore.knownWire(cid, mid, byUser)) !== undefined;
-    const quote = isThere ? undefined : await this.#quoteFor(entry);
+    const quote = isThere ? undefined : await this.#quoteFor(conversation, entry);
     // The lock may have taken the chats meanwhile, or the user the text.
     if (!storeBoot.isOpen || !this.scheduledSends.some((one) => one.id === id)) return;
     const isSent =
@@ -172,15 +173,16 @@ export class Scheduled extends Family {
   }
 
   /** As the answered message is now: what its author has taken back or changed since must not be published again. */
-  async #quoteFor({ cid, ra, reply, rw }: ScheduledSend): Promise<Quote | undefined> {
+  async #quoteFor(
+    conversation: Conversation,
+    { cid, ra, reply, rw }: ScheduledSend,
+  ): Promise<Quote | undefined> {
     if (rw === undefined) return undefined;
     if (isProfilePhotoWire(rw)) return { replyToText: reply, replyToWire: rw };
-    const { connection, gate, messageStore } = this.app;
     // A message on a damaged page isn't quoted. It would keep this text here for good, and all that are due after it.
-    const named = await messageStore.messagesNamed(cid, [rw]).catch(() => []);
+    const named = await this.app.messageStore.messagesNamed(cid, [rw]).catch(() => []);
     const answered = named.find((message) => ra === undefined || isBy(message, ra));
-    if (!answered || !gate.mayLeave(cid, answered) || isOver(answered, connection.sharedNow))
-      return undefined;
+    if (!answered || !mayQuote(this.app, conversation, answered)) return undefined;
     return { replyToText: quoteOf(answered), replyToWire: rw };
   }
 

@@ -7,13 +7,17 @@ import { Family } from "#core/family.ts";
 export class TakenBack extends Family {
   readonly #noted = new Set<string>();
 
-  note(wire: string): void {
+  /** For one that is gone from its chat too, now or since an earlier `keep`. */
+  note(chat: string, wire: string): void {
     this.#noted.add(wire);
+    const { withdrawn } = this.app.rows;
+    const left = [...(withdrawn.get(chat) ?? [])].filter((one) => one !== wire);
+    withdrawn.set(chat, left.length > 0 ? new Set(left) : undefined);
   }
 
   /** For one that stays in its chat: later runs have to know of it too. */
   keep(chat: string, wire: string): void {
-    this.note(wire);
+    this.#noted.add(wire);
     const { isOpen, withdrawn } = this.app.rows;
     if (isOpen && !withdrawn.get(chat)?.has(wire))
       withdrawn.set(chat, new Set(withdrawn.get(chat)).add(wire));

@@ -1,12 +1,13 @@
 import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
-import { groupIdOf } from "#records/group.ts";
+import { groupConversationId, groupIdOf, isMember } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
-import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
+import { copyAbout } from "./outbox/outbox-kinds.ts";
 import { longestWay, Repeats } from "./outbox/repeats.ts";
 
-/** So many are remembered, and of those that take a message back, so many for each person. */
+/** So many are remembered, and of those that take a message back, so many for each chat. */
 const mostRemembered = 200;
 
 /** A control that the relay has taken, and when by its time. */
@@ -16,9 +17,17 @@ interface Told {
   readonly at: number;
 }
 
+/** A message that the others were told to delete. */
+interface Unsent {
+  readonly chat: string;
+  readonly wire: string;
+  readonly at: number;
+}
+
 /**
- * Which messages the user has changed or taken back in chats of two. A device that couldn't open it is told once more, or a text that was
- * taken back would stay there: only messages go again by themselves, and `protection.askAgain` tells what was chosen for the chat.
+ * Which messages the user has changed in chats of two, and which they have taken back in any chat. A device that has missed it is told once
+ * more, or a text that was taken back would stay there: only messages go again by themselves, and `protection.askAgain` tells what was
+ * chosen for the chat.
  */
 export class ToldChanges {
   /** Until the lock. What was taken back is in the rows, so that it outlives that. */
@@ -33,42 +42,69 @@ export class ToldChanges {
 
   /** The relay has taken it. */
   note(item: OutboxItem): void {
-    const { chat, content, to, wire } = item;
+    const { chat, content, wire } = item;
     const { connection, conversations, rows } = this.app;
     const ctl = asObject(content.ctl);
-    const isInChat = to !== wholeGroup && groupIdOf(chat) === undefined && conversations.byId(chat);
-    if (!wire || ctl?.target === undefined || !isInChat) return;
+    if (!wire || ctl?.target === undefined || !conversations.byId(chat)) return;
     const at = connection.sharedNow;
-    if (ctl.op !== "unsend") this.#told = [...this.#told, { item, ctl, at }].slice(-mostRemembered);
-    else {
+    if (ctl.op === "unsend") {
       const all = [...(rows.unsent.get(chat) ?? []), [wire, at] as const];
       rows.unsent.set(chat, new Map(all.slice(-mostRemembered)));
-    }
+    } else if (groupIdOf(chat) === undefined)
+      this.#told = [...this.#told, { item, ctl, at }].slice(-mostRemembered);
   }
 
   /** A device of the peer couldn't open what came since then. Their others have had it, and would show it as new. */
   async tellAgain(peer: string, device: string, since: unknown): Promise<void> {
-    const { controls, conversations, gate, log, peerDevices, rows } = this.app;
+    const { controls, conversations, gate, groups, log, outgoing, peerDevices, relayAccountId } = this.app;
     const chat = conversations.byAccount(peer)?.contact.id;
     const isTheirs = peerDevices.peerDevices.get(peer)?.some(({ id }) => id === device);
     if (typeof since !== "number" || !chat || !isTheirs || !gate.admits(peer)) return;
     const from = this.#repeats.missingSince(device, since) - longestWay;
     const isMissed = (at: number, name: string) => at >= from && this.#repeats.mayGo(device, name);
     const changed = this.#told.filter(({ at, item }) => item.chat === chat && isMissed(at, item.id));
-    const unsent = [...(rows.unsent.get(chat) ?? [])].flatMap(([wire, at]) =>
-      isMissed(at, wire) ? wire : [],
+    const shared = groups.all.filter((group) => [peer, relayAccountId].every((one) => isMember(group, one)));
+    const unsent = this.#unsentIn([chat, ...shared.map(({ id }) => groupConversationId(id))]).filter(
+      ({ at, wire }) => isMissed(at, wire),
     );
     // Before anything is waited for, since it may ask many times at once.
-    this.#repeats.note(device, [...changed.map(({ item }) => item.id), ...unsent]);
-    const tell = (ctl: Json) => controls.sendControl(peer, ctl, { late: noLimit, onlyDev: device });
+    this.#repeats.note(device, [...changed.map(({ item }) => item.id), ...unsent.map(({ wire }) => wire)]);
+    const how = { late: noLimit, onlyDev: device };
     let n = unsent.length;
     for (const told of changed)
       if (await this.#holds(told)) {
-        await tell(told.ctl);
+        await controls.sendControl(peer, told.ctl, how);
         n++;
       }
-    for (const target of unsent) await tell({ op: "unsend", target });
+    for (const { chat, wire: target } of unsent) {
+      const ctl = { op: "unsend", target };
+      const group = groups.groupOf(groupIdOf(chat) ?? "");
+      if (group) await outgoing.sendOnce(peer, { grp: { id: group.id, e: group.epoch }, ctl }, how);
+      else await controls.sendControl(peer, ctl, how);
+    }
     if (n > 0) log("msg", "changes_again", { n });
+  }
+
+  /** The same for another device of the user. What they have taken back from the others alone stays there. */
+  async tellOwnAgain(device: string): Promise<void> {
+    const { conversations, outbox, rows } = this.app;
+    const copies = this.#unsentIn(rows.unsent.all.keys()).flatMap(({ chat, wire: target }) => {
+      const conversation = conversations.byId(chat);
+      const op = rows.withdrawn.get(chat)?.has(target) ? "withdrawn" : "unsend";
+      return conversation
+        ? copyAbout(this.app, conversation, target, { ctl: { op, target }, onlyDev: device })
+        : [];
+    });
+    if (copies.length > 0) await outbox.add(copies);
+  }
+
+  /** The last ones, in their order. */
+  #unsentIn(chats: Iterable<string>): Unsent[] {
+    const { unsent } = this.app.rows;
+    return [...chats]
+      .flatMap((chat) => Array.from(unsent.get(chat) ?? [], ([wire, at]) => ({ chat, wire, at })))
+      .sort((one, other) => one.at - other.at)
+      .slice(-mostRemembered);
   }
 
   /** Nobody has changed it since, on whatever device. An edit would tell as much as the text that is gone. */

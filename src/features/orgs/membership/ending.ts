@@ -8,7 +8,7 @@ const hour = 3_600_000;
 const day = 24 * hour;
 /** A start, or a computer that wakes up, gets so long to find its network. */
 const grace = 20_000;
-/** One that has its relay again after its lease gets so long for an answer of the organisation's. */
+/** After its lease, a device gets so long to find its relay, and then once more for an answer of the organisation's. */
 const patience = hour / 2;
 
 /** How a work account ends: its organisation removes it, or this device was out of touch for longer than the rules allow. */
@@ -16,7 +16,8 @@ export class OrgEnding extends Family {
   #ending = false;
   /** The organisation has answered that this device's date is wrong, so nobody can tell for how long it was out of touch. */
   #dateIsOff = false;
-  /** When the device had its relay again after its lease, until the organisation answers. */
+  /** When the lease was found to be over, and when the device had its relay again after that, until the organisation answers. */
+  #overSince: number | undefined;
   #backSince: number | undefined;
 
   override load(): void {
@@ -49,6 +50,7 @@ export class OrgEnding extends Family {
 
   heard(): void {
     this.#dateIsOff = false;
+    this.#overSince = undefined;
     this.#backSince = undefined;
   }
 
@@ -69,9 +71,10 @@ export class OrgEnding extends Family {
     // A task that runs without a window does its work and nothing else.
     if (!membership || !start.bootstrapped || membership.seen <= 0 || this.#dateIsOff) return false;
     if (!this.#isOver) return false;
-    // Or whoever comes back from a long holiday could lose all chats to one answer that got lost.
+    // Or whoever comes back from a long holiday could lose all chats to a network that is late, or to one answer that got lost.
+    this.#overSince ??= clock.steady();
     if (relayChannel?.joined) this.joined();
-    if (this.#backSince !== undefined && clock.steady() - this.#backSince < patience) return false;
+    if (clock.steady() - (this.#backSince ?? this.#overSince) < patience) return false;
     return this.#end(membership.name, undefined, { why: "lease", days: membership.leaseDays });
   }
 

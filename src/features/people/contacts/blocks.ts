@@ -103,11 +103,12 @@ export class Blocks extends Family {
 
   /** What they have told meanwhile was turned away: that messages came, which come again, and what they have changed. */
   #catchUp(accountId: string): void {
-    const { controls, gate, redrive } = this.app;
+    const { profile, redrive } = this.app;
     redrive.redriveAnew(accountId);
-    if (!gate.admits(accountId)) return;
-    const ask = () => controls.queueAll([{ to: accountId, ctl: { op: "profile_req" } }]);
-    this.app.aside("profile_req_fail", whenThereIsRoom(this.app, ask));
+    this.app.aside(
+      "profile_req_fail",
+      whenThereIsRoom(this.app, () => profile.ask([accountId])),
+    );
   }
 
   async #decide(accountId: string, parts: BlockedParts): Promise<void> {

@@ -16,7 +16,7 @@ export interface PresenceWord {
 /** "Online" holds this long without being repeated, since a window that is closed says nothing more. */
 const onlineLasts = 100_000;
 
-/** What the relay and a person's own devices have said of them. */
+/** What the relay and a person's own devices have said of them. All times are by the relay's clock. */
 export class PeerPresence {
   #info: PresenceInfo | undefined;
   #sharesLastSeen: boolean;
@@ -66,7 +66,7 @@ export class PeerPresence {
     return online;
   }
 
-  /** `relayAt` is by the clock here. Their own may be wrong, so it counts only where the relay says nothing. */
+  /** Their own clock may be wrong, so it counts only where the relay says nothing. */
   hearWord({ on, at, ls }: PresenceWord, relayAt: number | undefined, now: number): void {
     const time = Math.trunc(Math.min(relayAt ?? at ?? now, now));
     this.#hasSpoken = true;

@@ -17,6 +17,11 @@ export class PresenceAnnouncer extends Family {
   readonly #asked = new OncePer(this.app.clock, 60_000);
   readonly #answered = new OncePer(this.app.clock, 20_000);
 
+  /** Nobody else says it at once: the relay only stops saying "online". */
+  override hangUp(): Promise<void> {
+    return this.announcePause();
+  }
+
   announceOnline(account: string): void {
     const { connection, presence } = this.app;
     if (!presence.inForeground || !presence.sharing.sharesOnlineWith(account) || !this.#reaches(account))

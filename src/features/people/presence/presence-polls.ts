@@ -9,7 +9,7 @@ const mostUnseen = 20;
 /** One for each view that shows somebody. The same person may be in two. */
 type Shown = Set<{ readonly account: string }>;
 
-/** Asks after the people whom the user has in sight, for as long as they do. */
+/** Asks after the people whom the user has in sight, for as long as they do. Whoever is asked about may learn that the user is there. */
 export class PresencePolls extends Family {
   readonly #rows: Shown = new Set();
   readonly #chats: Shown = new Set();
@@ -45,22 +45,22 @@ export class PresencePolls extends Family {
 
   refreshPresence(account: string): void {
     const { presence, relayChannel } = this.app;
-    if (!this.#mayPoll || !this.#isAskedAbout(account)) return;
+    if (!this.#mayPoll || !this.app.gate.admits(account)) return;
     presence.announcer.announceOnline(account);
     if (!presence.knownOf(account).hasSpoken) relayChannel?.queryPresence(account);
     presence.announcer.askPresence(account);
   }
 
   refreshAllPresence(): void {
-    const { conversations, presence, relayChannel } = this.app;
+    const { conversations, gate, presence, relayChannel } = this.app;
     if (!this.#mayPoll) return;
-    const inSight = accountsOf(this.#rows).filter((account) => this.#isAskedAbout(account));
+    const inSight = accountsOf(this.#rows).filter((account) => gate.admits(account));
     const asked =
       this.#rows.size > 0
         ? inSight
         : conversations.all
             .flatMap(({ contact }) => contact.accountId ?? [])
-            .filter((account) => this.#isAskedAbout(account))
+            .filter((account) => gate.admits(account))
             .slice(0, mostUnseen);
     relayChannel?.queryPresenceMany(asked);
     for (const account of inSight) presence.announcer.askPresence(account);
@@ -77,11 +77,6 @@ export class PresencePolls extends Family {
   /** Questions that waited for a connection would push out frames that matter. */
   get #mayPoll(): boolean {
     return this.app.presence.inForeground && this.app.connection.channelJoined;
-  }
-
-  #isAskedAbout(account: string): boolean {
-    const { contacts, requests } = this.app;
-    return contacts.hasContact(account) && !requests.isRequest(account) && !contacts.isOfficial(account);
   }
 
   #repeat(every: number, refresh: () => void): () => void {

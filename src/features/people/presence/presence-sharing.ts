@@ -53,7 +53,7 @@ export class PresenceSharing extends Family {
     return this.#policy.bits.size;
   }
 
-  /** The relay tells everybody or nobody. So it has to be silent as soon as one person mustn't know. */
+  /** The relay tells all friends or nobody. So it has to be silent as soon as one person mustn't know. */
   get presPrivate(): boolean {
     const { blocks, settings } = this.app;
     const hidesFromSomebody = [...this.#policy.bits.values()].some((bits) => bits & hidesOnline);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { presenceSummary } from "./presence-texts.ts";
@@ -54,6 +54,28 @@ test.each([
     true,
     true,
   ]);
+});
+
+test("whom the user hasn't let in never learns that they are there, and a friend learns at once that they have gone", async () => {
+  const { a, b } = await talking();
+  const former = await friendOf(a);
+  const stranger = await a.beside();
+  await stranger.register();
+  const account = idOf(a);
+  await stranger.app.contacts.addContact("", "", account);
+  const sightings = async (wait: number) => {
+    await a.clock.skip(wait);
+    return [b, former, stranger].map(({ app }) => app.presence.presenceFor(account)?.online === true);
+  };
+  showRows(a, b, former);
+  for (const phone of [b, former, stranger]) showRows(phone, a);
+  expect(await sightings(minutes(1))).toEqual([true, true, false]);
+
+  await a.app.conversations.deleteConversation(chatOf(a, former));
+  await a.clock.skip(minutes(5));
+  for (let count = 0; count < 10; count++) expect(await sightings(minutes(1))).toEqual([true, false, false]);
+  await a.stop();
+  expect(await sightings(seconds(1))).toEqual([false, false, false]);
 });
 
 test("hiding tells a blocked person nothing, not even that the user went offline", async () => {
@@ -166,6 +188,28 @@ test.each([5, -5])(
   },
 );
 
+test("whoever was online while the clock here was hours ahead is offline once they hide their window", async () => {
+  const { a, b } = await talking();
+  const account = idOf(b);
+  await a.stop();
+  a.clockLead = hours(5);
+  await a.start();
+  showRows(a, b);
+  showRows(b, a);
+  await a.clock.skip(seconds(30));
+  a.clockLead = 0;
+  await a.clock.skip(seconds(30));
+  expect(isOnline(a, b)).toBe(true);
+  const left = b.clock.now();
+  b.app.presence.setInForeground(false);
+  await b.clock.skip(seconds(5));
+  const gone = { online: false, lastSeen: expect.closeTo(left, -4) };
+  expect(a.app.presence.presenceFor(account)).toEqual(gone);
+  await b.stop();
+  await a.restart();
+  expect(a.app.presence.presenceFor(account)).toEqual(gone);
+});
+
 test("whoever turns from one device to another stays online for their friends", async () => {
   const { a, b } = await talking();
   const tablet = await a.another();
@@ -190,7 +234,7 @@ test("a window that is closed without a word goes offline by itself, and only it
   await a.clock.skip(seconds(10));
   b.app.presence.watch(account, () => heard.push(b.app.presence.presenceFor(account)?.online));
   const end = b.app.listen(() => heard.push("everybody"));
-  b.app.presence.polls.refreshAllPresence();
+  for (const { app } of [a, b]) app.presence.polls.refreshAllPresence();
   await a.clock.settle();
   end();
   await a.kill();

@@ -48,7 +48,7 @@ export class Presence extends Door {
   /** It works both ways: the user is shown only what they share with that person. */
   presenceFor(account: string | undefined): PresenceInfo | undefined {
     if (!account || !this.sharing.sharesOnlineWith(account)) return undefined;
-    const info = this.knownOf(account).at(this.app.clock.now());
+    const info = this.knownOf(account).at(this.app.connection.sharedNow);
     return info && !this.sharing.sharesLastSeenWith(account) ? { ...info, lastSeen: undefined } : info;
   }
 
@@ -70,19 +70,18 @@ export class Presence extends Door {
 
   /** An answer of the relay. `online` is null for somebody who hides from it. */
   handlePresence({ account_id, online, kv }: Json): void {
-    const { clock, conversations, peerDevices } = this.app;
+    const { connection, conversations, peerDevices } = this.app;
     const account = readAccountName(account_id);
     if (!account || !conversations.byAccount(account)) return;
     peerDevices.onPeerKeymapVersion(account, kv);
     const peer = online === null ? undefined : this.knownOf(account);
-    this.polls.countAnswer(peer?.hearRelay(online === true, clock.now()) ?? false);
+    this.polls.countAnswer(peer?.hearRelay(online === true, connection.sharedNow) ?? false);
     if (peer) this.#keep(account, peer);
   }
 
   onPresCtl(account: string, word: PresenceWord, relayAt: number | undefined): void {
-    const { clock, connection } = this.app;
     const peer = this.knownOf(account);
-    peer.hearWord(word, relayAt === undefined ? undefined : connection.fromShared(relayAt), clock.now());
+    peer.hearWord(word, relayAt, this.app.connection.sharedNow);
     this.#keep(account, peer);
   }
 
@@ -97,11 +96,11 @@ export class Presence extends Door {
 
   /** Also when "online" lapses, of which no event tells. A timer that finds it renewed waits on. */
   #show(account: string, peer: PeerPresence): void {
-    const { clock } = this.app;
+    const { clock, connection } = this.app;
     this.#watchers.get(account)?.changed();
     const { lapsesAt } = peer;
-    if (lapsesAt === undefined || lapsesAt <= clock.now() || this.#lapses.has(account)) return;
-    const timer = clock.at(lapsesAt, () => {
+    if (lapsesAt === undefined || lapsesAt <= connection.sharedNow || this.#lapses.has(account)) return;
+    const timer = clock.at(connection.fromShared(lapsesAt), () => {
       this.#lapses.delete(account);
       this.#show(account, peer);
     });

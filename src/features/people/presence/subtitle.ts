@@ -5,7 +5,7 @@ import { formatLastSeen } from "#ui/language/time-labels.ts";
 
 /** What stands below the name of a chat. That a single person types is shown among the messages. */
 export function subtitleOf(
-  { clock, contacts, presence }: AppState,
+  { connection, contacts, presence }: AppState,
   { contact, group, typers }: Conversation,
   lang: Lang,
 ): Words | undefined {
@@ -13,7 +13,7 @@ export function subtitleOf(
     if (contacts.isOfficial(contact.accountId)) return "Official Handle";
     if (presence.isOnline(contact)) return "Online";
     const lastSeen = presence.presenceFor(contact.accountId)?.lastSeen;
-    return lastSeen === undefined ? undefined : ["{0}", formatLastSeen(lastSeen, clock.now(), lang)];
+    return lastSeen === undefined ? undefined : ["{0}", formatLastSeen(lastSeen, connection.sharedNow, lang)];
   }
   const { ended = false, members = [] } = group ?? {};
   if (typers.size === 0 && ended) return "Group ended";

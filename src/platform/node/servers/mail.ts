@@ -34,7 +34,9 @@ export async function sendMail(
       }),
     });
   } catch (error) {
-    throw isLate ? new PlatformError("timeout", "the mail server took too long") : failureOf(error);
+    throw isLate && socket
+      ? new PlatformError("unanswered", "the mail server took too long")
+      : failureOf(error);
   } finally {
     timer.stop();
     await socket?.close();

@@ -18,8 +18,8 @@ export interface FormSheetProps<Fields> {
   confirmLabel: Words;
   /** What the fields hold at first. */
   initial: Fields;
-  /** Draws the fields, and tells by `change` what they hold from now on. */
-  form: (fields: Fields, change: (fields: Fields) => void) => ReactNode;
+  /** Draws the fields, and tells by `change` what they hold from now on. `enter` does what the button does. */
+  form: (fields: Fields, change: (fields: Fields) => void, enter: () => void) => ReactNode;
   /** Gives what is wrong, and the sheet stays; or nothing when it is done. */
   submit: (fields: Fields) => Promise<Words | undefined>;
 }
@@ -61,7 +61,7 @@ function FormSheet<Fields>({
         <SheetCloseButton />
       </div>
       {note !== undefined && <Text {...worded(note)} as="p" className={styles.note} />}
-      {form(fields, change)}
+      {form(fields, change, run)}
       {problem !== undefined && <Text {...worded(problem)} as="p" role="alert" className={styles.problem} />}
       <VelmuraButtonBar>
         <DialogPrimaryAction label={confirmLabel} busy={busy} onPressed={run} />

@@ -39,8 +39,8 @@ export async function velmuraPrompt(
     note,
     confirmLabel,
     initial,
-    form: (text, change) => (
-      <TextField name={title} value={text} onChange={change} autofocus bare {...field} />
+    form: (text, change, enter) => (
+      <TextField name={title} value={text} onChange={change} onEnter={enter} autofocus bare {...field} />
     ),
     submit: async (written) => {
       const text = written.trim();

@@ -103,9 +103,10 @@ test("each refusal has its own words, and a damaged answer is an empty one", asy
     [[401, { error: "stale" }], "auth", "clock is off"],
     [[401], "auth", "did not accept this device’s key"],
     [[404], "not_found", "no longer on"],
-    [[409, { error: "exists" }], "network", "(409)"],
+    [[409, { error: "exists" }], "refused", "(409)"],
+    [[500], "network", "(500)"],
     [[413, { error: "too_large" }], "too_large", "Messages only"],
-    [[429], "refused", "slow down"],
+    [[429], "network", "slow down"],
     [[507, { error: "no_room" }], "space", "Delete older ones"],
   ] as const;
   for (const [answer, code, message] of cases) {

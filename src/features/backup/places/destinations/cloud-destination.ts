@@ -19,7 +19,7 @@ import {
   type OnProgress,
   type RemoteBackup,
 } from "../destination.ts";
-import { inWords, refuseShort, type Sentences } from "./failures.ts";
+import { codeOfStatus, inWords, refuseShort, type Sentences } from "./failures.ts";
 
 const longestReply = 32 * 1_048_576;
 const linksAtOnce = 64;
@@ -278,14 +278,14 @@ function refusalOf(status: number, word = ""): BackupDestError {
       `${cloud} does not take backups this large. Choose “Messages only”, or add a place of your own.`,
     );
   if (status === 429)
-    return new BackupDestError("refused", `${cloud} asked us to slow down. The backup is tried again later.`);
+    return new BackupDestError("network", `${cloud} asked us to slow down. The backup is tried again later.`);
   if (status === 507)
     return new BackupDestError(
       "space",
       `There is no room for this backup on ${cloud}. Delete older ones there that you no longer need.`,
     );
   return new BackupDestError(
-    "network",
+    codeOfStatus(status),
     `${cloud} could not take the backup right now (${status}). It is tried again later.`,
   );
 }

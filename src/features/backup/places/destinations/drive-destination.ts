@@ -16,7 +16,7 @@ import {
   type OnProgress,
   type RemoteBackup,
 } from "../destination.ts";
-import { inWords, refuseShort, type Sentences, tooManyFiles } from "./failures.ts";
+import { codeOfStatus, inWords, refuseShort, type Sentences, tooManyFiles } from "./failures.ts";
 import { GoogleDriveAuth } from "./google-drive.ts";
 
 const chunkSize = 8_388_608;
@@ -266,6 +266,6 @@ function refusalOf({ body, status }: Reply): BackupDestError {
     );
   if (status === 404) return say("not_found", notThere);
   if (status === 429 || is("rateLimitExceeded", "userRateLimitExceeded"))
-    return say("refused", "Google Drive asked us to slow down. The backup is tried again later.");
-  return say(status >= 500 ? "network" : "refused", `Google Drive refused the request (${status}).`);
+    return say("network", "Google Drive asked us to slow down. The backup is tried again later.");
+  return say(codeOfStatus(status), `Google Drive refused the request (${status}).`);
 }

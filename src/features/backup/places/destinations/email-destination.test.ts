@@ -1,7 +1,8 @@
 import type { SMTPServerOptions } from "smtp-server";
 import { expect, test } from "vitest";
+import { minutes } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
-import { archive } from "#test/servers/destination-promises.ts";
+import { archive, inItsTime } from "#test/servers/destination-promises.ts";
 import { mailServer } from "#test/servers/mail-server.ts";
 import { destinationFor } from "../destination-for.ts";
 
@@ -50,4 +51,21 @@ test("one that is too large, or that nobody may send, isn't, and the user learns
   await expect(destination().upload(path, backup)).rejects.toThrow(
     "This backup is 18 MB; email carries at most 18 MB.",
   );
+});
+
+test("a server that takes too long over a letter may deliver it, and one that isn't reached can't", async () => {
+  let begun = () => {};
+  const hasBegun = new Promise<void>((resolve) => {
+    begun = resolve;
+  });
+  const slow = await mailbox({ onData: (stream) => void stream.resume().once("end", begun) });
+  const silent = await mailbox({}, { ssl: "1" });
+  const sent = slow.destination().upload((await archive(slow.phone, 6)).path, backup);
+  const late = expect(sent).rejects.toMatchObject({ code: "refused" });
+  await hasBegun;
+  await slow.phone.clock.skip(minutes(5));
+  await late;
+  // It waits for TLS to begin later, so no connection comes about.
+  const unsent = silent.destination().upload((await archive(silent.phone, 6)).path, backup);
+  await expect(inItsTime(silent.phone, unsent, minutes(1))).rejects.toMatchObject({ code: "network" });
 });

@@ -21,6 +21,11 @@ export async function inWords<Result>(sentences: Sentences, work: () => Promise<
   }
 }
 
+/** For an answer without a meaning of its own: what a server says while it has passing trouble, or is asked too often, isn't a no. */
+export function codeOfStatus(status: number): "network" | "refused" {
+  return status === 429 || status >= 500 ? "network" : "refused";
+}
+
 /** Nothing that begins another line may reach a server that reads line by line. */
 export function refuseLines(...settings: (string | undefined)[]): void {
   if (settings.some((text) => text && /[\r\n\0]/.test(text)))

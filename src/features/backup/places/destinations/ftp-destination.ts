@@ -68,7 +68,7 @@ export class FtpDestination implements BackupDestination {
       await this.#makeFolders(session);
       await this.#removeAbandoned(session).catch((error) => {
         // Not every server lists hidden files.
-        if (!(error instanceof BackupDestError && error.code === "refused")) throw error;
+        if (!(error instanceof BackupDestError)) throw error;
       });
       await session.store(unfinished, path, (sent) => onProgress?.(sent, total));
       const size = await session.cmd(`SIZE ${unfinished}`);

@@ -256,7 +256,9 @@ function refusalOf({ code }: FtpReply): BackupDestError {
       "refused",
       "Your server refused the file operation. Check the folder and its permissions.",
     );
-  return new BackupDestError("refused", `Your server refused the request (${code}).`);
+  // The protocol keeps these numbers for what passes, such as too many users at once.
+  const passes = code >= 400 && code < 500;
+  return new BackupDestError(passes ? "network" : "refused", `Your server refused the request (${code}).`);
 }
 
 function notLetIn(): BackupDestError {

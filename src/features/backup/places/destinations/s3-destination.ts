@@ -11,7 +11,14 @@ import {
   type RemoteBackup,
 } from "../destination.ts";
 import type { PlaceSettings } from "../place.ts";
-import { inWords, refuseShort, type Sentences, serverAddress, tooManyFiles } from "./failures.ts";
+import {
+  codeOfStatus,
+  inWords,
+  refuseShort,
+  type Sentences,
+  serverAddress,
+  tooManyFiles,
+} from "./failures.ts";
 import { SigV4 } from "./sig-v4.ts";
 import { elementsOf, textIn } from "./xml-reply.ts";
 
@@ -217,7 +224,7 @@ export class S3Destination implements BackupDestination {
       const sent = await this.#send("PUT", key, { query, headers, file, onSent, hash: unsigned });
       return { status: sent.status, tag: sent.headers.etag ?? "", body: await textOf(sent) };
     });
-    if (answer.status >= 500)
+    if (answer.status >= 500 && answer.status !== 507)
       throw new BackupDestError("network", `Your storage had a problem (${answer.status}).`);
     if (answer.status !== 200) throw refusalOf(answer.status, answer.body);
     return answer.tag;
@@ -315,6 +322,9 @@ function refusalOf(status: number, body: string): BackupDestError {
       "network",
       "This device’s clock is off by more than fifteen minutes. Set the time automatically, then try again.",
     );
+  // Some say so with a status that otherwise means a wrong key.
+  if (is("EntityTooLarge", "QuotaExceeded") || status === 507)
+    return say("space", "Your storage is out of space.");
   if (status === 403 || status === 401 || is("InvalidAccessKeyId", "SignatureDoesNotMatch"))
     return say(
       "auth",
@@ -322,13 +332,11 @@ function refusalOf(status: number, body: string): BackupDestError {
     );
   if (is("NoSuchBucket")) return say("config", "That bucket does not exist on your storage.");
   if (status === 404) return say("not_found", "That backup is not on your storage any more.");
-  if (is("EntityTooLarge", "QuotaExceeded") || status === 507)
-    return say("space", "Your storage is out of space.");
   if (status === 301 || is("PermanentRedirect", "AuthorizationHeaderMalformed"))
     return say("config", "The region does not match the bucket. Check the region in the storage settings.");
   // What a server calls its codes is shown, so it may not be a text of its own.
   const named = /^\w{1,60}$/.test(code) ? `${status} ${code}` : String(status);
-  return say("refused", `Your storage refused the request (${named}).`);
+  return say(codeOfStatus(status), `Your storage refused the request (${named}).`);
 }
 
 const marks: Readonly<Record<string, string>> = {

@@ -10,7 +10,7 @@ import {
   type RemoteBackup,
 } from "../destination.ts";
 import type { PlaceSettings } from "../place.ts";
-import { inWords, refuseShort, type Sentences, serverAddress } from "./failures.ts";
+import { codeOfStatus, inWords, refuseShort, type Sentences, serverAddress } from "./failures.ts";
 import { elementsOf, textIn } from "./xml-reply.ts";
 
 const question =
@@ -210,6 +210,6 @@ const refusals: Readonly<Record<number, readonly [BackupDestCode, string]>> = {
 
 function refusalOf(status: number): BackupDestError {
   return new BackupDestError(
-    ...(refusals[status] ?? ["refused", `Your server refused the request (${status}).`]),
+    ...(refusals[status] ?? [codeOfStatus(status), `Your server refused the request (${status}).`]),
   );
 }

@@ -70,7 +70,7 @@ test("messages are reacted to, edited, and deleted in three ways", async () => {
   await press("Save");
   await page.getByText("The disk is full.").waitFor();
   velmura.disk.free();
-  await press("Save");
+  await edited.press("Enter");
   await both().toEqual(["one,two,three,four", "one,two,three,four👍"]);
 
   await holdTimers(page, undoLasts);

@@ -2,8 +2,9 @@ import { expect, test, vi } from "vitest";
 import { readJsonObject } from "#core/json.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import type { Message } from "#records/message.ts";
-import { seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { friends, storedAt } from "#test/friends.ts";
+import { groupChat, makeGroup, writtenAt } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { Visit } from "../../visit.ts";
@@ -46,6 +47,44 @@ test("what is armed goes with one text and with no other", async () => {
     { text: "timed", reply: "Old", rw: "in7", ttl: 3600 },
     { text: "too late", ttl: 3600 },
   ]);
+});
+
+test("no answer brings the others the words that were taken back from them", async () => {
+  const { a, b, atA } = await friends();
+  const gid = await makeGroup(a, [b]);
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  for (const chat of [atA, groupChat(a, gid)]) {
+    const { draft } = new Visit(a.app, chat);
+    const arm = async () => {
+      await a.app.outgoing.sendMessage(chat, "secret");
+      await a.clock.settle();
+      draft.armReply(chat.messages.at(-1) as Message);
+      const noticed = a.app.until(() => draft.oneShot.reply === undefined);
+      return { message: chat.messages.at(-1) as Message, noticed };
+    };
+    const here = await arm();
+    a.wire.cut();
+    await a.app.messages.deleteForThem(chat, here.message);
+    // What shows above the field has gone by now.
+    await here.noticed;
+    a.wire.mend();
+    draft.type("to myself");
+    draft.send();
+    await a.clock.skip(minutes(1));
+    const there = await arm();
+    const copy = tablet.app.conversations.all
+      .flatMap((one) => one.messages.map((message) => [one, message] as const))
+      .find(([, { wireId }]) => wireId === there.message.wireId);
+    if (copy) await tablet.app.messages.deleteForThem(...copy);
+    await a.clock.skip(minutes(1));
+    await draft.oneShot.spendReply(async (reply) => {
+      expect(reply).toBeUndefined();
+      return true;
+    });
+  }
+  for (const texts of [await storedAt(b, a), await writtenAt(b, gid)])
+    expect(texts.map(({ replyToText, text }) => [text, replyToText])).toEqual([["to myself", undefined]]);
 });
 
 test("what was typed waits for the next visit as it was, until it is sent or wiped", async () => {

@@ -42,10 +42,10 @@ export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
 }
 
 /** Empty for somebody who is online, since the mark before it says so. Nothing when it isn't known. */
-function lastSeenLine({ clock, presence }: AppState, contact: Contact, lang: Lang): string | undefined {
+function lastSeenLine({ connection, presence }: AppState, contact: Contact, lang: Lang): string | undefined {
   if (presence.isOnline(contact)) return "";
   const lastSeen = presence.presenceFor(contact.accountId)?.lastSeen;
-  return lastSeen === undefined ? undefined : formatLastSeen(lastSeen, clock.now(), lang);
+  return lastSeen === undefined ? undefined : formatLastSeen(lastSeen, connection.sharedNow, lang);
 }
 
 export function line2(app: AppState, chat: Conversation, last: Message | undefined): string {

@@ -230,7 +230,7 @@ function noteTakenBack({ conversations, takenBack }: AppState, { chat, content, 
   if (!wire || asObject(content.ctl)?.op !== "unsend") return;
   // Where the user's other devices are told something else, the message stays with the user.
   if (asObject(content.siblings) && conversations.byId(chat)) takenBack.keep(chat, wire);
-  else takenBack.note(wire);
+  else takenBack.note(chat, wire);
 }
 
 /**
@@ -256,19 +256,26 @@ function groupCopy(
   return to === wholeGroup && group && copy ? { grp: { id: group.id, e: group.epoch }, ...copy } : undefined;
 }
 
+/** What tells the user's other devices something about a message. */
+export function copyAbout(
+  app: AppState,
+  conversation: Conversation,
+  wire: string,
+  copy: Json | undefined,
+): OutboxItem[] {
+  const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+  const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
+  return to !== undefined && told ? app.outbox.copyOf({ chat, to, wire }, told) : [];
+}
+
 /** What the user's other devices were told when the message left, and when it was taken back from the others, once more. */
 export function copyAnew(app: AppState, conversation: Conversation, message: Message): OutboxItem[] {
-  const { connection, outbox, takenBack } = app;
-  const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+  const { connection, takenBack } = app;
   const { wireId: wire = "" } = message;
-  const copyOf = (copy: Json | undefined) => {
-    const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
-    return to !== undefined && told ? outbox.copyOf({ chat, to, wire }, told) : [];
-  };
-  const text = copyOf(copyBody(message, connection.sharedNow));
+  const text = copyAbout(app, conversation, wire, copyBody(message, connection.sharedNow));
   if (!takenBack.has(wire)) return text;
   // The same name each time, since repeats are counted by it.
-  const withdrawn = copyOf({ ctl: { op: "withdrawn", target: wire } });
+  const withdrawn = copyAbout(app, conversation, wire, { ctl: { op: "withdrawn", target: wire } });
   return [...text, ...withdrawn.map((item) => ({ ...item, id: `withdrawn ${wire}` }))];
 }
 

@@ -1,0 +1,106 @@
+import { mkdir, rm, symlink } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { hours, minutes } from "#test/clock.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { bucket, bucketKey } from "#test/servers/bucket.ts";
+import { mailServer } from "#test/servers/mail-server.ts";
+import { UserHome } from "#test/user-home.ts";
+// The clock can't see it being loaded by the first run.
+import "../places/destination-for.ts";
+import { usualPlan } from "./backup-plan.ts";
+
+/** Whatever day it is, its time doesn't come today or tomorrow. */
+const inThreeDays = { ...usualPlan, freq: "weekly", weekday: (new Date().getDay() + 3) % 7 || 7 } as const;
+
+const sealed = ({ log }: Phone) => log.filter((line) => line.includes("[backup] export_ok")).length;
+
+/** Hour by hour. Servers may take some real time for each backup. */
+async function pass({ app, clock }: Phone, count: number): Promise<void> {
+  for (let hour = 0; hour < count; hour++) {
+    await clock.jump(hours(1));
+    await app.backups.run.underWay;
+  }
+}
+
+async function withBucket() {
+  const server = await bucket();
+  const [phone] = await phones(1, { registered: true });
+  const s = { endpoint: server.url, bucket: "backups", access: bucketKey.access };
+  const { id } = await phone.app.backups.places.addBackupPlace("s3", s, bucketKey.secret);
+  return { ...server, id, phone };
+}
+
+test.each([
+  [507, ""],
+  [403, "<Error><Code>QuotaExceeded</Code></Error>"],
+])("a full storage that answers %i %s is sent no backup each hour, and one the next day", async (...full) => {
+  const { id, objects, phone, refusals } = await withBucket();
+  const { places, schedule } = phone.app.backups;
+  refusals.PUT = full;
+  await schedule.setBackupPlan(inThreeDays);
+  await pass(phone, 12);
+  expect(places.placeStatus.get(id)).toMatchObject({ code: "space", err: "Your storage is out of space." });
+  expect(sealed(phone)).toBe(1);
+  refusals.PUT = undefined;
+  await pass(phone, 14);
+  expect([places.isFailing(id), objects.size]).toEqual([false, 1]);
+});
+
+test("a mail server that refuses a letter as too large gets the next one a day later", async () => {
+  let letters = 0;
+  const { ca, port } = await mailServer({
+    onData: (stream, _, done) => {
+      letters++;
+      stream.resume().once("end", () => done(Object.assign(new Error("too large"), { responseCode: 552 })));
+    },
+  });
+  const build = { dialler: { localhost: { address: "127.0.0.1", ca } } };
+  const [phone] = await phones(1, { registered: true, build });
+  const { places, schedule } = phone.app.backups;
+  const s = { host: "localhost", port: `${port}`, user: "ana@example.org", to: "box@example.org" };
+  await places.addBackupPlace("email", s, "pw");
+  await schedule.setBackupPlan(inThreeDays);
+  await pass(phone, 12);
+  expect(letters).toBe(1);
+  await pass(phone, 14);
+  expect(letters).toBe(2);
+});
+
+test("a drive that isn't plugged in at the planned hour has its backup soon after it is, and nobody else gets a new one", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { clock, platform, relay } = phone;
+  const { places, schedule } = phone.app.backups;
+  const { home } = new UserHome(phone);
+  const drive = join(phone.folder, "drive");
+  const chosen = await platform.backupFolders.passFor("downloads");
+  await rm(join(home, "Downloads"), { recursive: true });
+  await symlink(drive, join(home, "Downloads"));
+  const folder = await places.addBackupPlace("folder", { ...chosen });
+  await places.addBackupPlace("cloud", { region: "eu" });
+  await schedule.setBackupPlan(inThreeDays);
+  await clock.skip(hours(5));
+  expect([places.isFailing(folder.id), sealed(phone)]).toEqual([true, 1]);
+  const inCloud = () => relay.cloud.store.all("SELECT name FROM backups WHERE whole");
+  const [before, next] = [inCloud(), schedule.nextBackupAt];
+  await mkdir(drive);
+  await clock.skip(hours(1) + minutes(1));
+  expect(places.isFailing(folder.id)).toBe(false);
+  expect([inCloud(), schedule.nextBackupAt]).toEqual([before, next]);
+});
+
+test.each([503, 429])(
+  "a storage that has answered %i while another place got its backup has its own within the hour",
+  async (status) => {
+    const { id, phone, refusals } = await withBucket();
+    const { places, schedule } = phone.app.backups;
+    await places.addBackupPlace("cloud", { region: "eu" });
+    refusals.GET = [status, ""];
+    await schedule.setBackupPlan(inThreeDays);
+    await phone.clock.skip(hours(2));
+    expect([places.isFailing(id), sealed(phone)]).toEqual([true, 1]);
+    refusals.GET = undefined;
+    await phone.clock.skip(hours(1) + minutes(1));
+    expect(places.isFailing(id)).toBe(false);
+  },
+);
