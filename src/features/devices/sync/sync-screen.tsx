@@ -1,6 +1,6 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
-import { CardNote, GlassCard } from "#ui/elements/cards.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { scanCode } from "#ui/scan/scan-code.ts";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
@@ -11,7 +11,6 @@ import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { deviceIcon } from "../device-icon.ts";
-import { devicesUnknown } from "../screen/device-texts.ts";
 import { openDevices } from "../screen/open-devices.ts";
 import { otherDevice } from "./device-label.ts";
 import styles from "./sync.module.css";
@@ -42,7 +41,6 @@ function Choose() {
   const { linking } = useAppState();
   const { devices } = here.app;
   const siblings = useApp(({ devices }) => devices.ownDevices) && devices.siblingDevices();
-  const areKnown = useApp(({ devices }) => devices.deviceApproval !== undefined);
   const show = useAction(() => linking.sync.startLanSyncListen());
   const scan = useAction(async () => {
     const code = await scanCode(here);
@@ -67,8 +65,6 @@ function Choose() {
             );
           })}
         </ListPanel>
-      ) : !areKnown ? (
-        <CardNote text={devicesUnknown} />
       ) : (
         <GlassCard inset={18} radius={12}>
           <div className={styles.none}>
