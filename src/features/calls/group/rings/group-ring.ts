@@ -102,7 +102,10 @@ export class GroupRing extends Family {
     }
     if (message.kind === "invite" && this.#isStale(message, relayAt)) {
       if (this.app.connection.isClockDoubtful) this.app.aside("clock_fail", this.#hearAgain(control));
-      else if (engine.cid !== cid) this.#over(gid, cid, "noAnswer");
+      else {
+        this.app.calls.answering.forget(callCid(cid));
+        if (engine.cid !== cid) this.#over(gid, cid, "noAnswer");
+      }
       return;
     }
     const known = engine.infoFor(gid)?.cid;
