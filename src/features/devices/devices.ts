@@ -47,8 +47,8 @@ export class Devices extends ThisDevice {
   rotationOpen = false;
   /** How many an account may have; a guess until the relay has told. */
   deviceLimit = 16;
-  /** New devices have to be let in by one that is there. */
-  deviceApproval = false;
+  /** New devices have to be let in by one that is there. Nothing until the relay has told of the account's devices in this run. */
+  deviceApproval: boolean | undefined;
   deviceRequests: readonly DeviceRequest[] = [];
   /** Without the words: a device was removed, and only one with the words can take it off the signed list. */
   removalUnfinished = false;
@@ -165,6 +165,7 @@ export class Devices extends ThisDevice {
   override accountForgotten(): void {
     super.accountForgotten();
     this.#ownDevices = [];
+    this.deviceApproval = undefined;
   }
 
   override async load(): Promise<void> {
