@@ -40,7 +40,7 @@ export class GroupLetters extends Family {
 
   /** For every letter with "grp", whether it came pairwise or under its sender's chain. Done once what it says is kept. */
   async handleGroupIncoming(letter: Letter): Promise<void> {
-    const { groups, incoming, log, relayAccountId, rows, zidure } = this.app;
+    const { gate, groups, incoming, log, relayAccountId, rows, zidure } = this.app;
     const { body, from } = letter;
     const mark = readGroupMark(body.grp);
     if (!mark) return log("group", "letter_malformed", { from: shortId(from) });
@@ -62,7 +62,8 @@ export class GroupLetters extends Family {
     if (hasContent(body)) await this.#takeInTurn(mark, letter);
     const isExchange = Object.hasOwn(body, "gsk") || Object.hasOwn(body, "gskq");
     const isFellow = !isOwn && isMember(groups.groupOf(mark.id), from);
-    if (isFellow && !letter.underChain && !isExchange) groups.exchange.gkTell(from);
+    if (isFellow && !letter.underChain && !isExchange && gate.admits(from, "member"))
+      groups.exchange.gkTell(from);
   }
 
   /** Does here what another device of the user did in a group. */

@@ -53,10 +53,12 @@ export class Disappearing extends Family {
   /** The user's choice, which holds at once: the other side follows it. Gives why it may not be. */
   async setDisappearing(conversation: Conversation, seconds: number): Promise<string | undefined> {
     const { id } = conversation.contact;
-    const { controls, outgoing, rows, secureStore } = this.app;
+    const { controls, outgoing, requests, rows, secureStore } = this.app;
     const refusal = this.refusalFor(conversation);
     if (refusal) return refusal;
     const [before, setBefore] = [this.chosenFor(id), rows.timerSetAt.get(id)];
+    // Only a group's admins set its timer, and all members have to follow it.
+    if (conversation.group) requests.acceptRequest(conversation);
     const sec = Math.max(0, seconds);
     const at = nextTime(this.app, setBefore);
     rows.timerSetAt.set(id, at);
