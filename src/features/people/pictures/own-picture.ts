@@ -54,8 +54,8 @@ export class OwnPicture extends Family implements Retriable {
     const { name } = told;
     const { avatars, devices, program, relay } = this.app;
     const path = avatars.myAvatarPath;
-    const isAlone = devices.ownDevices.length > 0 && devices.siblingDevices().length === 0;
-    const picture = path && !isAlone && this.value?.name === name && (await avatars.files.read(path));
+    const picture =
+      path && devices.hasOthers !== false && this.value?.name === name && (await avatars.files.read(path));
     if (!picture) return undefined;
     const { blob, keyB64: key } = await program.platform.seals.seal(picture);
     return { name, blob: { blobId: await relay.uploadBlob("image/jpeg", blob, 1), key } };
