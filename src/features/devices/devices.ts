@@ -4,7 +4,9 @@ import { Rounds } from "#core/serial.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { perhapsDone } from "#features/security/sign-in/account-control-sentence.ts";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
+import { insist, mayBeDone } from "#net/api/insist.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
@@ -369,17 +371,16 @@ export class Devices extends ThisDevice {
     }
     try {
       if (device !== this.deviceId) await this.deviceToken();
-      await relay.revokeDevice(device);
+      await insist(() => relay.revokeDevice(device));
     } catch (error) {
       logError(log, "device_revoke_fail", error);
       if (error instanceof RelayException) {
         const sentence = accountPin.accountControlSentence(error);
         return sentence ?? `The relay did not remove the device (${error.message}).`;
       }
-      // Only the answer may have been lost.
-      const isTold = device !== this.deviceId && (await this.refreshDevices());
-      if (!isTold || this.ownDevices.some(({ device_id }) => device_id === device))
-        return "The device was not revoked: the relay could not be reached. Try again when you are online.";
+      return mayBeDone(error)
+        ? perhapsDone
+        : "The device was not revoked: the relay could not be reached. Try again when you are online.";
     }
     log("device", "revoked", { id: shortId(device) });
     if (device === this.deviceId) this.forgetRecord();

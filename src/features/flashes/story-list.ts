@@ -72,9 +72,12 @@ export class StoryList extends Family {
     return [...unviewed, ...viewed];
   }
 
-  /** The same, apart from each other. */
+  /** The same, apart from each other. Whoever has no chat here couldn't be blocked in it either, so theirs wait for one. */
   get authorsByNews(): { unviewed: string[]; viewed: string[] } {
-    const others = this.#items.filter((item) => !item.mine && this.isLive(item));
+    const { contacts } = this.app;
+    const others = this.#items.filter(
+      (item) => !item.mine && this.isLive(item) && contacts.hasContact(item.author),
+    );
     const unviewed = new Set(others.filter(({ viewed }) => !viewed).map(({ author }) => author));
     const all = new Set(others.map(({ author }) => author));
     return { unviewed: [...unviewed], viewed: [...all].filter((author) => !unviewed.has(author)) };
