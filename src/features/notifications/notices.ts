@@ -142,7 +142,7 @@ export class Notices extends Door {
     const chat = nameOf(contact);
     this.wake.noteWakeLanding(conversation);
     if (this.#isHidden || connection.eraseAt !== undefined) return;
-    const isCovered = requests.isRequest(contact.accountId) || safety.texts.isKeptFromSight(text ?? "");
+    const isCovered = requests.waits(conversation) || safety.texts.isKeptFromSight(text ?? "");
     const words = isCovered ? undefined : text;
     this.speak(conversation, lineOf(program.lang, words, edit), wireId);
     if (!program.platform.notices.allowed) return;
