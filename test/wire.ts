@@ -12,10 +12,13 @@ interface Line {
 export class Wire {
   /** Set it to listen in: what clients send from then on, by their connections. */
   heard: Map<object, string> | undefined;
-  #state: "whole" | "cut" | "swallowing" = "whole";
+  #state: "whole" | "cut" | "refusing" | "swallowing" = "whole";
   #lines = new Set<Line>();
   #server = createServer({ noDelay: true }, (near) => this.#accept(near));
-  #listening = once(this.#server.listen(0, "127.0.0.1"), "listening");
+  #port = 0;
+  #listening = once(this.#server.listen(0, "127.0.0.1"), "listening").then(() => {
+    this.#port = (this.#server.address() as AddressInfo).port;
+  });
   #to: URL;
 
   /** `moved` is called whenever something passes. */
@@ -33,13 +36,20 @@ export class Wire {
   /** What clients connect to in place of the server. */
   async url(): Promise<string> {
     await this.#listening;
-    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+    return `http://127.0.0.1:${this.#port}`;
   }
 
   /** Both ends see every connection close, and new ones close at once. */
   cut(): void {
     this.#state = "cut";
     for (const line of this.#lines) this.#close(line);
+  }
+
+  /** As without a network: both ends see every connection close, and nobody can open one. */
+  refuse(): void {
+    this.cut();
+    this.#state = "refusing";
+    this.#server.close();
   }
 
   /** Bytes go in, nothing comes out, and neither end sees anything close. New connections open and stay silent. */
@@ -63,6 +73,7 @@ export class Wire {
 
   /** New connections work again. What was swallowed stays lost, and the connections that lost it are closed. */
   mend(): void {
+    if (this.#state === "refusing") this.#server.listen(this.#port, "127.0.0.1");
     this.#state = "whole";
     for (const line of this.#lines) if (line.broken) this.#close(line);
   }

@@ -73,7 +73,7 @@ export class Lost {
       this.#flagDue(account);
       blocks.refuse(account, id);
       // One that hasn't registered yet shares the tries of all who sign in.
-      const device = devices.find(account, id) ?? { account, id: "", settles_at: 0 };
+      const device = devices.find(account, id) ?? { account, id: "", label: "", settles_at: 0 };
       if (pins.has(account)) pins.expect(device, call.body.maybeText("pin"));
       const reports = store.all<Report>("DELETE FROM lost_devices WHERE account = ? RETURNING *", account);
       // A device that hasn't heard of its flag yet is spared too.

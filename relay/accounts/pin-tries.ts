@@ -1,6 +1,10 @@
+import type { Device } from "../devices/devices.ts";
 import type { Relay } from "../relay.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day, iso } from "../server/times.ts";
+
+/** The device that types a PIN. One that hasn't registered has no id. */
+export type Asker = Pick<Device, "id" | "label">;
 
 const most = 5;
 const lockTime = day;
@@ -22,8 +26,8 @@ export class PinTries {
     this.relay.store.run("DELETE FROM pin_tries WHERE account = ? AND device = ''", account);
   }
 
-  /** Refuses a wrong try, and any try for a day after the last one. */
-  count(account: string, device: string, right: boolean): void {
+  /** Refuses a wrong try, and any try for a day after the last one. `by` is the device that makes it, where that is known. */
+  count(account: string, device: string, right: boolean, by?: Asker): void {
     const { clock, notices, store } = this.relay;
     const left = this.left(account, device);
     if (left === 0) throw this.#locked(account, device);
@@ -35,7 +39,10 @@ export class PinTries {
     const now = clock.now();
     store.run("INSERT OR REPLACE INTO pin_tries VALUES (?, ?, ?, ?)", account, device, wrong, now);
     const locked = wrong === most ? this.#locked(account, device) : undefined;
-    if (device === "") notices.write(account, locked ? "pin_locked" : "pin_wrong", locked?.more ?? {});
+    if (device === "") {
+      const who = by?.id && { device_id: by.id, label: by.label };
+      notices.write(account, locked ? "pin_locked" : "pin_wrong", { ...locked?.more, ...who });
+    }
     throw locked ?? new Refusal(403, "pin_wrong", { tries_left: left - 1 });
   }
 

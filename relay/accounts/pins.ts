@@ -8,7 +8,7 @@ import type { Calls, Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day, iso } from "../server/times.ts";
-import { PinTries } from "./pin-tries.ts";
+import { type Asker, PinTries } from "./pin-tries.ts";
 import { readProofs } from "./proofs.ts";
 
 interface Pin {
@@ -203,14 +203,12 @@ export class Pins {
   }
 
   /** Refuses a device without the right PIN. */
-  expect(
-    { account, id, settles_at }: Pick<Device, "account" | "id" | "settles_at">,
-    given: string | undefined,
-  ): void {
+  expect(device: Asker & Pick<Device, "account" | "settles_at">, given: string | undefined): void {
+    const { account, id, settles_at } = device;
     const pin = this.#existing(account);
     // New devices share one count of tries with all who sign in, or each would bring fresh tries.
     const settled = settles_at <= this.relay.clock.now();
-    this.#check(account, settled ? id : "", pin, given);
+    this.#check(account, settled ? id : "", pin, given, device);
   }
 
   /**
@@ -301,14 +299,14 @@ export class Pins {
     this.relay.notices.write(account, "pin_reset_done", { old_backups_at: iso(opensAt) });
   }
 
-  #check(account: string, device: string, pin: Pin, given: string | undefined): void {
+  #check(account: string, device: string, pin: Pin, given: string | undefined, by?: Asker): void {
     if (given === undefined) throw new Refusal(403, "pin_required");
     const digest = digestOf(given);
     const right = sameBytes(digest, pin.verifier);
     // A device that still uses an earlier PIN isn't counted as guessing. Both are the same where it was chosen again.
     const old = !right && former(pin).some((verifier) => sameBytes(digest, verifier));
     if (old) throw new Refusal(403, "pin_wrong", { tries_left: this.#tries.left(account, device) });
-    this.#tries.count(account, device, right);
+    this.#tries.count(account, device, right, by);
   }
 
   /** The last reset was completed, and not cancelled. */

@@ -30,6 +30,14 @@ import { BootHint } from "./start-up/boot-hint.ts";
 import { accountTask, runMachineTask } from "./tasks.ts";
 import { showDueNotices } from "./unattended.ts";
 
+/** A link that the user has opened in another program. */
+interface OpenedLink {
+  readonly link: string;
+  readonly at: number;
+  /** The account that was open, or whose lock was shown. Without one, the link is for whoever opens theirs next. */
+  readonly account: string | undefined;
+}
+
 /** One running Velmura: what belongs to the process, and the application of the account that is open in it. */
 export class Program extends ChangeNotifier {
   readonly lang = new Lang();
@@ -56,11 +64,13 @@ export class Program extends ChangeNotifier {
   rest: ((task: Task) => Promise<void>) | undefined;
   /** Has a window that rests take the account back. */
   noteUse: (() => void) | undefined;
+  /** Tells the host whether something would be lost with the window. */
+  noteUnkept: ((holds: boolean) => void) | undefined;
   /** The window lets the host have the account, and goes on showing the lock of this program, which has ended. */
   isResting = false;
   #next: Program | undefined;
-  /** One that the user has opened, until an account can take it. The quiet session must not find it here. */
-  #openedLink: string | undefined;
+  /** Until its account can take it. The quiet session must not find it here. */
+  #openedLink: OpenedLink | undefined;
   readonly #accountSlots: AccountSlots;
   readonly #netMeter: NetMeter;
   #turns = new Serial();
@@ -127,13 +137,16 @@ export class Program extends ChangeNotifier {
 
   /** Of several links that wait, only the last one counts. */
   keepLink(link: string): void {
-    this.#openedLink = link;
+    const { onboarding, relayAccountId } = this.app;
+    const account = onboarding.onboarded ? relayAccountId : undefined;
+    this.#openedLink = { link, at: this.platform.clock.now(), account };
   }
 
-  takeLink(): string | undefined {
-    const link = this.#openedLink;
+  /** For the account that is open now. One that waited for another is dropped: an invite would tell its sender who else is here. */
+  takeLink(): OpenedLink | undefined {
+    const opened = this.#openedLink;
     this.#openedLink = undefined;
-    return link;
+    return [undefined, this.app.relayAccountId].includes(opened?.account) ? opened : undefined;
   }
 
   /** Starts the account for a user at the window, and takes over the background tasks. */
@@ -226,7 +239,7 @@ export class Program extends ChangeNotifier {
   giveWayTo(next: Program): void {
     // It may have been wiped meanwhile.
     if (next.app.relayAccountId === this.app.relayAccountId) next.app.home.resume(this.app.home.place);
-    next.#openedLink ??= this.takeLink();
+    next.#openedLink ??= this.#openedLink;
     next.openings = this.openings;
     this.#next = next;
     this.changed();

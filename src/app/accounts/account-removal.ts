@@ -1,3 +1,5 @@
+import { perhapsDone } from "#features/security/sign-in/account-control-sentence.ts";
+import { mayBeDone } from "#net/api/insist.ts";
 import { RelayPinRequired } from "#net/api/pin-errors.ts";
 import { RelayAccountGone, RelayException } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -68,13 +70,14 @@ export async function deleteAccountEverywhere(
     }
     const { message } = error as Error;
     log("lifecycle", "account_delete_fail", { e: shortId(message) });
-    if (!(error instanceof RelayException)) {
+    const isRefused = error instanceof RelayException;
+    if (!isRefused && !mayBeDone(error)) {
       return hadPasskey
         ? `The relay could not be reached, so your account was not deleted. ${passkeyIsOff}`
         : "The relay could not be reached. Nothing was changed; try again when you are online.";
     }
-    const refusal = accountPin.accountControlSentence(error) ?? message;
-    return hadPasskey ? `${refusal} ${passkeyIsOff}` : refusal;
+    const reason = isRefused ? (accountPin.accountControlSentence(error) ?? message) : perhapsDone;
+    return hadPasskey ? `${reason} ${passkeyIsOff}` : reason;
   }
   log("lifecycle", "account_deleted_everywhere");
   connection.disconnect();

@@ -72,6 +72,21 @@ test("what is opened at the account chooser waits for whoever signs in", async (
   expect(phone.app.pages.depth).toBe(0);
 });
 
+test("what is opened at the lock of one account goes to no other, whose id its inviter would learn", async () => {
+  const [phone, other] = await phones(2, { registered: true });
+  const first = phone.app.slot;
+  await phone.app.accounts.addAccountFromSignedIn();
+  await phone.register();
+  const { slot } = phone.app;
+  await phone.app.storeBoot.closeStore();
+  void phone.app.deepLinks.handleUri(inviteUri({ accountId: idOf(other) }));
+  for (const next of [first, slot]) {
+    await phone.app.accounts.switchFromSignedIn(next);
+    await phone.clock.settle();
+    expect([phone.app.slot, phone.app.contacts.hasContact(idOf(other))]).toEqual([next, false]);
+  }
+});
+
 test("the quiet session doesn't get a link that waits for the real account", async () => {
   const [phone, other] = await phones(2, { registered: true });
   const ann = { accountId: idOf(other) };

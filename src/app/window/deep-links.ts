@@ -66,9 +66,9 @@ export class DeepLinks extends Family {
     const { ended, program, quiet, slot, storeBoot } = this.app;
     if (slot === signedOut || quiet.decoyActive) return;
     await this.app.until(() => storeBoot.storeSettled || ended.aborted);
-    const link = ended.aborted ? undefined : program.takeLink();
-    const { book, invite, post, profile, varo } = (link && this.#read(link)) || {};
-    if (book) await this.app.discovery.links.onOpen(book);
+    const opened = ended.aborted ? undefined : program.takeLink();
+    const { book, invite, post, profile, varo } = (opened && this.#read(opened.link)) || {};
+    if (opened && book) await this.app.discovery.links.onOpen(book, opened.at);
     if (invite) await this.#invites.run(() => this.#accept(invite));
     if (varo) await this.#follow(varo);
     if (post) this.#open((here) => openPostLink(here, post));

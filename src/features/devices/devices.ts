@@ -4,13 +4,16 @@ import { Rounds } from "#core/serial.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { perhapsDone } from "#features/security/sign-in/account-control-sentence.ts";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
+import { insist, mayBeDone } from "#net/api/insist.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
+import { shownName } from "#records/shown-name.ts";
 import { answerDeviceRequest, setDeviceApproval } from "./approvals.ts";
 import { renewLinkedCerts } from "./certificates/linked-certs.ts";
 import { adoptRenewedCert, earliestFor, isOwnCertDue, readOwnCert } from "./certificates/own-cert.ts";
@@ -44,8 +47,8 @@ export class Devices extends ThisDevice {
   rotationOpen = false;
   /** How many an account may have; a guess until the relay has told. */
   deviceLimit = 16;
-  /** New devices have to be let in by one that is there. */
-  deviceApproval = false;
+  /** New devices have to be let in by one that is there. Nothing until the relay has told of the account's devices in this run. */
+  deviceApproval: boolean | undefined;
   deviceRequests: readonly DeviceRequest[] = [];
   /** Without the words: a device was removed, and only one with the words can take it off the signed list. */
   removalUnfinished = false;
@@ -53,6 +56,8 @@ export class Devices extends ThisDevice {
   certDaysLeft: number | undefined;
 
   #ownDevices: readonly OwnDevice[] = [];
+  /** The connection on which the relay told of them, by when it let this device in. */
+  #readOn: number | undefined;
   #ownDeviceList: Json | undefined;
   #refreshes = new Rounds(() => this.#refresh());
   /** The devices that peers were last told of. */
@@ -73,6 +78,16 @@ export class Devices extends ThisDevice {
   /** All of the account's, as the relay last told of them, for the user to see. Who speaks for the account is `speaking`. */
   get ownDevices(): readonly OwnDevice[] {
     return this.#ownDevices;
+  }
+
+  /** What the list calls a device. Two of the same kind are told apart by their ids. Nothing for one that isn't listed or has no name. */
+  listedName(device: string): string | undefined {
+    const nameOf = ({ label }: OwnDevice) => shownName(label);
+    const row = this.#ownDevices.find(({ device_id }) => device_id === device);
+    const name = row && nameOf(row);
+    if (!name) return undefined;
+    const isShared = this.#ownDevices.some((other) => other !== row && nameOf(other) === name);
+    return isShared ? `${name} (${device.slice(0, 4)})` : name;
   }
 
   /** Those for which the account has signed. */
@@ -152,6 +167,7 @@ export class Devices extends ThisDevice {
   override accountForgotten(): void {
     super.accountForgotten();
     this.#ownDevices = [];
+    this.deviceApproval = undefined;
   }
 
   override async load(): Promise<void> {
@@ -218,11 +234,13 @@ export class Devices extends ThisDevice {
   }
 
   async #ask({ again = false } = {}): Promise<void> {
-    const { log, relay, secureStore, securityAlerts } = this.app;
+    const { connection, log, relay, secureStore, securityAlerts } = this.app;
     if (!(await secureStore.token.read())) return;
     const { requestsShown } = securityAlerts;
+    const { letInAt } = connection;
     const reply = await relay.listDevices();
     this.#ownDevices = await removeAgain(this.app, reply.devices);
+    this.#readOn = letInAt;
     this.deviceLimit = reply.limit ?? this.deviceLimit;
     this.linkV3 = reply.link_v3;
     this.deviceListsOn = reply.device_lists;
@@ -336,6 +354,12 @@ export class Devices extends ThisDevice {
     return this.speaking.filter(({ device_id, spk }) => device_id !== this.deviceId && spk);
   }
 
+  /** Whether the user has any. Undefined until their list was read on the present connection: one may have joined since the last. */
+  get hasOthers(): boolean | undefined {
+    const { channelJoined, letInAt } = this.app.connection;
+    return channelJoined && this.#readOn === letInAt ? this.siblingDevices().length > 0 : undefined;
+  }
+
   /** Without this device, nobody could renew the certificates of the others, and friends would stop hearing of them. */
   async doOthersNeedThis(): Promise<boolean> {
     const holds = this.app.identity?.isHolder === true && this.siblingDevices().length > 0;
@@ -358,17 +382,16 @@ export class Devices extends ThisDevice {
     }
     try {
       if (device !== this.deviceId) await this.deviceToken();
-      await relay.revokeDevice(device);
+      await insist(() => relay.revokeDevice(device));
     } catch (error) {
       logError(log, "device_revoke_fail", error);
       if (error instanceof RelayException) {
         const sentence = accountPin.accountControlSentence(error);
         return sentence ?? `The relay did not remove the device (${error.message}).`;
       }
-      // Only the answer may have been lost.
-      const isTold = device !== this.deviceId && (await this.refreshDevices());
-      if (!isTold || this.ownDevices.some(({ device_id }) => device_id === device))
-        return "The device was not revoked: the relay could not be reached. Try again when you are online.";
+      return mayBeDone(error)
+        ? perhapsDone
+        : "The device was not revoked: the relay could not be reached. Try again when you are online.";
     }
     log("device", "revoked", { id: shortId(device) });
     if (device === this.deviceId) this.forgetRecord();

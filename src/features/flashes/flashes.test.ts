@@ -78,6 +78,20 @@ test("its author learns of a view and a reaction that were made right after a st
   expect([mine?.viewers.length, mine?.reactions.size]).toEqual([1, 1]);
 });
 
+test("whoever has seen it is still named after a restart, when its author's disk was full just then", async () => {
+  const { a, b } = await friends();
+  const { id } = await post(a, "by the sea");
+  const viewers = () => a.app.flashes.list.byId(id)?.viewers.length;
+  const end = a.app.listen(() => viewers() && a.disk.fill());
+  await b.app.flashes.responses.markStoryViewed(id);
+  await a.clock.settle();
+  end();
+  a.disk.free();
+  await a.clock.skip(minutes(10));
+  await a.restart();
+  expect(viewers()).toBe(1);
+});
+
 test("somebody who answers again and again under new names stays one person", async () => {
   const { a, b } = await friends();
   const { id: target } = await post(a, "by the sea");
@@ -513,7 +527,7 @@ test("whatever a hostile sender writes, nothing stays beyond a day, leads out of
   await b.app.conversations.deleteConversation(chatOf(b, a));
   expect(seenAt(b, a)).toEqual([]);
   const last = await post(a, "last");
-  expect(seenAt(b, a)).toEqual(["last"]);
+  expect([seenAt(b, a), b.app.flashes.list.storyAuthors]).toEqual([["last"], []]);
   await a.app.flashes.retracting.removeMyStory(last);
   await a.clock.settle();
   expect([seenAt(b, a), b.app.conversations.byAccount(idOf(a))]).toEqual([[], undefined]);

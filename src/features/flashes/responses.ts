@@ -96,9 +96,8 @@ export class Responses extends Family {
   async noteViewed(contact: Contact, target: string): Promise<void> {
     const item = this.#own(target);
     if (!item) return;
-    const name = this.#nameOf(contact, target);
-    if (item.viewers.includes(name)) return;
-    const viewers = [...item.viewers, name];
+    // Also written when it is known: what comes again may not have been kept, as on a full disk.
+    const viewers = [...new Set(item.viewers).add(this.#nameOf(contact, target))];
     this.app.flashes.list.change(target, { viewers });
     await this.app.messageStore.setStoryViewers(target, namesText(viewers));
     this.app.log("story", "view_receipt", { from: shortId(contact.accountId) });
@@ -116,9 +115,7 @@ export class Responses extends Family {
   async noteReplied(contact: Contact, target: string): Promise<void> {
     const item = this.#own(target);
     if (!item) return;
-    const name = this.#nameOf(contact, target);
-    if (item.repliers.includes(name)) return;
-    const repliers = [...item.repliers, name];
+    const repliers = [...new Set(item.repliers).add(this.#nameOf(contact, target))];
     this.app.flashes.list.change(target, { repliers });
     await this.app.messageStore.setStoryRepliers(target, namesText(repliers));
     this.app.log("story", "reply_recv", { from: shortId(contact.accountId) });

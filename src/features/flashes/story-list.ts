@@ -72,9 +72,12 @@ export class StoryList extends Family {
     return [...unviewed, ...viewed];
   }
 
-  /** The same, apart from each other. */
+  /** The same, apart from each other. Whoever has no chat here couldn't be blocked in it either, so theirs wait for one. */
   get authorsByNews(): { unviewed: string[]; viewed: string[] } {
-    const others = this.#items.filter((item) => !item.mine && this.isLive(item));
+    const { contacts } = this.app;
+    const others = this.#items.filter(
+      (item) => !item.mine && this.isLive(item) && contacts.hasContact(item.author),
+    );
     const unviewed = new Set(others.filter(({ viewed }) => !viewed).map(({ author }) => author));
     const all = new Set(others.map(({ author }) => author));
     return { unviewed: [...unviewed], viewed: [...all].filter((author) => !unviewed.has(author)) };
@@ -145,8 +148,7 @@ export class StoryList extends Family {
     const { clock, endings } = this.app;
     this.#expiry?.stop();
     this.#expiry = undefined;
-    // What a clock that is hours ahead has hidden comes back, the user's own as well.
-    if (!this.#items.some((item) => !item.mine || this.isLive(item) || !endings.mayDelete)) return;
+    if (this.#items.length === 0) return;
     const left = this.#items.map(({ expires }) => expires + 1 - endings.now).filter((ms) => ms > 0);
     const next = Math.min(...left, minute);
     this.#expiry = clock.after(next, () => this.#purge());

@@ -57,7 +57,7 @@ export const safetyCalls = {
         lane: fields.textOrNone("lane") ?? "fast",
         eraseAt: readTime(fields.get("erase_at")),
       }),
-      errors: [pinError, failed("lost report")],
+      errors: [pinError, notByRelay, failed("lost report")],
     }),
 
   cancelLostReport: (pin?: string) =>

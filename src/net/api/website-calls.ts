@@ -3,7 +3,7 @@ import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { ask, call, type Operation } from "./call.ts";
 import { pinError } from "./pin-errors.ts";
-import { errorCode, failed, on } from "./refusals.ts";
+import { errorCode, failed, notByRelay, on } from "./refusals.ts";
 import { RelayException } from "./relay-errors.ts";
 
 /** The short code with which an account's people sign in on the relay's website. */
@@ -36,7 +36,7 @@ export const websiteCalls = {
       as: "device",
       body: { ticket, key },
       limit: 15_000,
-      errors: [failed("web key")],
+      errors: [notByRelay, failed("web key")],
     }),
 
   deleteWebKey: () =>
@@ -44,7 +44,7 @@ export const websiteCalls = {
       to: "DELETE /api/board/code/web-key",
       as: "device",
       limit: 15_000,
-      errors: [failed("web key off")],
+      errors: [notByRelay, failed("web key off")],
     }),
 
   webSessions: () =>
@@ -65,7 +65,7 @@ export const websiteCalls = {
           : pathOf`DELETE /api/board/web/sessions/${sessionId}`,
       as: "device",
       limit: 12_000,
-      errors: [failed("end web session")],
+      errors: [notByRelay, failed("end web session")],
     }),
 
   /** Somebody else is signed in there. */
@@ -75,7 +75,7 @@ export const websiteCalls = {
       as: "device",
       body: {},
       limit: 15_000,
-      errors: [failed("not me")],
+      errors: [notByRelay, failed("not me")],
     }),
 };
 

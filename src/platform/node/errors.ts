@@ -13,6 +13,8 @@ const known: Record<string, [PlatformErrorCode, string]> = {
   EPIPE: ["reset", "connection reset"],
   ECONNABORTED: ["reset", "software caused connection abort"],
   ECONNREFUSED: ["refused", "connection refused"],
+  ENETUNREACH: ["refused", "network unreachable"],
+  EHOSTUNREACH: ["refused", "host unreachable"],
   ETIMEDOUT: ["timeout", "connection timed out"],
   ERR_SOCKET_CONNECTION_TIMEOUT: ["timeout", "connection timed out"],
 };

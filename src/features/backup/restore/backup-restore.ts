@@ -6,6 +6,7 @@ import { errorText } from "#platform/log-text.ts";
 import { type ChosenFile, isFullDisk } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { Formers } from "#records/former-keys.ts";
+import { othersExcept } from "#records/group.ts";
 import { readKeysOfWords } from "#storage/backup-key.ts";
 import { formerKeysField, inMb } from "../archive/backup-archives.ts";
 import { keptBack, type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
@@ -254,9 +255,7 @@ export class BackupRestore extends Family {
 
   /** Brings back what can be had of a chain: one whose later parts are missing or damaged, up to these. */
   async #import(paths: string[], until?: AbortSignal): Promise<Restored | undefined> {
-    const { backups, connection, conversations, log, messages, outbox, outgoing, program, secureStore } =
-      this.app;
-    const { storage } = this.app;
+    const { backups, connection, log, outbox, outgoing, program, secureStore, storage } = this.app;
     const keys = await this.#keys();
     if (keys.length === 0) return undefined;
     const job = {
@@ -266,8 +265,7 @@ export class BackupRestore extends Family {
       signal: until ? AbortSignal.any([until, backups.archives.untilClosed]) : backups.archives.untilClosed,
     };
     // A deletion that can still be undone has left its messages in the history, where they would pass for being here.
-    await messages.commitPendingDelete();
-    for (const { removed } of conversations.all) removed.clear();
+    await this.app.messages.commitPendingDelete();
     const read = await program.platform.archives.read(job);
     if (read.problem) {
       log("backup", read.problem === "gap" ? "chain_broken" : "import_fail", { why: read.detail });
@@ -280,6 +278,8 @@ export class BackupRestore extends Family {
     outgoing.numberAbove(read.largest);
     // Only the device that they were written on goes on sending them. First, or one that is cut off here would seem to send them for ever.
     if (read.unsent.length > 0) await outbox.notSent.refuseAll(read.unsent);
+    // What was deleted in this run may be here again.
+    for (const { id } of read.chats.values()) this.app.conversations.byId(id)?.removed.clear();
     const chats = this.#chatsOf(read);
     await this.#takeFormerKeys(read);
     await this.#restoreFields(read, chats, true);
@@ -333,10 +333,10 @@ export class BackupRestore extends Family {
 
   /** What was taken back since the backup was made is here again, until whoever wrote it says so once more. */
   async #hearWhatIsGone({ chats }: Opened): Promise<void> {
-    const { book, conversations, profile } = this.app;
+    const { book, conversations, profile, relayAccountId } = this.app;
     const people = Array.from(chats.values(), ({ id }) => {
       const { contact, group } = conversations.byId(id) ?? {};
-      return group?.members ?? contact?.accountId ?? [];
+      return group ? othersExcept(group, relayAccountId) : (contact?.accountId ?? []);
     });
     await profile.ask(people.flat());
     await book.askOthers();

@@ -10,6 +10,7 @@ import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { CopyCode } from "../copy-code.tsx";
 import styles from "./link.module.css";
 import { LinkFailure } from "./link-failure.ts";
 
@@ -49,7 +50,12 @@ export function LinkDeviceScreen({ close }: PageProps) {
             </Text>
           </div>
         </GlassCard>
-        {payload && <VelmuraQr data={payload} size={240} testId="link-qr" />}
+        {payload && (
+          <>
+            <VelmuraQr data={payload} size={240} testId="link-qr" />
+            <CopyCode code={payload} />
+          </>
+        )}
         {payload && code && (
           <div className={styles.confirm}>
             <Text as="h2">Confirmation code</Text>

@@ -8,7 +8,7 @@ import { readKeyOfWords } from "#storage/backup-key.ts";
 import { leavesBefore } from "../signals/leaving.ts";
 import type { DeviceSignal } from "../signals/signals.ts";
 import { DataLink } from "./data-link.ts";
-import { listedName, otherDevice } from "./device-label.ts";
+import { otherDevice } from "./device-label.ts";
 import { LanSyncOffer, LanSyncServer, lanConnect } from "./local-network.ts";
 import { SealedTransport, syncKeys } from "./sealed-transport.ts";
 import type { SyncCounts, SyncResult, SyncSession, SyncStage } from "./sync-session.ts";
@@ -187,7 +187,7 @@ export class DeviceSync extends Family {
       if (age > answerMs) return;
       if (this.syncBusy) this.#meet({ device, sid });
       else {
-        const invite = { sid, device, label: listedName(this.app, device) };
+        const invite = { sid, device, label: this.app.devices.listedName(device) ?? otherDevice };
         this.#ask(invite);
         clock.after(answerMs - Math.max(age, 0), () => this.syncInvite === invite && this.#ask(undefined));
       }

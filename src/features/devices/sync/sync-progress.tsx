@@ -1,29 +1,23 @@
 import { useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
-import { TextButton, VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
-import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { CopyCode } from "../copy-code.tsx";
 import type { DeviceSyncState } from "./device-sync.ts";
 import styles from "./sync.module.css";
 import { doneShare, syncLine } from "./sync-line.ts";
 
 /** How a sync goes, or how it has ended. */
 export function SyncProgress({ state }: { state: DeviceSyncState }) {
-  const here = usePlace();
-  const { linking, program } = useAppState();
+  const { linking } = useAppState();
   const { code, error, stage } = state;
   const stopped = error !== undefined;
   const finished = stopped || stage === "done";
   const cancel = useAction(() => linking.sync.cancelSync());
-  const copy = useAction(async () => {
-    await program.platform.desk.copy(code ?? "");
-    showVelmuraSnack(here, "Copied. Paste it on your other device.");
-  });
   const mark = finished ? "checkCircle" : "sync";
   return (
     <GlassCard inset={18} radius={12} testId="sync-progress">
@@ -35,7 +29,7 @@ export function SyncProgress({ state }: { state: DeviceSyncState }) {
         {code && !finished ? (
           <div className={styles.code}>
             <VelmuraQr data={code} size={220} testId="sync-code" />
-            <TextButton label="Copy code" icon="contentCopy" onPressed={copy.run} testId="sync-copy-code" />
+            <CopyCode code={code} />
             <Text as="p" className={styles.muted}>
               Both devices must be on the same Wi-Fi (or one on the other’s hotspot). The code works once, and
               only for a device of this identity.

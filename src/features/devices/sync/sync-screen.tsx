@@ -1,4 +1,3 @@
-import { shownName } from "#records/shown-name.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
@@ -40,7 +39,8 @@ export function DeviceSyncScreen() {
 function Choose() {
   const here = usePlace();
   const { linking } = useAppState();
-  const siblings = useApp(({ devices }) => devices.ownDevices) && here.app.devices.siblingDevices();
+  const { devices } = here.app;
+  const siblings = useApp(({ devices }) => devices.ownDevices) && devices.siblingDevices();
   const show = useAction(() => linking.sync.startLanSyncListen());
   const scan = useAction(async () => {
     const code = await scanCode(here);
@@ -51,16 +51,19 @@ function Choose() {
       <SettingsLabel as="h2" text="With a linked device" />
       {siblings.length > 0 ? (
         <ListPanel>
-          {siblings.map(({ device_id: id, label }) => (
-            <PanelRow
-              key={id}
-              icon={deviceIcon(label)}
-              title={label ? ["{0}", shownName(label)] : "Device"}
-              subtitle="Sync now"
-              onTap={() => void linking.sync.startLinkedSync(id, shownName(label) || otherDevice)}
-              testId={`sync-with-${id}`}
-            />
-          ))}
+          {siblings.map(({ device_id: id, label }) => {
+            const name = devices.listedName(id);
+            return (
+              <PanelRow
+                key={id}
+                icon={deviceIcon(label)}
+                title={name ? ["{0}", name] : "Device"}
+                subtitle="Sync now"
+                onTap={() => void linking.sync.startLinkedSync(id, name ?? otherDevice)}
+                testId={`sync-with-${id}`}
+              />
+            );
+          })}
         </ListPanel>
       ) : (
         <GlassCard inset={18} radius={12}>

@@ -74,7 +74,7 @@ test("two windows of one user give each other their chats, over a channel and ov
   await fresh.getByTestId("sync-code").waitFor();
   await shown(fresh, "4-code");
   expect(await accessibilityFaults(fresh)).toEqual([]);
-  await fresh.getByTestId("sync-copy-code").click();
+  await fresh.getByRole("button", { name: "Copy code" }).click();
   await fresh.getByText("Copied. Paste it on your other device.").waitFor();
   const code = await fresh.evaluate(() => navigator.clipboard.readText());
   await old.evaluate((text) => navigator.clipboard.writeText(text), code);

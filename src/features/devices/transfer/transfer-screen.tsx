@@ -1,5 +1,4 @@
 import type { PageProps } from "#core/pages.ts";
-import { shownName } from "#records/shown-name.ts";
 import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
@@ -72,17 +71,20 @@ function Pick({ send }: { send: boolean }) {
     <>
       <SettingsLabel as="h2" text={send ? "Send to" : "Get from"} />
       <ListPanel>
-        {devices.map(({ device_id: id, label }) => (
-          <PanelRow
-            key={id}
-            icon={deviceIcon(label)}
-            title={label ? ["{0}", shownName(label)] : "Device"}
-            subtitle={
-              send ? "Send everything on this device there" : "Ask that device to send everything here"
-            }
-            onTap={() => start.run(id)}
-          />
-        ))}
+        {devices.map(({ device_id: id, label }) => {
+          const name = here.app.devices.listedName(id);
+          return (
+            <PanelRow
+              key={id}
+              icon={deviceIcon(label)}
+              title={name ? ["{0}", name] : "Device"}
+              subtitle={
+                send ? "Send everything on this device there" : "Ask that device to send everything here"
+              }
+              onTap={() => start.run(id)}
+            />
+          );
+        })}
       </ListPanel>
       <Text as="p" className={styles.note}>
         The other device shows an Accept / Reject card. Both devices need Velmura open and on screen for the

@@ -6,7 +6,7 @@ import type { Json } from "#records/message.ts";
 import { readKeyOfWords } from "#storage/backup-key.ts";
 import { leavesBefore } from "../signals/leaving.ts";
 import type { DeviceSignal } from "../signals/signals.ts";
-import { listedName } from "../sync/device-label.ts";
+import { otherDevice } from "../sync/device-label.ts";
 import { TransferEngine } from "./transfer-engine.ts";
 
 /** What another device of the user asks for. */
@@ -151,7 +151,7 @@ export class Transfer extends Family {
     const { onboarding, storeBoot } = this.app;
     // Nobody is asked above the lock.
     if (!storeBoot.isOpen || !onboarding.onboarded) return;
-    const label = listedName(this.app, device);
+    const label = this.app.devices.listedName(device) ?? otherDevice;
     const bytes = op === "pull" ? 0 : Math.max(asInteger(body.bytes) ?? 0, 0);
     const invite = { sid, device, bytes, label, kind: op === "pull" ? "pull" : "send" } as const;
     const wasAskedFor = op === "invite" && this.#pullAsked && device === this.#peer;

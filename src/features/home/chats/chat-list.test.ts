@@ -149,7 +149,9 @@ test("a slow answer to an earlier text never shows", async () => {
   list.search("team");
   answer();
   await clock.settle();
-  expect(list.listing.matches).toEqual([]);
+  expect(list.listing).toMatchObject({ matches: [], vacancy: undefined });
+  await clock.skip(250);
+  expect(list.listing.vacancy).toBe("noMatches");
 });
 
 test("the row of a chat says what it ends with, and nothing that is covered there", async () => {

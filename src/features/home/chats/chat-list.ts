@@ -136,7 +136,7 @@ export class ChatList {
 
   #vacancy(chats: readonly Conversation[], shown: number): Listing["vacancy"] {
     const { contacts, quiet, storeBoot } = this.app;
-    if (this.#query) return shown === 0 ? "noMatches" : undefined;
+    if (this.#query) return shown === 0 && !this.#contents.isSearching ? "noMatches" : undefined;
     if (shown === 0 && !storeBoot.isOpen && !storeBoot.storeSettled) return "loading";
     // A history of a newer version has a card of its own.
     if (storeBoot.unreadable && !quiet.decoyActive)

@@ -9,6 +9,8 @@ const pause = 250;
 export class ContentSearch {
   /** By the ids of the chats, the one with the newest match first, and so within each. */
   hits: ReadonlyMap<string, readonly Message[]> = new Map();
+  /** It isn't known yet whether there are any for what was typed last. */
+  isSearching = false;
   #searchSeq = 0;
   #searchDebounce: Timer | undefined;
 
@@ -16,6 +18,7 @@ export class ContentSearch {
 
   schedule(text: string): void {
     this.stop();
+    this.isSearching = text !== "";
     const { app } = this;
     if (text === "") this.hits = new Map();
     else this.#searchDebounce = app.clock.after(pause, () => app.aside("search_fail", this.#search(text)));
@@ -29,17 +32,18 @@ export class ContentSearch {
 
   async #search(text: string): Promise<void> {
     const asked = this.#searchSeq;
-    const found = await this.app.chatHistory.searchAllChats(text).catch((error) => {
-      // What was found for the text before would pass for its matches.
-      if (asked === this.#searchSeq) this.hits = new Map();
-      this.app.changed();
-      throw error;
-    });
-    if (asked !== this.#searchSeq) return;
+    // When it fails, what was found for the text before would pass for its matches.
     const hits = new Map<string, Message[]>();
-    for (const [chat, message] of found) hits.set(chat, [...(hits.get(chat) ?? []), message]);
-    this.hits = hits;
-    this.app.changed();
+    try {
+      for (const [chat, message] of await this.app.chatHistory.searchAllChats(text))
+        hits.set(chat, [...(hits.get(chat) ?? []), message]);
+    } finally {
+      if (asked === this.#searchSeq) {
+        this.hits = hits;
+        this.isSearching = false;
+        this.app.changed();
+      }
+    }
   }
 }
 

@@ -110,7 +110,7 @@ const bodies: Json[] = [
     { op: "pres_sync", p: { a: 1 }, s: true, l: true, at: 1 },
     { op: "webkey", k: "k" },
     { op: "zidure_inbox", requests: [{ id: "r" }], notices: [{ id: "n" }], answered: "r" },
-    { op: "zidure_inbox", accepted: { request: { id: "r" }, begun: true } },
+    { op: "zidure_inbox", accepted: { request: { id: "r" }, begun: true }, deleted: 5 },
     { op: "book", list: [["block", "a", 1, "all"]], to: "d", ask: "d" },
     ...["keeporig", "protect", "typing"].map((op) => ({ op, on: true })),
     ...["sshot", "pfp_view", "presq", "profile_req"].map((op) => ({ op })),

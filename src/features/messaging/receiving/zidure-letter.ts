@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { flag, listOf, maybe, upTo } from "../kinds/wire-fields.ts";
+import { flag, listOf, maybe, time, upTo } from "../kinds/wire-fields.ts";
 
 /** So many requests and notices travel in one envelope. */
 export const mostTold = 10;
@@ -14,5 +14,7 @@ export const zidureLetter = v.object({
   answered: maybe(upTo(64)),
   /** One that they have accepted there, and whether their chat began with it. */
   accepted: maybe(v.object({ request: fields, begun: flag })),
+  /** When they have deleted their profile there, with all that had come for it. */
+  deleted: maybe(time),
 });
 export type ZidureLetter = v.InferOutput<typeof zidureLetter>;

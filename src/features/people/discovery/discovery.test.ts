@@ -166,6 +166,19 @@ test("a link of the contact cards opens its chat only with the account's mark, a
   await a.clock.settle();
   expect(a.app.navigation.takeNavToConvo()).toBe(chatOf(a, b));
 
+  const { calls, deepLinks, navigation, storeBoot } = a.app;
+  const phaseAfter = async (wait: number) => {
+    await storeBoot.closeStore();
+    const handled = deepLinks.handleUri(link.replace("a=message", "a=voice"));
+    await a.clock.skip(wait);
+    await storeBoot.initStore();
+    await handled;
+    expect(navigation.takeNavToConvo()).toBe(chatOf(a, b));
+    return calls.engine.phase;
+  };
+  expect([await phaseAfter(seconds(61)), await phaseAfter(seconds(50))]).toEqual(["idle", "outgoing"]);
+  await calls.engine.hangUp();
+
   await a.app.blocks.setBlocked(b.app.relayAccountId ?? "", true);
   await a.clock.skip(2000);
   await expect.poll(() => readFile(links.file, "utf8")).toBe("");

@@ -81,6 +81,7 @@ test("signing in on the website is turned on and off for all devices of the acco
     );
   };
   const off = [false, false, undefined];
+  const failed = { error: "failed" };
 
   const unreached = "Velmura could not reach the relay. Nothing was changed; try again when you are online.";
   const refusals: [number, string, string | RegExp][] = [
@@ -95,7 +96,7 @@ test("signing in on the website is turned on and off for all devices of the acco
     expect(await website.turnOnWebSignIn("314159")).toMatch(sentence);
   }
   relay.test.answer("/api/code/enrol-ticket", 200, { ticket: "t" });
-  relay.test.answer("/api/board/code/web-key", 500);
+  relay.test.answer("/api/board/code/web-key", 500, failed);
   expect(await website.turnOnWebSignIn("314159")).toBe(unreached);
   expect(await state()).toEqual([off, off]);
 
@@ -116,7 +117,7 @@ test("signing in on the website is turned on and off for all devices of the acco
   await website.loadWebSessions();
   expect(await website.endWebSessions("b")).toBeUndefined();
   expect(ids()).toEqual(["a", "c"]);
-  relay.test.answer("/api/board/web/sessions", 500);
+  relay.test.answer("/api/board/web/sessions", 500, failed);
   expect(await website.endWebSessions()).toBe(unreached);
   await website.loadWebSessions();
   expect(ids()).toEqual(["a", "c"]);
@@ -124,7 +125,7 @@ test("signing in on the website is turned on and off for all devices of the acco
   expect(await website.endWebSessions()).toBeUndefined();
   expect(ids()).toEqual([]);
 
-  relay.test.answer("/api/board/code/web-key", 500);
+  relay.test.answer("/api/board/code/web-key", 500, failed);
   expect(await website.turnOffWebSignIn()).toBe(unreached);
   expect((await state())[0]).toEqual([true, true, key]);
   relay.test.answer("/api/board/code/web-key", 200);

@@ -5,7 +5,8 @@ import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { vlmTotp } from "#crypto/primitives/totp.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
-import { insist } from "#net/api/insist.ts";
+import { perhapsDone } from "#features/security/sign-in/account-control-sentence.ts";
+import { insist, mayBeDone } from "#net/api/insist.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import { type Json, newMessage } from "#records/message.ts";
 import { plainClock } from "#ui/language/time-labels.ts";
@@ -97,7 +98,7 @@ export class Website extends Family {
       await insist(() => relay.deleteWebKey());
     } catch (error) {
       log("security", "web_signin_off_fail", { e: nameOf(error) });
-      return unreached;
+      return notTold(error);
     }
     await this.keepWebKey(undefined);
     this.#tellOwnDevices();
@@ -144,7 +145,7 @@ export class Website extends Family {
       await insist(() => relay.endWebSessions(id));
     } catch (error) {
       log("security", "web_session_end_fail", { e: nameOf(error) });
-      return unreached;
+      return notTold(error);
     }
     log("security", "web_session_end", { all: id === undefined });
     this.#endings++;
@@ -161,7 +162,7 @@ export class Website extends Family {
       await insist(() => relay.webNotMe());
     } catch (error) {
       log("security", "web_not_me_fail", { e: nameOf(error) });
-      return unreached;
+      return notTold(error);
     }
     this.#endCards();
     this.#endings++;
@@ -257,7 +258,7 @@ export class Website extends Family {
     const code = error instanceof RelayException && error.message;
     if (code === "no_pin") return pinNeeded;
     if (code === "web_rate") return "Too many tries. Wait ten minutes, then try again.";
-    return this.app.accountPin.accountControlSentence(error) ?? unreached;
+    return this.app.accountPin.accountControlSentence(error) ?? notTold(error);
   }
 
   /** The lock may have closed while the relay was asked, and the disk may be full. By then, another key may hold. */
@@ -277,6 +278,11 @@ function sessionOf(session: Record<string, unknown>): WebSession[] {
   const id = asText(session.id);
   if (!id) return [];
   return [{ id, createdAt: readTime(session.created_at), lastUsed: readTime(session.last_used) }];
+}
+
+/** For when the relay has given no reason. */
+function notTold(error: unknown): string {
+  return mayBeDone(error) ? perhapsDone : unreached;
 }
 
 /**

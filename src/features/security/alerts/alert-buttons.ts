@@ -25,6 +25,7 @@ const dismissLabels = new Map([
   ["pin_locked", "OK"],
   ["old_backups_back", "OK"],
   ["rotation_contested", "OK"],
+  ["rotation_voided", "OK"],
 ]);
 
 /** What the card offers for a notice, the way to put it aside first. */
@@ -34,7 +35,7 @@ export function alertButtons(app: AppState, notice: NumberedNotice): AlertButton
   return [{ label, kind: "secondary", run }, ...answersTo(app, notice)];
 }
 
-function answersTo({ accountPin, securityAlerts }: AppState, notice: NumberedNotice): AlertButton[] {
+function answersTo({ accountPin, devices, securityAlerts }: AppState, notice: NumberedNotice): AlertButton[] {
   const { kind, detail } = notice;
   const danger = (label: string, run: AlertButton["run"]): AlertButton => ({ label, kind: "danger", run });
   const findDevice = danger("Not me", (here) => {
@@ -52,8 +53,9 @@ function answersTo({ accountPin, securityAlerts }: AppState, notice: NumberedNot
     }
     case "device_added":
     case "device_replaced": {
-      const [device, label] = [asText(detail.device_id), shownName(asText(detail.label)) || "that device"];
+      const device = asText(detail.device_id);
       if (device === undefined) return [];
+      const label = devices.listedName(device) ?? (shownName(asText(detail.label)) || "that device");
       // Blocking takes the PIN. Without one, the device can only be removed from the list.
       return [
         accountPin.accountPinSet ? danger("Not me", (here) => runNotMeFlow(here, device, label)) : findDevice,

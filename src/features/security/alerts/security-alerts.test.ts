@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { hours } from "#test/clock.ts";
 import { idOf } from "#test/letters.ts";
+import { linkedTo } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { securityNoticeLine } from "./security-notice-words.ts";
@@ -115,6 +116,16 @@ test("what the user changes here raises no alert here, though the relay tells of
   expect(shownKind(a)).toBeUndefined();
 });
 
+test("a wrong PIN on a new device alarms all but the one on which it was typed", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin(pin);
+  const b = await linkedTo(a);
+  dismiss(a);
+  expect((await b.app.accountPin.confirmVelmuraPin("271828"))?.text).toContain("4 tries left");
+  await a.clock.settle();
+  expect([shownKind(a), shownKind(b)]).toEqual(["pin_wrong", undefined]);
+});
+
 test("the passkey's loss of its power is an alert only where it wasn't turned off", async () => {
   const [a] = await phones(1, { registered: true });
   const other = await a.another();
@@ -159,6 +170,7 @@ test.each([
   ["pin_locked", { until: "soon" }, "Restoring your account is locked. It can be tried again later."],
   ["device_request_denied", { label: "" }, /^The device was denied at 09:05/],
   ["device_added", { label: "{1}" }, /^"\{1\}" joined at 09:05/],
+  ["pin_wrong", { label: "Linux PC" }, /^A wrong PIN was typed on "Linux PC" at 09:05/],
   ["rotation_voided", { why: "lost_report" }, /2025: the device that asked was reported\.$/],
   ["rotation_voided", { why: 7 }, /Your 12 words stay as they are\.$/],
 ])("%s with %o is worded as %s", (kind, detail, line) => {

@@ -71,8 +71,15 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
     ],
     pin_wrong: [
       "Someone tried a wrong Velmura PIN",
-      ({ when }) =>
-        `Someone holding your 12 words typed a wrong PIN ${when}. If it was not you, keep your PIN to yourself and tap Not me on any device you do not know.`,
+      ({ detail, when }) => {
+        const label = quotedName(asText(detail.label));
+        return label === undefined
+          ? `Someone holding your 12 words typed a wrong PIN ${when}. If it was not you, keep your PIN to yourself and tap Not me on any device you do not know.`
+          : [
+              "A wrong PIN was typed on {0} {1}. If it was not you, keep your PIN to yourself and tap Not me on any device you do not know.",
+              ...([label, [when]] as const),
+            ];
+      },
     ],
     pin_locked: [
       "Your Velmura PIN is locked after wrong tries",

@@ -3,7 +3,7 @@ import { asTexts } from "#core/json.ts";
 import { lostCode, lostProof, lostVerifier } from "#crypto/identity/identity-codes.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
-import { insist } from "#net/api/insist.ts";
+import { insist, mayBeDone } from "#net/api/insist.ts";
 import { RelayPinRequired } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import type { Proofs } from "#net/api/safety-calls.ts";
@@ -11,7 +11,7 @@ import type { Timer } from "#platform/clock.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Task } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
-import { accountControlSentence, noSession } from "../sign-in/account-control-sentence.ts";
+import { accountControlSentence, noSession, perhapsDone } from "../sign-in/account-control-sentence.ts";
 
 const hour = 3_600_000;
 const checkEvery = 15 * 60_000;
@@ -98,7 +98,7 @@ export class LostDevice extends Family {
       return report;
     } catch (error) {
       log("lost", "report_fail", { err: errorText(error) });
-      return accountControlSentence(error) ?? notReported;
+      return accountControlSentence(error) ?? (mayBeDone(error) ? perhapsDone : notReported);
     }
   }
 

@@ -23,7 +23,7 @@ export async function requestRotation(
   pin: string,
   { usePasskey = false } = {},
 ): Promise<string | undefined> {
-  const { devices, identity, log, newWords, quiet, relayAccountId, secureStore } = app;
+  const { devices, identity, newWords, quiet, relayAccountId, secureStore } = app;
   if (quiet.decoyActive) return undefined;
   if (!identity?.isHolder) return withoutWords;
   if (!devices.rotationOpen) return "Moving to new recovery words is not open yet.";
@@ -39,9 +39,29 @@ export async function requestRotation(
   try {
     return await send(app, identity, relayAccountId, phrase, pin, usePasskey);
   } catch (error) {
-    if (error instanceof RelayRotationRefused) log("security", "rotation_refused", { why: error.code });
-    else log("security", "rotation_fail", { e: errorText(error) });
+    noteFailure(app, error);
     return whyNoRotation(error);
+  }
+}
+
+function noteFailure({ log }: AppState, error: unknown): void {
+  if (error instanceof RelayRotationRefused) log("security", "rotation_refused", { why: error.code });
+  else log("security", "rotation_fail", { e: errorText(error) });
+}
+
+/**
+ * Asks once more for a move that the relay has ended with a new PIN. Where it refuses, the record stays as it was, and the next refresh
+ * takes the move for stopped.
+ */
+export async function askAgain(app: AppState, { id, mnemonic }: RotationRecord, pin: string): Promise<void> {
+  const { identity, relay, relayAccountId } = app;
+  if (!identity || !relayAccountId) return;
+  try {
+    // It goes on where the same PIN was chosen again.
+    if (readPending((await relay.rotationStatus()).pending)?.id === id) return;
+    await send(app, identity, relayAccountId, mnemonic, pin, false);
+  } catch (error) {
+    noteFailure(app, error);
   }
 }
 

@@ -46,10 +46,48 @@ test("a move is asked for once, and another device stops it with the PIN", async
 
   expect(await ask()).toBeUndefined();
   await a.clock.skip(minutes(1));
-  expect(await a.app.accountPin.setVelmuraPin("161803")).toBeUndefined();
-  await newWords.refreshRotation();
-  expect(newWords.rotationStoppedText).toMatch(/your Velmura PIN was changed/);
+  // Each new PIN ends it, and only the device that asked has its words.
+  expect(await b.app.accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  expect(await b.app.accountPin.setVelmuraPin("161803")).toBeUndefined();
+  a.app.accountPin.pinAsker = async () => ({ pin: "161803" });
+  await a.app.accountPin.signInAgainWithPin();
+  await a.clock.skip(minutes(1));
+  expect(await newWords.rotationRecord()).toBeUndefined();
+  for (const phone of [a, b]) {
+    await phone.restart();
+    const alerts = await phone.app.secureStore.securityAlerts.read();
+    expect(alerts.map(({ kind }) => kind)).toContain("rotation_voided");
+  }
 });
+
+test.each(["a new PIN", "'Not me'"])(
+  "%s on the device that asked for the move lets it go on",
+  async (how) => {
+    const { a, ask, b } = await twoDevices();
+    await a.clock.jump(hours(73));
+    await a.app.devices.refreshDevices();
+    expect(await ask()).toBeUndefined();
+    const { accountPin, newWords } = a.app;
+    const words = (await newWords.rotationRecord())?.mnemonic;
+    await a.clock.jump(hours(5));
+    const problem =
+      how === "a new PIN"
+        ? await accountPin.setVelmuraPin("161803")
+        : await accountPin.notMe(b.app.devices.deviceId ?? "", pin, "161803");
+    expect(problem).toBeUndefined();
+    await a.clock.skip(minutes(1));
+    await a.restart();
+    expect(a.app.securityAlerts.securityAlert?.kind).not.toBe("rotation_voided");
+    await a.clock.jump(hours(24.1));
+    await a.clock.skip(minutes(2));
+    expect(a.app.onboarding.recoveryPhrase.join(" ")).toBe(words);
+    expect(await a.app.accountPin.pinMatchesHere("161803")).toBe(true);
+    const computer = await a.beside();
+    computer.app.accountPin.pinAsker = async () => ({ pin: "161803" });
+    expect(await computer.app.recovery.restoreFromPhrase(words ?? "")).toBeUndefined();
+    expect(computer.app.relayAccountId).toBe(a.app.relayAccountId);
+  },
+);
 
 test("a request whose answer was lost is found again, and one that never arrived is forgotten", async () => {
   const { a, ask } = await twoDevices();

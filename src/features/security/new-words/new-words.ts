@@ -8,7 +8,7 @@ import { isRefusal, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { errorText } from "#platform/log-text.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
-import { cancelRotation, requestRotation, vetoRotation } from "./ask-rotation.ts";
+import { askAgain, cancelRotation, requestRotation, vetoRotation } from "./ask-rotation.ts";
 import { carryOutRotation } from "./carry-out.ts";
 import type { RotationNews } from "./rotation-news.ts";
 import { type RotationOutcome, readRotationOutcome } from "./rotation-outcome.ts";
@@ -215,6 +215,7 @@ export class NewWords extends Family {
 
   dismissRotationStopped(): void {
     this.rotationStoppedText = undefined;
+    this.app.securityAlerts.settle(({ kind }) => kind === "rotation_voided");
     this.app.changed();
   }
 
@@ -225,6 +226,11 @@ export class NewWords extends Family {
   /** Asks the relay for the move. Gives why it didn't work. */
   requestRotation(words: readonly string[], pin: string, how?: { usePasskey?: boolean }) {
     return requestRotation(this.app, words, pin, how);
+  }
+
+  /** The new PIN has ended this device's move: asks for the same words again. `record` was read before the change. */
+  async askAgain(record: RotationRecord | undefined, pin: string): Promise<void> {
+    if (record?.id) await askAgain(this.app, record, pin);
   }
 
   /** Takes this device's own request back. Gives why it didn't work. */

@@ -13,6 +13,10 @@ import { whenSentence } from "#ui/language/time-labels.ts";
 
 export const noSession = "This device holds no account session, so the relay cannot be asked.";
 
+/** For whatever `mayBeDone`. */
+export const perhapsDone =
+  "The relay did not answer, so it may have been done all the same. Look again when you are online.";
+
 export const resetCancelled = "The PIN reset was cancelled from one of your devices.";
 
 /** By another device, or here when the relay's answer was lost. */

@@ -22,6 +22,10 @@ test.each([
   ["lost_reported", { from: "device", lane: "slow" }, true],
   ["lost_reported", { from: "code", lane: "fast" }, true],
   ["pin_wrong", {}, true],
+  ["pin_wrong", { device_id: "other" }, true],
+  ["pin_wrong", { device_id: "mine" }, false],
+  ["rotation_voided", { why: "vetoed" }, false],
+  ["rotation_voided", { why: "pin" }, true],
   ["pin_set", {}, false],
 ])("%s with %o needs somebody: %s", (kind, detail, needed) => {
   const here = { deviceId: "mine", changedAt: 0, now: 0 };

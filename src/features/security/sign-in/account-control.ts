@@ -14,6 +14,8 @@ import { accountControlSentence, noSession, unprovenDevice } from "./account-con
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
   const { accountPin, appLock, log, relay, secureStore, settings, website } = app;
   if (!settings.connectedMode || !(await secureStore.token.read())) return;
+  // What is being changed here may be undone a moment later, as a move that a new PIN ends is asked for again.
+  await accountPin.changesDone();
   const { pinSetAt } = accountPin;
   try {
     const shareBefore = await accountPin.shareId();
@@ -98,7 +100,8 @@ export async function notMe(
   pin: string,
   newPin: string,
 ): Promise<string | undefined> {
-  const { accountPin, appLock, clock, devices, connection, log, quiet, securityAlerts, website } = app;
+  const { accountPin, appLock, clock, devices, connection, log, newWords, quiet, securityAlerts, website } =
+    app;
   if (quiet.decoyActive) return undefined;
   const refusal = appPin.validate(newPin);
   if (refusal) return refusal;
@@ -107,6 +110,8 @@ export async function notMe(
   const newVerifier = await accountPin.newVerifierFor(newPin);
   if (!verifier || !newVerifier) return accountPin.noIdentity;
   const lockRecord = await appLock.recordOf(newPin);
+  await newWords.refreshRotation();
+  const move = await newWords.rotationRecord();
   // What comes of it has to be kept here, so nothing is sent that the disk has no room for.
   if (!(await notedBefore(app, newVerifier, lockRecord))) return diskIsFull;
   const problem = await controlAccount(app, () =>
@@ -124,6 +129,7 @@ export async function notMe(
   // The relay has also cancelled a reset of the PIN. Alerts about anything else still want their answer.
   securityAlerts.settle(({ kind, detail }) => detail.device_id === deviceId || kind === "pin_reset_started");
   log("security", "not_me", { id: shortId(deviceId) });
+  await newWords.askAgain(move, newPin);
   await app.backups.run.afterBackupShareChanged("not_me");
   app.changed();
   // The relay has ended what was signed in with the old tokens.

@@ -101,7 +101,7 @@ test("deleting everywhere changes nothing until the relay has taken the right PI
   const sheet = page.getByRole("dialog", { name: "Your Velmura PIN" });
   await typePin(page, "271828");
   await sheet.getByText("not right").waitFor();
-  wire.cut();
+  wire.refuse();
   await typePin(page, "314159");
   await sheet.getByText("The relay could not be reached. Nothing was changed").waitFor();
   expect(await inWindow(page, ({ secureStore }) => secureStore.mnemonic.read())).toBe(words);

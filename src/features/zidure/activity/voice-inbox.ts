@@ -10,6 +10,7 @@ import { Over } from "#platform/over.ts";
 import type { Json } from "#records/message.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { ReportNotice, VoiceMention } from "#records/zidure/public-notices.ts";
+import type { EchoPost } from "#records/zidure/public-post.ts";
 import { echoNameNow } from "../requests/met-in-zidure.ts";
 import { VoiceRequest } from "../requests/voice-request.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
@@ -157,12 +158,22 @@ export class VoiceInbox extends Keeper {
     await this.#keep();
   }
 
-  /** For a profile that is deleted. */
-  clear(): void {
-    this.#mentions.value = [];
-    this.#reports.value = [];
+  /** The profile was deleted, here or on another device of the user. What has come since is for the next one. */
+  profileGone(until: number): void {
+    const isLater = ({ at }: { readonly at: number }) => at > until;
+    this.#mentions.value = this.#mentions.value.filter(isLater);
+    this.#reports.value = this.#reports.value.filter(isLater);
     this.#acks.value = new Set();
-    this.app.zidure.requests.clear();
+    this.app.zidure.requests.profileGone(until);
+    this.document.save();
+  }
+
+  /** These were fetched. A post that was deleted doesn't stay here with its words. */
+  postsCame(echo: string, posts: readonly EchoPost[]): void {
+    const gone = new Set(posts.flatMap(({ id, removed }) => (removed ? id : [])));
+    const left = this.#mentions.value.filter(({ card }) => card.echo.id !== echo || !gone.has(card.post.id));
+    if (left.length === this.#mentions.value.length) return;
+    this.#mentions.value = left;
     this.document.save();
   }
 
@@ -229,6 +240,7 @@ export class VoiceInbox extends Keeper {
       this.remember(id);
     }
     await this.app.zidure.requests.takeTold(told);
+    if (told.deleted !== undefined) this.app.zidure.profile.followDeletion(told.deleted);
     this.app.changed();
     await this.document.saved();
   }

@@ -125,12 +125,14 @@ export class VoiceFlashes extends Family {
     return undefined;
   }
 
-  /** The user has deleted their @handle with all that was posted there. Whoever takes it again begins with nothing. */
-  profileGone(voice: string): void {
-    const { holdings, v4Document } = this.app.zidure;
-    holdings.flashbacks.value = holdings.flashbacks.value.filter(({ echo }) => echo !== voice);
+  /** The user has deleted their @handle with all that was posted there until then. Whoever takes it again begins with nothing. */
+  profileGone(until: number): void {
+    const { holdings, profile, v4Document } = this.app.zidure;
+    const isLater = ({ created = 0 }: { readonly created?: number }) => created > until;
+    holdings.flashbacks.value = holdings.flashbacks.value.filter(isLater);
     v4Document.save();
-    this.#change(this.#loaded.filter((flash) => flash.voice.id !== voice));
+    const mine = profile.myVoiceId;
+    this.#change(this.#loaded.filter((flash) => flash.voice.id !== mine || isLater(flash)));
   }
 
   /** It was shown to the user. */

@@ -299,6 +299,7 @@ export class PublicPosts extends Keeper {
     if (kept.length < posts.length) this.#shortened.add(echo);
     else this.#shortened.delete(echo);
     this.app.zidure.appearance.learnMyPnPhoto(echo, posts);
+    this.app.zidure.inbox.postsCame(echo, posts);
     this.#fetchedAt.set(echo, this.app.clock.now());
     this.app.changed();
   }

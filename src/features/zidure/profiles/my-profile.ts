@@ -393,7 +393,7 @@ export class MyProfile extends Keeper {
   }
 
   async #delete(): Promise<string | undefined> {
-    const { access, flashes, follows, inbox, keys, v4 } = this.app.zidure;
+    const { access, follows, inbox, keys, v4 } = this.app.zidure;
     if (access.publicGate) return access.publicGate;
     // Right after a restore nothing is known here yet, and the profile may well be there.
     if (!this.myVoiceLoaded) await this.loadMyVoice();
@@ -405,19 +405,27 @@ export class MyProfile extends Keeper {
     // Also when an earlier try or another device has deleted it.
     if (myVoiceId !== undefined) {
       follows.profileGone(myVoiceId);
-      flashes.profileGone(myVoiceId);
       v4.forgetFollowsAs(myVoiceId);
     }
     if (!keys.voice) return texts.notOnline;
+    const deleted = this.app.connection.toldByRelay;
+    this.followDeletion(deleted);
+    this.app.aside("zidure_told_fail", inbox.tell({ deleted }));
     this.changes++;
     this.#voice.value = undefined;
     this.myVoiceLoaded = true;
-    inbox.clear();
     v4.restartOnboarding();
     this.document.save();
     this.app.log("echo", "voice_deleted", { had: myVoice !== undefined });
     this.app.changed();
     return undefined;
+  }
+
+  /** Drops what had come for it until then. On the user's other devices, they may have a new one by now, which has the same id. */
+  followDeletion(deleted: number): void {
+    const { flashes, inbox } = this.app.zidure;
+    flashes.profileGone(deleted);
+    inbox.profileGone(deleted);
   }
 
   async #deleteAtService(id: string): Promise<string | undefined> {

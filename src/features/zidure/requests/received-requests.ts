@@ -60,9 +60,9 @@ export class ReceivedRequests extends Keeper {
     this.app.changed();
   }
 
-  /** For a profile that is deleted. */
-  clear(): void {
-    this.#received.value = [];
+  /** For a profile that was deleted then. */
+  profileGone(until: number): void {
+    this.#received.value = this.#received.value.filter(({ at }) => at > until);
   }
 
   /** Takes what the service has kept. What can't be looked into now, or has no room, stays there. */

@@ -334,6 +334,71 @@ test("a request and a mention that one device has taken show on the user's other
   expect(seen(tablet)).toEqual([[], []]);
 });
 
+test("they also reach a computer that joined while the one that takes them was asleep, which has no connection yet", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const ben = await openTo(b, a);
+  b.wire.cut();
+  await a.clock.skip(minutes(2));
+  const computer = await b.another();
+  await a.clock.skip(minutes(2));
+  granted(await a.app.zidure.sentRequests.sendVoiceRequest(ben, "Shall we sail?"));
+  expect(await a.app.zidure.posting.postPublic(profileOf(a).id, "Hi @ben", { form: "clip" })).toBeUndefined();
+  b.wire.mend();
+  await b.app.zidure.inbox.fetchVoiceRequests({ force: true });
+  expect([b.app.connection.channelJoined, waiting(b)]).toEqual([false, 0]);
+  await a.clock.skip(minutes(5));
+  const { inbox, requests } = computer.app.zidure;
+  expect([requests.voiceRequests.length, inbox.voiceMentions.length]).toEqual([1, 1]);
+});
+
+test("what came for a deleted profile goes on all devices, also on one that was off, and what comes for the next one stays", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const old = await openTo(b, a);
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  await a.app.zidure.sentRequests.sendVoiceRequest(old, "Shall we sail?");
+  granted(await a.app.zidure.posting.postPublic(profileOf(a).id, "Hi @ben", { form: "clip" }));
+  granted(await b.app.zidure.posting.postPublic(old.id, "A day at sea", { flash: true }));
+  await fetched(b);
+  await a.clock.skip(minutes(1));
+  const at = ({ app: { zidure } }: Phone) => [
+    zidure.requests.voiceRequests.map(({ note }) => note),
+    zidure.inbox.voiceMentions.map(({ card }) => card.post.body),
+    zidure.holdings.flashbacks.value.map(({ body }) => body),
+    zidure.activity.bellDot,
+  ];
+  await tablet.app.zidure.access.acceptEchoConsent();
+  await tablet.app.zidure.profile.loadMyVoice({ force: true });
+  await tablet.app.zidure.flashes.reloadFlashes();
+  expect(at(tablet)).toEqual([["Shall we sail?"], ["Hi @ben"], ["A day at sea"], true]);
+  await tablet.stop();
+  granted(await b.app.zidure.profile.deleteMyEchoesProfile());
+  await a.clock.jump(hours(24));
+  granted(await b.app.zidure.profile.createVoice("ben", "Ben", "", "paw:0"));
+  await a.app.zidure.sentRequests.sendVoiceRequest(await openTo(b, a), "And now?");
+  await fetched(b);
+  await tablet.start();
+  await a.clock.skip(minutes(1));
+  await tablet.restart();
+  expect(at(tablet)).toEqual([["And now?"], [], [], true]);
+  expect(at(b)).toEqual(at(tablet));
+});
+
+test("a post that names the user and was deleted doesn't stay with its words", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const home = profileOf(a).id;
+  granted(await a.app.zidure.posting.postPublic(home, "Hi @ben", { form: "clip" }));
+  granted(await a.app.zidure.posting.postPublic(home, "Hello @ben", { form: "clip" }));
+  await fetched(b);
+  const [, post = expect.fail("no mention")] = b.app.zidure.inbox.voiceMentions.map(({ card }) => card.post);
+  granted(await a.app.zidure.moderation.moderatePublic(home, "remove", { target: post.id }));
+  const { posts } = b.app.zidure;
+  await posts.readPublicThread(home, { postId: post.id });
+  posts.endPublicRead(home);
+  await b.restart();
+  expect(b.app.zidure.inbox.voiceMentions.map(({ card }) => card.post.body)).toEqual(["Hello @ben"]);
+});
+
 test("a request that was accepted on one device has its chat on the user's others, and what is written there needs no answer", async () => {
   const [a, b] = await publicPhones("ana", "ben");
   const ben = await openTo(b, a);

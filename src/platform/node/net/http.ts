@@ -78,12 +78,15 @@ export class NodeHttp implements Http, HttpClient {
   }
 
   async send(request: HttpRequest): Promise<NodeAnswer> {
+    let lost: unknown;
     for (;;) {
       try {
         return await this.#exchange(request);
       } catch (error) {
+        // The server may have done what the lost one asked for. That the next one found no line says nothing about it.
+        lost ??= error;
         // The server had closed an idle connection. Try again, unless the request isn't safe to repeat.
-        if (!this.#late.has(error as PlatformError) || request.method === "POST") throw error;
+        if (!this.#late.has(error as PlatformError) || request.method === "POST") throw lost;
       }
     }
   }

@@ -16,6 +16,8 @@ const day = 86_400_000;
 const beingMade = "making";
 /** Something changes all the time, and a system that doesn't answer needn't be asked each time. */
 const retryAfter = 60_000;
+/** A call begins so long after the click at most, as an answer to a ring does. */
+const patience = 60_000;
 /** A daily run leaves half of the relay's usual budget to the user. */
 const rematchCap = 1000;
 const actions = { message: "Message", voice: "Voice call", video: "Video call" };
@@ -196,8 +198,8 @@ export class BookLinks extends Family {
     await this.#publishing.run();
   }
 
-  /** A link of the file was opened. Behind the lock it waits. */
-  async onOpen(query: URLSearchParams): Promise<void> {
+  /** A link of the file was opened. Behind the lock it waits, but nobody is called a minute after the click. */
+  async onOpen(query: URLSearchParams, at: number): Promise<void> {
     const { calls, clock, connection, conversations, log, navigation, storeBoot } = this.app;
     const action = query.get("a") ?? "";
     if (!Object.hasOwn(actions, action)) return;
@@ -215,7 +217,7 @@ export class BookLinks extends Family {
     log("abook", "open_chat", { to });
     if (action === "message") return;
     await clock.within(30_000, () => this.app.until(() => connection.channelJoined)).catch(() => {});
-    if (!connection.channelJoined) return log("abook", "call_not_ready");
+    if (!connection.channelJoined || clock.now() - at > patience) return log("abook", "call_not_ready");
     if (calls.engine.phase !== "idle" || calls.live) return log("abook", "call_busy");
     log("abook", "call", { v: action === "video", to });
     await calls.engine.startCall(account, action === "video");

@@ -42,7 +42,7 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
   const obstacle = isAlone ? needsConnection : await obstacleOf(app);
   if (obstacle && !accountPin.pinMustChange) return failure(obstacle);
   try {
-    return await change(app, verifier, await appLock.recordOf(pin), obstacle);
+    return await change(app, pin, verifier, await appLock.recordOf(pin), obstacle);
   } catch (error) {
     if (isFullDisk(error)) return failure(diskIsFull);
     throw error;
@@ -58,15 +58,17 @@ async function obstacleOf(app: AppState): Promise<string | undefined> {
 /** Gives why the relay didn't take it. */
 async function change(
   app: AppState,
+  pin: string,
   verifier: string,
   lockRecord: string,
   obstacle: string | undefined,
 ): Promise<PinRefusal | undefined> {
-  const { accountPin, appLock, clock, log, secureStore, website } = app;
+  const { accountPin, appLock, clock, log, newWords, secureStore, website } = app;
   const first = !accountPin.accountPinSet;
   // A first PIN can't wait: nothing would guard the account meanwhile, and it may have got one elsewhere.
   const mayWait = !first && (await secureStore.pinVerifier.read()) !== undefined;
   const before = await secureStore.pinPending.read();
+  const move = await newWords.rotationRecord();
   if (mayWait) await notePending(app, verifier, lockRecord);
   let outcome: "sent" | "waits" | "here" = "sent";
   try {
@@ -102,6 +104,7 @@ async function change(
     log("security", "pin_change_queued", { h: Math.ceil(accountPin.pinSettlesInSec / 3600) });
   log("security", "account_pin_set", { first, ...(outcome === "waits" && { queued: true }) });
   if (!first && outcome === "sent") app.aside("web_after_fail", website.webAfterSecurityChange("pin_change"));
+  if (outcome === "sent") await newWords.askAgain(move, pin);
   if (first && outcome === "sent") await app.backups.run.afterBackupShareChanged("pin_set");
   app.changed();
   return undefined;
