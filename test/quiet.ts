@@ -97,6 +97,10 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   const official = app.conversations.byAccount(program.build.official.accountId);
   if (official) await app.outgoing.sendMessage(official, "Marker question");
   await app.flashes.posting.postTextStory("Marker Vazad");
+  app.home.drafts.set(chat.contact.id, { text: "Marker half-written" });
+  app.zidure.front.unposted.write("clip", { words: "Marker unposted" });
+  const ticket = { title: "Marker ticket", body: "", category: "issue", attach: false };
+  app.help.posts.keepTicket(ticket);
   app.rows.storyPostings.set("Marker posting", { left: ["Marker reader"], to: 0 });
   await app.flashes.responses.handleIncomingStory(account, { id: "1", kind: "text", text: "Marker Vazad" });
   await app.flashes.audience.setFlashAudience({ on: true, mode: "hideOnly", picks: ["Marker pick"] });

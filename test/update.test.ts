@@ -13,6 +13,7 @@ import { publisher } from "./languages.ts";
 import { builtWith, packageOf, publishedAt, publisherKey, release, runPublish } from "./publisher.ts";
 import { startRelay } from "./relay.ts";
 import { launched, openWindowAt } from "./window.ts";
+import { toPublicSide } from "./zidure/zidure-window.ts";
 
 const next = build.number + 1;
 
@@ -65,7 +66,18 @@ test("a package that doesn't come up leaves the old build usable, and a good one
   );
   const where = ["--to", relay.published.folder, "--origin", relay.url];
   await runPublish(await builtWith({ number: next, publisherKey }), keyFile, "release", notes, ...where);
-  await page.getByTestId("check-for-updates").click();
+  await page.setViewportSize({ width: 400, height: 800 });
+  await toPublicSide(page, "ana");
+  await inWindow(page, ({ conversations, home, pages }) => {
+    pages.closeAll();
+    const bea = conversations.all.find(({ contact }) => contact.nickname === "Bea");
+    home.drafts.set(bea?.contact.id ?? "", { text: "half a thought" });
+    home.show(2);
+  });
+  await page.getByTestId("v4-tab-1").click();
+  await page.getByTestId("v4-desk-tab-1").getByTestId("v4-fab").click();
+  await page.getByTestId("v4-post-body").fill("How the lighthouse was built");
+  await inWindow(page, ({ program }) => program.updates.gate.check("manual", { force: true }));
   await page.getByTestId("update-release-notes").getByText("Long chats open at once").waitFor();
   await page
     .locator("[data-layer=update] img")
@@ -87,15 +99,20 @@ test("a package that doesn't come up leaves the old build usable, and a good one
   await updateNow();
 
   const standing = () =>
-    inWindow(page, async ({ program, conversations, storeBoot }) => {
+    inWindow(page, async ({ conversations, home, program, storeBoot, zidure }) => {
       await storeBoot.dataReady;
       const applied = (await program.platform.eventLog.events()).filter(
         ({ action }) => action === "update_applied",
       );
-      const hasChat = conversations.all.some(({ contact }) => contact.nickname === "Bea");
-      return { number: program.build.number, applied: applied.length, hasChat };
+      const chat = conversations.all.find(({ contact }) => contact.nickname === "Bea");
+      const written = [
+        home.drafts.get(chat?.contact.id ?? "")?.text,
+        zidure.front.unposted.of("chapter").words,
+      ];
+      return { number: program.build.number, applied: applied.length, written };
     });
-  await expect.poll(standing).toEqual({ number: next, applied: 1, hasChat: true });
+  const written = ["half a thought", "How the lighthouse was built"];
+  await expect.poll(standing).toEqual({ number: next, applied: 1, written });
 
   // The host that came back to this tab has no window of its own, and still opens one for whoever asks.
   await page.goto("about:blank");
@@ -107,5 +124,5 @@ test("a package that doesn't come up leaves the old build usable, and a good one
   await velmura.startHost();
   page = await velmura.open();
   await launched(page);
-  await expect.poll(standing).toEqual({ number: next, applied: 0, hasChat: true });
+  await expect.poll(standing).toEqual({ number: next, applied: 0, written });
 }, 300_000);

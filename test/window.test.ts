@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { snackLasts } from "#ui/over/notices/snacks.ts";
-import { holdTimers } from "./at-home.ts";
+import { atHome, friendOf, holdTimers, inWindow } from "./at-home.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
 import { openWindow, openWindowAt } from "./window.ts";
@@ -33,6 +33,49 @@ test("a second window asks before it takes over, and the first one can have it b
   await first.getByRole("button", { name: "Use it here" }).click();
   await first.getByRole("heading", { name: "Before we begin" }).waitFor();
   await second.getByText("Velmura is open in another window").waitFor();
+});
+
+test("a second window says that photos would be lost with the first one, and leaves it until it is told again", async () => {
+  const home = await atHome();
+  const { page: first, velmura } = home;
+  const { chat, chatId } = await friendOf(home);
+  const sendSlowly = () =>
+    inWindow(
+      first,
+      ({ conversations, media, program }, chatId) => {
+        const chat = conversations.byId(chatId);
+        const bytes = program.platform.pictures.painted({ width: 40, height: 30, ground: ["#123456"] });
+        const slowly = new Promise<void>((read) => addEventListener("read", () => read(), { once: true }));
+        const photo = { isVideo: false, name: "a.png", contentType: "image/png", size: 99 };
+        const items = [
+          { ...photo, readBytes: () => bytes },
+          { ...photo, readBytes: () => slowly.then(() => bytes) },
+        ];
+        if (chat) void media.albums.sendMediaBatch(chat, items as never, "");
+      },
+      chatId,
+    );
+  const arrived = () => chat.messages.filter(({ mine }) => !mine).length;
+  const second = await velmura.open(await velmura.startAgain());
+  const useIt = second.getByRole("button", { name: "Use it here" });
+  const warning = second.getByText("Something there isn't sent yet. It is lost if you go on here now.");
+  await useIt.waitFor();
+  expect(await warning.count()).toBe(0);
+
+  await inWindow(first, ({ home }, chatId) => home.drafts.set(chatId, { text: "half a thought" }), chatId);
+  await sendSlowly();
+  await useIt.click();
+  await warning.waitFor();
+  await first.evaluate(() => dispatchEvent(new Event("read")));
+  await expect.poll(arrived).toBe(2);
+
+  await useIt.click();
+  await second.getByTestId("home-screen").waitFor();
+  await first.getByText("Velmura is open in another window").waitFor();
+  await inWindow(second, ({ accountPin }) => accountPin.deferPinSetup());
+  await second.getByTestId(`chat-${chatId}`).click();
+  const field = second.getByRole("textbox", { name: "Message" });
+  await expect.poll(() => field.inputValue()).toBe("half a thought");
 });
 
 test.runIf(process.platform !== "win32")(

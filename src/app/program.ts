@@ -64,6 +64,8 @@ export class Program extends ChangeNotifier {
   rest: ((task: Task) => Promise<void>) | undefined;
   /** Has a window that rests take the account back. */
   noteUse: (() => void) | undefined;
+  /** Tells the host whether something would be lost with the window. */
+  noteUnkept: ((holds: boolean) => void) | undefined;
   /** The window lets the host have the account, and goes on showing the lock of this program, which has ended. */
   isResting = false;
   #next: Program | undefined;

@@ -16,6 +16,7 @@ import {
   type Admission,
   bridgeProtocol,
   calledBack,
+  type Insistence,
   pack,
   takenOver,
   unpack,
@@ -68,7 +69,7 @@ function client({ door }: Host) {
       asked.end(typeof body === "string" ? body : body && JSON.stringify(body));
     });
   const origin = door.origin;
-  const enter = async (insists?: "yes"): Promise<Admission> => {
+  const enter = async (insists?: Insistence): Promise<Admission> => {
     const { text } = await send("/lease", {
       body: { insists },
       headers: { origin, authorization: `Bearer ${door.secret}` },
@@ -137,8 +138,8 @@ test("a takeover waits for what was begun, and leaves the old page nothing", asy
   const written = secrets.write("velmura.locale", "en").catch(() => {});
   await secrets.read("velmura.locale");
 
-  expect(await enter()).toEqual({});
-  const second = await connect(await enter("yes"));
+  expect(await enter()).toEqual({ holdsUnkept: false });
+  const second = await connect(await enter("unless-lost"));
   await written;
   expect(await closed).toBe(4001);
   expect(await second.bridge.remote<Secrets>("secrets").read("velmura.locale")).toBe("en");
@@ -207,7 +208,7 @@ test("files are shown in parts to whoever has the address, until the lease ends"
     "cache-control": "no-store",
   });
   await expect(files.addressOf("/etc/passwd", "image/png")).rejects.toMatchObject({ code: "outside" });
-  await enter("yes");
+  await enter("anyway");
   expect((await send(address, { method: "GET" })).status).toBe(404);
 });
 
@@ -310,7 +311,7 @@ test("a window needn't wait for what the last one has asked the system", async (
   const geoClue = bridge.remote<{ position(): Promise<unknown> }>("geoClue");
   geoClue.position().catch(() => {});
   await expect.poll(() => asked).toBe(true);
-  await connect(await enter("yes"));
+  await connect(await enter("anyway"));
 }, 10_000);
 
 test.runIf(process.platform !== "win32")(
@@ -331,7 +332,7 @@ test.runIf(process.platform !== "win32")(
     folders.fetch(place, name, `${admission.facts.files?.documents}/copy`).catch(() => {});
     await expect.poll(() => readdir(join(folder, "unfinished"))).toHaveLength(1);
     new Disk(folder).free();
-    await connect(await enter("yes"));
+    await connect(await enter("anyway"));
   },
 );
 
@@ -422,7 +423,7 @@ test("work that the host began alone can't write over what a page has stored sin
   const first = await connect(await enter());
   await first.bridge.remote<Secrets>("secrets").write("velmura.mnemonic", "words");
   await expect(writes[0]?.()).rejects.toMatchObject({ code: "gone" });
-  const second = await connect(await enter("yes"));
+  const second = await connect(await enter("anyway"));
   expect(await second.bridge.remote<Secrets>("secrets").readAll()).toEqual([["velmura.mnemonic", "words"]]);
 });
 
@@ -440,7 +441,7 @@ test("the host and its pages write one log, and a page that is gone can't silenc
   ofPage.muteUntil(never).catch(() => {});
   await ofPage.log("chat", "unheard");
   eventLog.log("lease", "unheard");
-  const second = await connect(await enter("yes"));
+  const second = await connect(await enter("anyway"));
   await second.bridge.remote<Remote<EventLog>>("eventLog").log("chat", "from the next page");
   const actions = (await eventLog.events()).map(({ action }) => action);
   expect(actions).toEqual(["session_start", "from the page", "from the host", "from the next page"]);

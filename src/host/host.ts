@@ -194,8 +194,10 @@ export class Host {
       return reply(response, 200, { address, handedOver });
     }
     if (path !== "/lease") return reply(response, 404);
-    const admission = await this.lease.admit(asked.insists === "yes");
-    return admission ? reply(response, 200, admission) : reply(response, 409);
+    const insists = (["unless-lost", "anyway"] as const).find((how) => how === asked.insists);
+    const admission = await this.lease.admit(insists);
+    const { holdsUnkept } = this.lease;
+    return admission ? reply(response, 200, admission) : reply(response, 409, { holdsUnkept });
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {

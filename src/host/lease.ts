@@ -6,7 +6,14 @@ import { Serial } from "#core/serial.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { BridgeEnd } from "#platform/bridge/bridge-end.ts";
 import type { Hold, HostClipboard } from "#platform/bridge/surface.ts";
-import { type Admission, calledBack, pack, takenOver, unpack } from "#platform/bridge/wire.ts";
+import {
+  type Admission,
+  calledBack,
+  type Insistence,
+  pack,
+  takenOver,
+  unpack,
+} from "#platform/bridge/wire.ts";
 import { logError } from "#platform/log-error.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
 import { type Platform, PlatformError, type Task } from "#platform/platform.ts";
@@ -31,6 +38,7 @@ interface Holder {
   platform: NodePlatform;
   bridge?: BridgeEnd;
   socket?: WebSocket;
+  holdsUnkept?: boolean;
 }
 
 export interface LeaseOptions {
@@ -72,6 +80,11 @@ export class Lease {
     return this.#holder?.platform;
   }
 
+  /** Something would be lost with that page. */
+  get holdsUnkept(): boolean {
+    return this.#holder?.holdsUnkept ?? false;
+  }
+
   /** One that rests is there too, and comes back as soon as it is called. */
   get hasWindow(): boolean {
     return this.#holder !== undefined || this.#resting !== undefined;
@@ -95,11 +108,12 @@ export class Lease {
     return this.#turns.run(work);
   }
 
-  /** Lets a page in, unless another one is there and this one doesn't insist. */
-  async admit(insists: boolean): Promise<Admission | undefined> {
+  /** Lets a page in, unless another one is there and this one doesn't insist enough. */
+  async admit(insists?: Insistence): Promise<Admission | undefined> {
     if (!insists) await this.#leaving();
     return this.#turns.run(async () => {
-      if (this.#holder?.socket && !insists) return undefined;
+      const mayEndOther = insists === "anyway" || (insists !== undefined && !this.holdsUnkept);
+      if (this.#holder?.socket && !mayEndOther) return undefined;
       await this.#end(takenOver);
       await this.#endAlone();
       const platform = await this.options.openPlatform().catch((error) => {
@@ -173,8 +187,13 @@ export class Lease {
     bridge.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
     bridge.offer("rowFiles", { of: (slot: string) => platform.rowFile(slot) });
     bridge.offer("eventLog", platform.eventLog);
-    // Not awaited, since the end of the connection waits for its calls.
-    bridge.offer("hold", { rest: (task) => void this.#rest(holder, task) } satisfies Hold);
+    bridge.offer("hold", {
+      // Not awaited, since the end of the connection waits for its calls.
+      rest: (task) => void this.#rest(holder, task),
+      noteUnkept(holds) {
+        holder.holdsUnkept = holds;
+      },
+    } satisfies Hold);
     socket.on("message", (data: Buffer) => {
       try {
         bridge.receive(unpack(data));

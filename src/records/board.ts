@@ -1,3 +1,5 @@
+import { asObject, asText } from "#core/json.ts";
+
 /** What a ticket can be about, unless the board names other categories. */
 export const boardCategories: readonly string[] = ["issue", "vulnerability", "security", "feedback"];
 
@@ -6,3 +8,25 @@ export const mostInPost = { title: 140, body: 4000, feedback: 1000, logBytes: 1_
 
 /** How many messages a report may have, and how much of the text of one that has no proof. */
 export const mostInReport = { messages: 2000, text: 4096 } as const;
+
+/** A ticket that is being written. */
+export interface WrittenTicket {
+  readonly title: string;
+  readonly body: string;
+  readonly category: string;
+  /** Whether the log goes with it. */
+  readonly attach: boolean;
+}
+
+/** What the user wrote, and the only key to the ticket that was filed last. */
+export interface KeptTicket {
+  readonly unsent: WrittenTicket;
+  readonly code: string | undefined;
+}
+
+export function readKeptTicket(json: unknown): KeptTicket | undefined {
+  const { code, unsent } = asObject(json) ?? {};
+  const { attach, body, category, title } = asObject(unsent) ?? {};
+  if (typeof body !== "string" || typeof category !== "string" || typeof title !== "string") return undefined;
+  return { unsent: { title, body, category, attach: attach === true }, code: asText(code) };
+}

@@ -1,11 +1,8 @@
 import { useEffect } from "react";
+import { useAppState } from "./app-scope.tsx";
 
-/** While it is active, the browser asks the user before it closes or reloads the window. */
+/** While it is active, something stands here that would be lost with the window, so the user is asked before that ends. */
 export function useAskBeforeClosing(active: boolean): void {
-  useEffect(() => {
-    if (!active) return;
-    const ask = (leaving: Event) => leaving.preventDefault();
-    window.addEventListener("beforeunload", ask);
-    return () => window.removeEventListener("beforeunload", ask);
-  }, [active]);
+  const { lifecycle } = useAppState();
+  useEffect(() => (active ? lifecycle.holdField() : undefined), [active, lifecycle]);
 }

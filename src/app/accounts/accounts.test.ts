@@ -7,8 +7,12 @@ import { unknownIdentity } from "#features/security/onboarding/restore.ts";
 import type { Platform, Task } from "#platform/platform.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
+import { friends } from "#test/friends.ts";
 import { scan } from "#test/linked.ts";
+import { armLock } from "#test/media.ts";
 import { Phone, phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
+import { batchPicture } from "#test/send-media.ts";
 
 /** All that the accounts have on the disk, by where it lies. */
 async function stored({ files, secrets }: Platform): Promise<Map<string, string>> {
@@ -282,6 +286,23 @@ test("backups of an account that is deleted everywhere go with the next start wh
   await phone.clock.skip(minutes(1));
   expect(cloud.store.all("SELECT name FROM backups")).toEqual([]);
   expect([phone.app.identity, phone.app.onboarding.freshStartNotice]).toEqual([undefined, false]);
+});
+
+test("whoever opens another account while photos wait behind the lock reads that they haven't left", async () => {
+  const { a, atA } = await friends();
+  const { slot } = a.app;
+  await a.app.accounts.addAccountFromSignedIn();
+  await a.register();
+  const other = a.app.slot;
+  await a.app.accounts.switchFromSignedIn(slot);
+  await a.clock.settle();
+  await armLock(a);
+  const chat = a.app.conversations.byId(atA.contact.id) ?? atA;
+  void a.app.media.albums.sendMediaBatch(chat, [png(9, 9), png(9, 8)].map(batchPicture), "");
+  await a.app.appLock.lockNow();
+  await a.app.accounts.switchToAccount(other);
+  expect(a.app.slot).toBe(other);
+  expect(a.app.snacks.shown?.message).toBe("Not everything that you sent has left. Send it again.");
 });
 
 test("calls end first, as long as the other side can be told", async () => {

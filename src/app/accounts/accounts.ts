@@ -18,6 +18,7 @@ import {
 } from "./account-removal.ts";
 import { eraseAccount } from "./erase-account.ts";
 
+const notSent = "Not everything that you sent has left. Send it again.";
 /** How long to wait before asking again a relay that takes no more accounts. */
 const betaFullPause = 30 * 60_000;
 /** For how long whoever leaves their account waits for what is still being posted. */
@@ -171,14 +172,14 @@ export class Accounts extends Family {
     // What the user has sent isn't on the disk yet. On a slow line, uploads may take many minutes.
     const posted = () => clock.within(postingPatience, () => flashes.posting.finished()).catch(() => {});
     if (isLeft) await Promise.all([media.handovers.finished(), posted()]);
-    const isCutOff = isLeft && flashes.posting.isBusy;
+    const lost = media.handovers.isBusy ? notSent : flashes.posting.isBusy ? notPosted : undefined;
     // First what a full disk may refuse, or this account would stay open with its calls ended, and deaf behind the lock.
     await program.accountSlots.setActive(slot, isSignedIn);
     // What rings would otherwise wait for a window that opens this account.
     await this.app.hangUp();
     if (isLeft) await notices.wake.unregister();
     await program.restart();
-    if (isCutOff) program.app.snacks.showVelmuraSnack(notPosted, { kind: "error", duration: 15_000 });
+    if (lost) program.app.snacks.showVelmuraSnack(lost, { kind: "error", duration: 15_000 });
   }
 
   /**

@@ -11,6 +11,7 @@ import { MoodAvatar } from "#features/faces/mood/mood-avatar.tsx";
 import { answerPinAsks } from "#features/security/pin/asking/pin-ask-page.tsx";
 import { DuressTouchLayer } from "#features/security/quiet/touch-layer.tsx";
 import { publicTheme } from "#features/zidure/front/public-theme.ts";
+import type { Insistence } from "#platform/bridge/wire.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "#platform/page/arrival.ts";
 import { AppScope, useApp } from "#ui/app-scope.tsx";
@@ -45,7 +46,7 @@ export function Entrance() {
   const [lang, setLang] = useState(() => new Lang());
   const firstBuild = useRef<string>(undefined);
 
-  const enter = useCallback(async (insists: boolean, rested?: Program) => {
+  const enter = useCallback(async (insists?: Insistence, rested?: Program) => {
     const startedAt = Date.now();
     const arrived = await arrive(insists).catch((error: Error) => error);
     if (arrived instanceof Error || typeof arrived === "string") return setHere(arrived);
@@ -56,14 +57,16 @@ export function Entrance() {
       (error: Error) => error,
     );
     // A window that has rested still takes the account back when another one is just coming in.
-    arrived.ended.then((why) => (why === "rested" ? enter(true, program as Program) : setHere(why)));
+    arrived.ended.then((why) => (why === "rested" ? enter("unless-lost", program as Program) : setHere(why)));
     if (program instanceof Error) return setHere(program);
     program.rest = async (task) => {
-      if (!arrived.isLeftAlone() || !showsOnlyLock(program.app) || holdsUnkept(program.app)) return;
+      const { app } = program;
+      if (!arrived.isLeftAlone() || !showsOnlyLock(app) || app.lifecycle.holdsUnkept) return;
       program.isResting = true;
       await arrived.rest(task, program.stop());
     };
     program.noteUse = arrived.noteUse;
+    program.noteUnkept = arrived.noteUnkept;
     if (arrived.build.testing) window.velmura = program;
     setLang(program.lang);
     arrived.ended.then(() => program.stop());
@@ -80,10 +83,10 @@ export function Entrance() {
     await started;
   }, []);
 
-  useEffect(() => void enter(false), [enter]);
+  useEffect(() => void enter(), [enter]);
   const pagesOpened = useEffectEvent(() => (here instanceof Program ? here.app.pages.opened : 0));
   useEffect(() => ignoreStrayClicks(() => pagesOpened()), []);
-  useEffect(() => (here === "alone" ? tryAgain(() => enter(false)) : undefined), [here, enter]);
+  useEffect(() => (here === "alone" ? tryAgain(() => enter()) : undefined), [here, enter]);
 
   return (
     <LangScope lang={lang}>
@@ -91,7 +94,7 @@ export function Entrance() {
       {here === undefined && <Splash />}
       {(here instanceof Error || typeof here === "string") && (
         <AppTheme spec={appThemes[0]} mode="system" isGuess>
-          <Cover why={here} takeOver={() => enter(true)} />
+          <Cover why={here} takeOver={enter} />
         </AppTheme>
       )}
     </LangScope>
@@ -108,7 +111,7 @@ function Open({ program }: { program: Program }) {
   useEffect(() => answerPinAsks(app), [app]);
   useEffect(() => app.lifecycle.follow(), [app]);
   useEffect(() => hangUpOnClosing(app), [app]);
-  useEffect(() => askBeforeClosing(app), [app]);
+  useEffect(() => askBeforeClosing(program, app), [program, app]);
   useEffect(() => rememberLook(app), [app]);
   useEffect(() => void app.aside("links_fail", app.deepLinks.initDeepLinks()), [app]);
   return (
@@ -123,16 +126,16 @@ function Open({ program }: { program: Program }) {
   );
 }
 
-/** The window is still recording, or sealing what it has recorded, or something waits to be posted or isn't a message yet. */
-function holdsUnkept({ calls, flashes, media }: AppState): boolean {
-  return calls.recorder.isBusy || flashes.posting.isBusy || media.handovers.isBusy;
-}
-
-/** The browser asks the user before it closes a window in which something would be lost. */
-function askBeforeClosing(app: AppState): () => void {
-  const ask = (leaving: Event) => holdsUnkept(app) && leaving.preventDefault();
+/** Before something is lost with the window, the user is asked: by the browser, or in a second window that takes over. */
+function askBeforeClosing(program: Program, app: AppState): () => void {
+  const ask = (leaving: Event) => app.lifecycle.holdsUnkept && leaving.preventDefault();
   window.addEventListener("beforeunload", ask);
-  return () => window.removeEventListener("beforeunload", ask);
+  const tell = () => program.noteUnkept?.(app.lifecycle.holdsUnkept);
+  tell();
+  const ends = [app.listen(tell), () => window.removeEventListener("beforeunload", ask)];
+  return () => {
+    for (const end of ends) end();
+  };
 }
 
 /** The page is usually gone before its "end" has left, but the other side notices that the connection was closed. */
@@ -168,7 +171,8 @@ function Look({ children }: { children: ReactNode }) {
   return <AppTheme {...look}>{children}</AppTheme>;
 }
 
-function Cover({ why, takeOver }: { why: Apart | Error; takeOver: () => void }) {
+function Cover({ why, takeOver }: { why: Apart | Error; takeOver: (insists: Insistence) => void }) {
+  const isUnkept = why === "elsewhere-unkept";
   return (
     <main className={styles.cover}>
       {why instanceof Error && (
@@ -179,12 +183,16 @@ function Cover({ why, takeOver }: { why: Apart | Error; takeOver: () => void }) 
           </Text>
         </>
       )}
-      {why === "elsewhere" && (
+      {(isUnkept || why === "elsewhere") && (
         <>
           <Text as="h1">Velmura is open in another window</Text>
           <Text as="p">It can only be used in one window at a time.</Text>
+          {isUnkept && <Text as="p">Something there isn't sent yet. It is lost if you go on here now.</Text>}
           <div className={styles.way}>
-            <VelmuraButton label="Use it here" onPressed={takeOver} />
+            <VelmuraButton
+              label="Use it here"
+              onPressed={() => takeOver(isUnkept ? "anyway" : "unless-lost")}
+            />
           </div>
         </>
       )}

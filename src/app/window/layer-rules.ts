@@ -3,8 +3,9 @@ import type { AppState } from "../app-state.ts";
 
 /** When each layer is shown. */
 const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
-  // Nothing of the chats is drawn behind the lock, and what was open above them is closed.
-  main: (app) => !isLockShown(app),
+  // Nothing of the chats is drawn behind the lock, and what was open above them is closed. Before a restart, what is being written is
+  // kept as behind the lock.
+  main: (app) => !isLockShown(app) && !app.program.updates.attempt.isInstalling,
   // A group's call has its screen among the pages, and is still followed while the user does something else.
   switcherCover: (app) =>
     app.settings.switcherPrivacy && !isLockShown(app) && !app.calls.groupSurface.isOnScreen,
@@ -17,7 +18,11 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,
   desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
   regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
-  update: (app) => (app.connection.upgradeRequired || app.program.updates.isDue) && mayInterrupt(app),
+  // It ends in a restart, with which everything would go that is still being sent.
+  update: (app) =>
+    (app.connection.upgradeRequired || app.program.updates.isDue) &&
+    mayInterrupt(app) &&
+    !app.lifecycle.isSending,
   pinSetUp: (app) =>
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && needsPin(app) && !isSignedOut(app),
   securityAlert: (app) =>

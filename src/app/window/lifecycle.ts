@@ -15,6 +15,29 @@ export class Lifecycle extends Family {
   /** It was hidden since it had the focus last, and has to catch up. */
   #wasAway = false;
   #last: { state: WindowState; at: number } | undefined;
+  /** How many fields hold something that is kept nowhere else. */
+  #fields = 0;
+
+  /** Something that was sent isn't on the disk yet, or a call is being recorded. */
+  get isSending(): boolean {
+    const { calls, flashes, media } = this.app;
+    return calls.recorder.isBusy || flashes.posting.isBusy || media.handovers.isBusy;
+  }
+
+  /** That, or a field holds something that is kept nowhere else. The browser then asks before it closes the window. */
+  get holdsUnkept(): boolean {
+    return this.isSending || this.#fields > 0;
+  }
+
+  /** For such a field, until the function that it gives is called. */
+  holdField(): () => void {
+    this.#fields++;
+    this.app.changed();
+    return () => {
+      this.#fields--;
+      this.app.changed();
+    };
+  }
 
   /** Starts following the window. Returns a function that stops it. */
   follow(): () => void {

@@ -47,8 +47,8 @@ export class Devices extends ThisDevice {
   rotationOpen = false;
   /** How many an account may have; a guess until the relay has told. */
   deviceLimit = 16;
-  /** New devices have to be let in by one that is there. */
-  deviceApproval = false;
+  /** New devices have to be let in by one that is there. Nothing until the relay has told of the account's devices in this run. */
+  deviceApproval: boolean | undefined;
   deviceRequests: readonly DeviceRequest[] = [];
   /** Without the words: a device was removed, and only one with the words can take it off the signed list. */
   removalUnfinished = false;
@@ -56,6 +56,8 @@ export class Devices extends ThisDevice {
   certDaysLeft: number | undefined;
 
   #ownDevices: readonly OwnDevice[] = [];
+  /** The connection on which the relay told of them, by when it let this device in. */
+  #readOn: number | undefined;
   #ownDeviceList: Json | undefined;
   #refreshes = new Rounds(() => this.#refresh());
   /** The devices that peers were last told of. */
@@ -165,6 +167,7 @@ export class Devices extends ThisDevice {
   override accountForgotten(): void {
     super.accountForgotten();
     this.#ownDevices = [];
+    this.deviceApproval = undefined;
   }
 
   override async load(): Promise<void> {
@@ -231,11 +234,13 @@ export class Devices extends ThisDevice {
   }
 
   async #ask({ again = false } = {}): Promise<void> {
-    const { log, relay, secureStore, securityAlerts } = this.app;
+    const { connection, log, relay, secureStore, securityAlerts } = this.app;
     if (!(await secureStore.token.read())) return;
     const { requestsShown } = securityAlerts;
+    const { letInAt } = connection;
     const reply = await relay.listDevices();
     this.#ownDevices = await removeAgain(this.app, reply.devices);
+    this.#readOn = letInAt;
     this.deviceLimit = reply.limit ?? this.deviceLimit;
     this.linkV3 = reply.link_v3;
     this.deviceListsOn = reply.device_lists;
@@ -347,6 +352,12 @@ export class Devices extends ThisDevice {
   /** The account's other devices, as far as they can be written to. */
   siblingDevices(): OwnDevice[] {
     return this.speaking.filter(({ device_id, spk }) => device_id !== this.deviceId && spk);
+  }
+
+  /** Whether the user has any. Undefined until their list was read on the present connection: one may have joined since the last. */
+  get hasOthers(): boolean | undefined {
+    const { channelJoined, letInAt } = this.app.connection;
+    return channelJoined && this.#readOn === letInAt ? this.siblingDevices().length > 0 : undefined;
   }
 
   /** Without this device, nobody could renew the certificates of the others, and friends would stop hearing of them. */

@@ -38,6 +38,7 @@ export class Posting extends Family {
   /** For something that is to be posted and isn't on the disk yet, until the function that it gives is called once. */
   hold(): () => void {
     this.#held++;
+    this.app.changed();
     return () => {
       this.#held--;
       this.app.changed();

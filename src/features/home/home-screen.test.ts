@@ -242,6 +242,6 @@ test("nothing of one account shows in the other, while messages arrive for both"
     expect(await page.content()).not.toContain(other.name);
     await expect
       .poll(async () => [await pageColour(), await messageField(page).inputValue()])
-      .toEqual([next.colour, ""]);
+      .toEqual([next.colour, `Dear ${next.name},`]);
   }
 });

@@ -2,11 +2,10 @@ import { Family } from "#core/family.ts";
 import type { Page } from "#core/pages.ts";
 import { type Tab, tabs } from "#core/tabs.ts";
 import type { ChatDetailProps } from "#features/chat/chat-detail-screen.tsx";
-import { Drafts, type Unsent } from "#features/chat/composer/drafts/drafts.ts";
-import type { KeptTicket } from "#features/help/board/board-posts.ts";
-import type { Unposted } from "#features/zidure/front/unposted.ts";
+import { Drafts } from "#features/chat/composer/drafts/drafts.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
+import { WordRows } from "#storage/rows/word-rows.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 
 export const unfinished = "Send or discard what you have begun first";
@@ -24,22 +23,19 @@ interface Pane {
   readonly replyTo?: Message | undefined;
 }
 
-/** Where the user was, and what they had written. */
+/** Where the user was. */
 export interface HomePlace extends Readonly<Pick<Home, "tab" | "pane">> {
-  readonly drafts: ReadonlyMap<string, Unsent>;
   /** The next message may not be saved. */
   readonly noSave: boolean;
-  readonly ticket: KeptTicket;
-  readonly unposted: ReadonlyMap<string, readonly Unposted[]>;
 }
 
-/** What the home shows. It outlives its screen, so that the user finds their place and their drafts after the lock. */
+/** What the home shows. It outlives its screen, so that the user finds their place after the lock, and their drafts after any end. */
 export class Home extends Family {
   tab: Tab = tabs.chats;
   pane: Pane | undefined;
   /** The window has no room for a chat beside the list: an open one lies over the tabs. */
   isNarrow = false;
-  readonly drafts = new Drafts();
+  readonly drafts = new Drafts(new WordRows(this.app, ({ drafts }) => drafts));
   /** The relay has a shop, as it said when it last let this device in. */
   shopOn = false;
   #keepers = 0;
@@ -49,19 +45,18 @@ export class Home extends Family {
     this.show(this.tab);
   }
 
+  override accountForgotten(): void {
+    this.drafts.clear();
+  }
+
   get place(): HomePlace {
-    const { help, outgoing, zidure } = this.app;
-    const [ticket, unposted] = [help.posts.kept, zidure.front.unposted.kept];
-    const { drafts, pane, tab } = this;
-    return { tab, pane, drafts: new Map(drafts), noSave: outgoing.armNoSave, ticket, unposted };
+    const { pane, tab } = this;
+    return { tab, pane, noSave: this.app.outgoing.armNoSave };
   }
 
   /** Goes on where an earlier application of this account was left. */
-  resume({ drafts, noSave, pane, tab, ticket, unposted }: HomePlace): void {
-    for (const [chat, unsent] of drafts) this.drafts.set(chat, unsent);
+  resume({ noSave, pane, tab }: HomePlace): void {
     if (noSave) this.app.outgoing.armNoSave = true;
-    this.app.help.posts.resume(ticket);
-    this.app.zidure.front.unposted.resume(unposted);
     this.pane = pane;
     this.show(tab);
   }

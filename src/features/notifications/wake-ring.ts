@@ -13,6 +13,8 @@ export interface Ringer {
    * the user has let it ring: whoever has answered or declined needn't be told that they missed it.
    */
   lower(cid: string, isOver: boolean): boolean | Promise<boolean>;
+  /** The user is asked anew to join a call. What they have chosen for it before doesn't count any more. */
+  forget?(cid: string): void;
 }
 
 /** What the relay says of a call. `offer` grows when the user is asked anew to join a group's call; an older relay leaves it out. */
@@ -56,9 +58,8 @@ export class WakeRing {
     if (this.lineEnded.aborted) return;
     this.#lower(false);
     this.#declined = undefined;
-    // Whoever is asked anew may have declined before, and that no longer counts.
     const before = this.#rang.get(call.cid);
-    if (before && (call.offer ?? 0) > (before.offer ?? 0)) void this.ringer.lower(call.cid, true);
+    if (before && (call.offer ?? 0) > (before.offer ?? 0)) this.ringer.forget?.(call.cid);
     this.#ringing = { ...call, timeOut: this.clock.after(ringLasts, () => this.#lower(false)) };
     this.ringer.raise(call.cid, () => {
       this.#declined = call;

@@ -37,6 +37,11 @@ export class UpdateAttempt {
     return !["ready", "opened", "failed"].includes(this.#step.phase);
   }
 
+  /** The restart may come at any moment. */
+  get isInstalling(): boolean {
+    return this.#step.phase === "installing" || this.#step.phase === "installerOpen";
+  }
+
   /** The build can't be installed here, and the user goes on without it. */
   get isPutOff(): boolean {
     return this.#putOffUntil !== undefined;

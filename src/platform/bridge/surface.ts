@@ -86,6 +86,8 @@ export interface CallServers {
 export interface Hold {
   /** Gives it to the host until this task is done. The socket stays, and says when the window is called back. */
   rest(task: Task): void;
+  /** Whether something would be lost with the page, for another one that wants the account. */
+  noteUnkept(holds: boolean): void;
 }
 /** What a window is told of files that it may read from the host. */
 export interface LentFiles {
@@ -243,7 +245,7 @@ export const surface = {
   geoClue: { position: "data" } satisfies Every<Pick<Locator, "position">>,
   modems: { present: "data", simState: "data", readSims: "data" } satisfies Every<Modems>,
   browser: { openTab: "data", openUpi: "data" } satisfies Every<Browser>,
-  hold: { rest: "data" } satisfies Every<Hold>,
+  hold: { rest: "data", noteUnkept: "data" } satisfies Every<Hold>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,
   rowFile: {
     open: "data",

@@ -22,6 +22,9 @@ export interface Admission {
   facts: { canInstall: boolean; device: Device; files: Pick<Files, "documents" | "support"> };
 }
 
+/** How much a page wants the account while another one has it: unless something is lost with that one, or whatever is lost. */
+export type Insistence = "unless-lost" | "anyway";
+
 /** By this a window knows its host before it says the secret that they share. */
 export async function proofOf(secret: string, challenge: string): Promise<string> {
   const how = { name: "HMAC", hash: "SHA-256" };

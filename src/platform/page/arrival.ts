@@ -4,6 +4,7 @@ import {
   type Admission,
   bridgeProtocol,
   calledBack,
+  type Insistence,
   packForHost,
   proofOf,
   takenOver,
@@ -16,8 +17,11 @@ import { pagePlatform } from "./page-platform.ts";
 import { refuseStrayFiles } from "./stray-files.ts";
 import { followTouches } from "./touches.ts";
 
-/** Why a page has no application: it never had a ticket, another window has it, or the host isn't there. */
-export type Apart = "stranger" | "elsewhere" | "alone";
+/**
+ * Why a page has no application: it never had a ticket, another window has it, with which something may be lost, or the host isn't
+ * there.
+ */
+export type Apart = "stranger" | "elsewhere" | "elsewhere-unkept" | "alone";
 
 export interface Connection {
   platform: Platform;
@@ -28,6 +32,8 @@ export interface Connection {
   isLeftAlone(): boolean;
   /** Somebody does use it now. */
   noteUse(): void;
+  /** Whether something would be lost with this window, for another one that wants to take over. */
+  noteUnkept(holds: boolean): void;
   /**
    * Lets the host have the account until it has done this task, or until somebody uses the window. The application that had it is
    * `over` first, and answers no notice any more.
@@ -39,7 +45,7 @@ export interface Connection {
 const longestPause = 5 * 60_000;
 
 /** Comes in with the ticket of the address, or with what an earlier load of this tab was given. */
-export async function arrive(insists: boolean): Promise<Connection | Apart> {
+export async function arrive(insists?: Insistence): Promise<Connection | Apart> {
   const ticket = location.hash.slice(1);
   if (ticket) {
     history.replaceState(null, "", location.pathname + location.search);
@@ -53,7 +59,7 @@ export async function arrive(insists: boolean): Promise<Connection | Apart> {
   if (answer?.status === 401 && (await trade(sessionStorage.getItem("secret") ?? "")))
     answer = await ask(insists);
   if (!answer) return "alone";
-  if (answer.status === 409) return "elsewhere";
+  if (answer.status === 409) return (await answer.json()).holdsUnkept ? "elsewhere-unkept" : "elsewhere";
   if (answer.status === 401) return "stranger";
   if (!answer.ok) throw new Error((await answer.json()).message);
   return connect(await answer.json());
@@ -77,8 +83,8 @@ async function trade(ticket: string): Promise<boolean> {
   return answer?.ok ?? false;
 }
 
-function ask(insists: boolean): Promise<Response | undefined> {
-  return post("/lease", insists ? { insists: "yes" } : {}, sessionStorage.getItem("secret") ?? "");
+function ask(insists: Insistence | undefined): Promise<Response | undefined> {
+  return post("/lease", insists ? { insists } : {}, sessionStorage.getItem("secret") ?? "");
 }
 
 function connect(admission: Admission): Promise<Connection | Apart> {
@@ -108,6 +114,14 @@ function connect(admission: Admission): Promise<Connection | Apart> {
         bridge.end();
         platform.stop(comesBack);
       };
+      const hold = bridge.remote<Remote<Hold>>("hold");
+      let unkept = false;
+      const noteUnkept = (holds: boolean) => {
+        if (holds === unkept) return;
+        unkept = holds;
+        // It fails only with the connection.
+        hold.noteUnkept(holds).catch(() => {});
+      };
       const isLeftAlone = () => touches.quietFor() > longestPause;
       let rest: Connection["rest"] = async () => {};
       const ended = new Promise<Apart | "rested">((settle) => {
@@ -117,10 +131,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
         };
         const letGo = (task: Task) => {
           // It ends the connection, so there is no answer to wait for.
-          bridge
-            .remote<Remote<Hold>>("hold")
-            .rest(task)
-            .catch(() => {});
+          hold.rest(task).catch(() => {});
           const touched = isLeftAlone() ? touches.next() : Promise.resolve();
           void touched.then(() => {
             socket.onclose = null;
@@ -135,7 +146,8 @@ function connect(admission: Admission): Promise<Connection | Apart> {
           await over.finally(() => letGo(task));
         };
       });
-      resolve({ platform, build: admission.build, ended, isLeftAlone, noteUse: touches.note, rest });
+      const { build } = admission;
+      resolve({ platform, build, ended, isLeftAlone, noteUnkept, noteUse: touches.note, rest });
     };
     socket.onclose = () => resolve("alone");
   });

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asObject, asText, asTexts } from "#core/json.ts";
+import { readKeptTicket } from "#records/board.ts";
 import { callAttachmentsFromJson, callAttachmentsToJson } from "#records/calls/call-attachment.ts";
 import { callNoteFromJson } from "#records/calls/call-note.ts";
 import { callRecordingFromJson, callRecordingToJson } from "#records/calls/call-recording.ts";
@@ -28,8 +29,10 @@ import {
   writePeerDeviceList,
 } from "#records/peer.ts";
 import { readStoryPosting } from "#records/story-posting.ts";
+import { readUnsent } from "#records/unsent.ts";
 import { provenVoiceFromJson } from "#records/zidure/communities/proven-voice.ts";
 import { varoViaFromJson } from "#records/zidure/echo-key.ts";
+import { readUnposted } from "#records/zidure/unposted.ts";
 import type { QuietView } from "../quiet-view.ts";
 import { LargeRows } from "./large-rows.ts";
 import type { RowTable } from "./row-file.ts";
@@ -256,6 +259,18 @@ export abstract class RowCatalogue extends Family {
 
   // What other programs have handed over, by the ids of the items, until it is sent or discarded.
   readonly sharedItems = this.byPerson("velmura.shared_items", { read: readSharedItem }, "nothing", "here");
+
+  // What the user is writing. Whoever owns it changes it through `WordRows`.
+  readonly drafts = this.byChat("velmura.drafts", { read: readUnsent }, "nothing", "here");
+  /** By the names of the public fields. */
+  readonly unposted = this.byPerson("velmura.unposted", { read: readUnposted }, "nothing", "here");
+  /** The only one has no name. */
+  readonly supportTicket = this.byPerson(
+    "velmura.support_ticket",
+    { read: readKeptTicket },
+    "nothing",
+    "here",
+  );
 
   protected abstract keeperOf(table: RowTable): RowKeeper;
 

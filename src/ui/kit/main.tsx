@@ -9,7 +9,7 @@ import { LangScope } from "../language/lang-scope.tsx";
 import { Kit } from "./kit.tsx";
 
 /** Only served while one develops, at /kit. It takes the place of a window that is open. */
-const arrived = await arrive(true);
+const arrived = await arrive("anyway");
 if (typeof arrived === "string") throw new Error(`no application for this page: ${arrived}`);
 const program = await Program.open(arrived.platform, arrived.build);
 await program.start();

@@ -2,8 +2,10 @@ import { logError } from "#platform/log-error.ts";
 import type { UserFolder } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { sortableWhen } from "#ui/language/time-labels.ts";
-import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+
+const notMade = "Could not create the backup file.";
 
 /** Into a folder that the user chooses. */
 export function saveBackupFile(here: Place): Promise<void> {
@@ -35,20 +37,21 @@ interface Way {
 async function sealInto(here: Place, { begin, choose, reveals, saved }: Way): Promise<void> {
   const { backups, clock, log, program, storage } = here.app;
   const name = `velmura-backup-${sortableWhen(clock.now()).replace(/[ :]/g, "")}.velmura`;
-  const say = (message: Words, kind: SnackKind) => here.gone || showVelmuraSnack(here, message, { kind });
-  say(begin, "info");
+  const failed = (why: Words) => showVelmuraSnack(here, why, { kind: "error" });
+  showVelmuraSnack(here, begin);
   const path = await backups.archives.exportBackupToFile({ media: true });
-  if (path === undefined)
-    return void say(backups.archives.exportError ?? "Could not create the backup file.", "error");
+  if (path === undefined) return failed(backups.archives.exportError ?? notMade);
   try {
-    const folder = here.gone ? undefined : await choose();
+    // Nobody is there to say where it goes.
+    if (here.gone) return failed(notMade);
+    const folder = await choose();
     if (!folder) return;
     const place = await program.platform.exports.save(path, folder, name);
-    say([saved, place.replace(/.*[\\/]/, "")], "success");
+    tellOutcome(here, undefined, [saved, place.replace(/.*[\\/]/, "")]);
     if (reveals) here.app.aside("backup_reveal_fail", program.platform.exports.reveal(place));
   } catch (error) {
     logError(log, "backup_save_fail", error);
-    say("Could not save the file there.", "error");
+    failed("Could not save the file there.");
   } finally {
     await storage.disposeTmp(path);
   }

@@ -80,7 +80,9 @@ export class OwnCall implements GroupCallHost {
     this.known.add({ gid, cid, video, of: [me], starter: me });
     this.#begin(call, true);
     const ts = Math.trunc(clock.now() / 1000);
-    call.scope.send({ kind: "invite", jn: call.scope.nonce, ...(video && { video }), ts }, "call");
+    const invite = { kind: "invite", jn: call.scope.nonce, ...(video && { video }), ts } as const;
+    const unsent = this.#leaving(call, "Could not start the call. Try again.");
+    this.signals.send(gid, cid, invite, { isWanted: () => !call.scope.isOver, unsent, wake: "call" });
     call.scope.log("start", { video });
     this.#settleIn(call, "start");
     return true;
@@ -108,9 +110,7 @@ export class OwnCall implements GroupCallHost {
     info.participants.add(me);
     info.responded.add(me);
     this.#begin(call, false);
-    const unsent = () => {
-      if (!call.scope.isOver) void this.leave({ notice: "Could not join the call. Try again." });
-    };
+    const unsent = this.#leaving(call, "Could not join the call. Try again.");
     this.signals.send(gid, cid, { kind: "join", jn: call.scope.nonce }, { unsent });
     if (video && !call.state.cameraOn) call.lane.tell("camera");
     if (muted) call.lane.tell("mute");
@@ -213,7 +213,18 @@ export class OwnCall implements GroupCallHost {
     }
   }
 
+  /** For when nobody can be told that the user is in the call. */
+  #leaving(call: GroupCall, notice: string): () => void {
+    return () => {
+      if (!call.scope.isOver) void this.leave({ notice });
+    };
+  }
+
   #begin(call: GroupCall, startedByMe: boolean): void {
+    const { groups, requests } = this.app;
+    const chat = groups.groupConvo(call.state.gid);
+    // Talking in a stranger's group lets its members in, as a text does.
+    if (chat) requests.acceptRequest(chat);
     this.#startedByMe = startedByMe;
     call.begin();
     this.events.emit("phase", "active", call.state);

@@ -291,6 +291,19 @@ test("whoever can't tell the others, since the disk is full, doesn't wait in the
   ]);
 });
 
+test("whoever calls the group right after a start without a line doesn't wait for people whom nobody has rung", async () => {
+  const { a, gid } = await trio();
+  await a.stop();
+  a.wire.refuse();
+  await a.start();
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  expect([heardBy(a), groupEngineOf(a).takeEndNotice()]).toEqual([
+    ["-"],
+    "Could not start the call. Try again.",
+  ]);
+});
+
 test("whoever is taken out of the group is out of its call, and hears nothing more of it", async () => {
   const { a, b, c, gid } = await trioInCall();
   await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallSession } from "../engine/call-session.ts";
@@ -15,15 +16,18 @@ interface RingTap {
   readonly saidVideo?: boolean;
 }
 
-/** For so long a choice waits for its call, and an answer for the computer to be unlocked. */
+/** For so long an answer waits for its call, and for the computer to be unlocked. */
 const patience = 60_000;
+const mostDeclined = 64;
 
 /** Takes what the user chooses for a ringing call, on its screen or on its notice, also before the offer is here. */
 export class Answering extends Family {
   /** The call whose answer is under way. */
   #answer: { readonly call: CallSession; hint?: string | undefined } | undefined;
-  /** A choice that came before its call. It applies to that call alone, so a late tap opens no microphone to the next caller. */
-  #early: { readonly cid: string; readonly choice: Choice; readonly timeOut: Timer } | undefined;
+  /** An answer that came before its call. It applies to that call alone, so a late tap opens no microphone to the next caller. */
+  #early: { readonly cid: string; readonly timeOut: Timer } | undefined;
+  /** Calls that were declined before they came, which may be hours later. */
+  readonly #declined = new RecentMap<"decline" | "done">(mostDeclined);
 
   constructor(app: AppState, engine: CallEngine) {
     super(app);
@@ -45,7 +49,7 @@ export class Answering extends Family {
 
   /** The user has answered a call that hasn't arrived yet. */
   get ringLanding(): boolean {
-    return this.#early?.choice === "answer";
+    return this.#early !== undefined;
   }
 
   /** `tap` is false for an answer from elsewhere than the call's screen, and `camera` where that didn't say "video". */
@@ -89,11 +93,11 @@ export class Answering extends Family {
     const { current } = engine;
     if (current && callCid(current.callId) === cid) engine.endRing();
     // What the user has chosen here counts for more.
-    else if (!groupRing.endRing(cid) && !this.#early) this.#remember(cid, "done");
+    else if (!groupRing.endRing(cid) && !this.ringArmedFor(cid)) this.#declined.set(cid, "done");
   }
 
   ringArmedFor(cid: string): Choice | undefined {
-    return this.#early?.cid === cid ? this.#early.choice : undefined;
+    return this.#early?.cid === cid ? "answer" : this.#declined.get(cid);
   }
 
   /** For a call that has just begun to ring. Gives whether the user has chosen already, so that it needn't. */
@@ -113,11 +117,18 @@ export class Answering extends Family {
   takeEarly(cid: string): Choice | undefined {
     const choice = this.ringArmedFor(cid);
     if (!choice) return undefined;
-    this.disarm(cid);
+    this.forget(cid);
     this.app.log("call", "wake_ring_applied", { answer: choice === "answer" });
     return choice;
   }
 
+  /** The user may be asked anew to join a group's call. */
+  forget(cid: string): void {
+    this.disarm(cid);
+    this.#declined.delete(cid);
+  }
+
+  /** An answer is for a call that still rings. */
   disarm(cid: string): void {
     if (this.#early?.cid !== cid) return;
     this.#early.timeOut.stop();
@@ -131,19 +142,19 @@ export class Answering extends Family {
     else this.app.calls.engine.endRing();
   }
 
-  #remember(cid: string, choice: Choice): void {
-    const { clock, log } = this.app;
-    const timeOut = clock.after(patience, () => {
-      log("call", "ring_settled");
-      this.disarm(cid);
-    });
-    this.#early?.timeOut.stop();
-    this.#early = { cid, choice, timeOut };
-  }
-
   #armRing(cid: string, choice: "answer" | "decline"): void {
-    const { calls } = this.app;
-    this.#remember(cid, choice);
+    const { calls, clock, log } = this.app;
+    if (choice === "decline") {
+      this.disarm(cid);
+      this.#declined.set(cid, choice);
+    } else {
+      const timeOut = clock.after(patience, () => {
+        log("call", "ring_settled");
+        this.disarm(cid);
+      });
+      this.#early?.timeOut.stop();
+      this.#early = { cid, timeOut };
+    }
     calls.ring.silence(cid);
     if (choice === "answer") calls.connection.noteRingWake();
     else calls.ring.declineWake(cid);

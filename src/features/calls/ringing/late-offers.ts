@@ -5,6 +5,7 @@ import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallEndReason, CallSession } from "../engine/call-session.ts";
+import { callCid } from "../engine/signalling/call-id.ts";
 
 /** What became of the call lies right behind its offer in the queue. */
 const heldFor = 4000;
@@ -53,8 +54,11 @@ export class LateOffers extends Family {
   #settleStaleRing(name: string, reason: CallEndReason): void {
     const call = this.#release(name);
     if (!call) return;
-    this.app.log("call", "stale_ring_logged", { how: reason });
-    this.app.calls.log.recordCall(call, reason, 0);
+    // The user may have declined it behind the lock, when only the wake line knew of it.
+    const chosen = this.app.calls.answering.takeEarly(callCid(call.callId)) ?? "answer";
+    const how = reason === "noAnswer" && chosen !== "answer" ? "declined" : reason;
+    this.app.log("call", "stale_ring_logged", { how });
+    this.app.calls.log.recordCall(call, how, 0);
   }
 
   #release(name: string): CallSession | undefined {

@@ -56,6 +56,10 @@ export class Ring extends Family implements Ringer {
     return wasLetRing;
   }
 
+  forget(cid: string): void {
+    this.app.calls.answering.forget(cid);
+  }
+
   /** For a call to which a whole group was asked. */
   raiseGroup(card: RingCard): void {
     this.#raiseCallSurface(card, this.app.calls.preferences.ringtone);

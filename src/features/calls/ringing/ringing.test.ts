@@ -7,6 +7,7 @@ import { minutes, seconds } from "#test/clock.ts";
 import { Desktop } from "#test/desktop.ts";
 import { chatOf, friends } from "#test/friends.ts";
 import { makeGroup } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
 import type { Phone } from "#test/phone.ts";
 
 const [ringtone, ringback] = ["audio/ringtone.wav", "audio/ringback.wav"];
@@ -219,6 +220,30 @@ test("a call that is declined behind the lock is declined at the unlock, and one
   await unlock(b);
   expect([b.screen.texts, heard()]).toEqual([[":Ada: Incoming call"], [ringback, ringtone]]);
 });
+
+test.each([5, 180])(
+  "two calls that are declined behind the lock are declined, and neither rings again after an unlock %i s later",
+  async (later) => {
+    const { a, b } = await atOneDesk();
+    const c = await a.beside();
+    await c.register();
+    await c.app.contacts.addContact("", "", idOf(b));
+    await b.app.contacts.addContact("", "", idOf(c));
+    await lock(b);
+    for (const caller of [a, c]) {
+      await ring(caller, b);
+      // The relay says one thing after the other.
+      await b.clock.skip(seconds(10));
+      expect(b.screen.texts).toEqual([nameless]);
+      await choose(b, "decline");
+    }
+    await b.clock.skip(seconds(later));
+    await unlock(b);
+    expect([phases(b), b.screen.texts]).toEqual([["idle"], []]);
+    await b.clock.skip(seconds(5));
+    expect(reasons(b)).toEqual(["declined", "declined"]);
+  },
+);
 
 test.each([5, 120])(
   "when the caller gives up behind the lock the ring ends, and an unlock %i s later finds one missed call and no answer",

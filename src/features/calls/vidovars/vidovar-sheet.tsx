@@ -21,7 +21,7 @@ import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
@@ -56,10 +56,8 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
   const next = (at === existing?.at && calls.vidovArs.nextOf({ ...existing, repeat }, now)) || at;
 
   function finish(failure: string | undefined, done: Words): void {
-    if (sheet.gone) return;
-    if (!failure) close();
-    if (failure) showVelmuraSnack(sheet, failure, { kind: "error" });
-    else showVelmuraSnack(here, done, { kind: "success" });
+    if (!failure && !sheet.gone) close();
+    tellOutcome(here, failure, done);
   }
 
   const save = useAction(async () => {

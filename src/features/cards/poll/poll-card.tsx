@@ -4,7 +4,7 @@ import { decodePoll, pollVoters } from "#records/cards/poll.ts";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import card from "../card.module.css";
 import styles from "./poll-card.module.css";
@@ -19,10 +19,7 @@ export function PollBody({ conversation, message }: BubbleProps) {
   const rows = pollVoters(poll).map((row, index) => ({ ...row, index }));
   const total = rows.reduce((sum, { count }) => sum + count, 0);
   const mine = polls.myPollVote(message);
-  const vote = async (index: number) => {
-    const refusal = await polls.votePoll(conversation, message, index);
-    if (refusal && !here.gone) showVelmuraSnack(here, refusal, { kind: "error" });
-  };
+  const vote = async (index: number) => tellOutcome(here, await polls.votePoll(conversation, message, index));
   return (
     <div className={card.card}>
       <div className={card.head}>

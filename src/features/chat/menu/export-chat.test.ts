@@ -31,9 +31,13 @@ test("an export is handed over, and no copy stays behind however it ends", async
   await exportChat(here, atA, "enc");
   expect(app.snacks.shown).toMatchObject({ message: "Could not export this chat.", kind: "error" });
 
+  app.snacks.shown = undefined;
   const late = exportChat(here, atA, "txt");
   here.closed = true;
   await late;
+  expect(app.snacks.shown, "they believe that they have it").toMatchObject({
+    message: "Could not export this chat.",
+  });
   expect(handOver).toHaveBeenCalledTimes(3);
   expect(await files.list(app.storage.dirFor("tmp"))).toEqual([]);
 });

@@ -47,13 +47,12 @@ export async function exportChat(here: Place, conversation: Conversation, form: 
     });
     return;
   }
+  const failed = () => showVelmuraSnack(here, "Could not export this chat.", { kind: "error" });
   const path = await chatExport[write](conversation);
-  if (!path) {
-    if (!here.gone) showVelmuraSnack(here, "Could not export this chat.", { kind: "error" });
-    return;
-  }
+  if (!path) return failed();
   // No copy stays on the disk while the system's sheet is open, which may be for hours and behind the lock.
   const bytes = await files.read(path).finally(() => storage.disposeTmp(path));
   // The lock may have come down meanwhile.
-  if (!here.gone) await handOver(here, [{ name: path.slice(path.lastIndexOf("/") + 1), type, bytes }]);
+  if (here.gone) return failed();
+  await handOver(here, [{ name: path.slice(path.lastIndexOf("/") + 1), type, bytes }]);
 }

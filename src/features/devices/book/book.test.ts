@@ -269,6 +269,31 @@ test("what a kill has cut short, once it was entered, holds after the next start
   expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
 });
 
+test("a new picture, and a number that is no longer to be found, reach the other device past a kill in the middle", async () => {
+  const [a] = await phones(1, { registered: true });
+  const other = await a.another();
+  await a.app.discovery.findable.setDiscoveryNumbers(["+4915112345678", undefined]);
+  await a.clock.skip(minutes(1));
+  const killedOnce = async (isHere: () => boolean, change: () => Promise<unknown>) => {
+    void change().catch(() => {});
+    await a.app.until(isHere);
+    await a.kill();
+    await a.start();
+    await a.clock.skip(minutes(1));
+  };
+  await killedOnce(
+    () => a.app.avatars.hasAvatar,
+    () => a.app.avatars.setMyAvatar(png(30, 30)),
+  );
+  await killedOnce(
+    () => !a.app.discovery.findable.discoveryOn,
+    () => a.app.discovery.findable.disableDiscovery(),
+  );
+  const seen = ({ app }: Phone) => [app.avatars.own.value, app.discovery.findable.discoveryOwnNumbers];
+  expect(seen(a)).toEqual([{ name: expect.any(String) }, []]);
+  expect(seen(other)).toEqual(seen(a));
+});
+
 test("what the lock has cut short holds after the unlock, and friends hear of it", async () => {
   const { a, b } = await friends();
   const { appLock, protection } = a.app;

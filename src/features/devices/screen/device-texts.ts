@@ -9,6 +9,9 @@ export interface DeviceWarning {
   text: Words;
 }
 
+/** In place of a list, until the relay has told of any in this run. */
+export const devicesUnknown = "Your devices show here once Velmura is connected.";
+
 /** For so many days before its certificate runs out, a linked device asks for a new one. */
 const warningDays = 7;
 

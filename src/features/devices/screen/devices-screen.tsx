@@ -19,7 +19,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { deviceIcon } from "../device-icon.ts";
-import { deviceTimes, deviceWarnings, requestLine } from "./device-texts.ts";
+import { devicesUnknown, deviceTimes, deviceWarnings, requestLine } from "./device-texts.ts";
 import styles from "./devices-screen.module.css";
 import {
   runApproveDeviceFlow,
@@ -81,19 +81,27 @@ function Registry() {
   const { word } = here.app.program.platform.device;
   return (
     <>
-      <SurfaceCard inset={0}>
-        <VelmuraSwitchTile
-          title="Approve new devices"
-          subtitle={`A new device joins only when one of these approves it. If nobody answers in 72 hours it joins by itself, so losing your only ${word} never locks you out.`}
-          value={approval}
-          onChanged={(on) => run((here) => runDeviceApprovalSwitch(here, on))}
-        />
-      </SurfaceCard>
+      {approval !== undefined && (
+        <SurfaceCard inset={0}>
+          <VelmuraSwitchTile
+            title="Approve new devices"
+            subtitle={`A new device joins only when one of these approves it. If nobody answers in 72 hours it joins by itself, so losing your only ${word} never locks you out.`}
+            value={approval}
+            onChanged={(on) => run((here) => runDeviceApprovalSwitch(here, on))}
+          />
+        </SurfaceCard>
+      )}
       {requests.map((request) => (
         <RequestRow key={request.request} request={request} run={run} />
       ))}
       {rows.length === 0 && (
-        <CardNote text="No device records yet — this device registers itself the next time it connects to the relay." />
+        <CardNote
+          text={
+            approval === undefined
+              ? devicesUnknown
+              : "No device records yet — this device registers itself the next time it connects to the relay."
+          }
+        />
       )}
       {rows.map((device) => (
         <DeviceRow key={device.device_id} device={device} isOwn={device.device_id === own} run={run} />

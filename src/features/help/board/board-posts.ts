@@ -5,7 +5,8 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import { EarlierTries } from "#features/zidure/posts/earlier-tries.ts";
 import { BoardError, type Ticket } from "#net/api/board-api.ts";
 import { errorText } from "#platform/log-text.ts";
-import { mostInPost } from "#records/board.ts";
+import { type KeptTicket, mostInPost, type WrittenTicket } from "#records/board.ts";
+import { WordRows } from "#storage/rows/word-rows.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { SupportPassError } from "./board-pass.ts";
 
@@ -29,35 +30,26 @@ const reviewRefusals = new Map([
 
 type FiledTicket = { code: string; error?: undefined } | { error: Words; code?: undefined };
 
-/** A ticket that is being written. */
-export interface WrittenTicket extends Ticket {
-  /** Whether the log goes with it. */
-  readonly attach: boolean;
-}
-
-/** What the user wrote, and the only key to the ticket that was filed last. */
-export interface KeptTicket {
-  readonly unsent: WrittenTicket;
-  readonly code: string | undefined;
-}
-
 const blank: WrittenTicket = { title: "", body: "", category: "issue", attach: true };
 
 /** Files tickets and reviews on the support board. What goes wrong is returned as a sentence for the user. */
 export class BoardPosts extends Family {
   readonly #tries = new EarlierTries(this.app.clock);
-  #kept: KeptTicket = { unsent: blank, code: undefined };
+  readonly #tickets = new WordRows(this.app, ({ supportTicket }) => supportTicket);
 
-  /** For the next application of this account. */
-  get kept(): KeptTicket {
-    return this.#kept;
+  override accountForgotten(): void {
+    this.#tickets.clear();
   }
 
-  resume(kept: KeptTicket): void {
-    this.#kept = kept;
+  get #kept(): KeptTicket {
+    return this.#tickets.get("") ?? { unsent: blank, code: undefined };
   }
 
-  /** What the user has written so far. The lock closes its page, and they find it there again. */
+  set #kept(kept: KeptTicket) {
+    this.#tickets.set("", kept);
+  }
+
+  /** What the user has written so far. The lock or an update closes its page, and they find it there again. */
   get unsentTicket(): WrittenTicket {
     return this.#kept.unsent;
   }

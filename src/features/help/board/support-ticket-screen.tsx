@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { type BoardMeta, defaultBoardMeta } from "#net/api/board-api.ts";
-import { mostInPost } from "#records/board.ts";
+import { mostInPost, type WrittenTicket } from "#records/board.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { copyText } from "#ui/copy-text.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
@@ -13,9 +13,7 @@ import { scrollable } from "#ui/scrollable.ts";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { BoardPage, CountedField, Labelled, SendRow, SentCard } from "./board-form.tsx";
-import type { WrittenTicket } from "./board-posts.ts";
 import styles from "./support-ticket-screen.module.css";
 
 const categoryLabels = new Map([
@@ -45,7 +43,6 @@ export function SupportTicketScreen({ close }: PageProps) {
     setError((await posts.fileTicket({ title, body, category }, attach)).error);
   });
   const { busy } = send;
-  useAskBeforeClosing(code !== undefined || `${title}${body}`.trim() !== "");
   const intro: Words = env
     ? ["Filed on the {0} board and confirmed as yours — no phone number, no email, ever.", env]
     : "Filed on the public board and confirmed as yours — no phone number, no email, ever.";

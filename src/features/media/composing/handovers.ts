@@ -68,6 +68,7 @@ export class Handovers extends Family {
   /** For whatever a Send has begun, until the disk has all of it. */
   async during<Result>(work: () => Promise<Result>): Promise<Result> {
     this.#unkept++;
+    this.app.changed();
     try {
       return await work();
     } finally {

@@ -7,7 +7,7 @@ import { canForward, type Message, mayTakeOut } from "#records/message.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import { scaledOrWhyNot } from "#ui/choose-picture.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MenuItem } from "#ui/over/popups/popup-menu.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
@@ -57,10 +57,10 @@ async function setMediaAsMyAvatar(here: Place, message: Message): Promise<void> 
   if (!square || here.gone) return;
   try {
     await here.app.avatars.setMyAvatar(square);
-    if (!here.gone) showVelmuraSnack(here, "Profile picture updated", { kind: "success" });
+    tellOutcome(here, undefined, "Profile picture updated");
   } catch (error) {
     logError(here.app.log, "avatar_set_fail", error);
-    if (!here.gone) showVelmuraSnack(here, "Could not set that photo", { kind: "error" });
+    tellOutcome(here, "Could not set that photo");
   }
 }
 
@@ -85,17 +85,17 @@ async function flashMediaIt(here: Place, message: Message): Promise<void> {
   const { flashes, media, program } = here.app;
   const how = { ...media.limits.photoPickerLimits, type: "image/jpeg" } as const;
   const ready = await scaledOrWhyNot(program.platform, photo, how);
-  const problem = typeof ready === "string" ? ready : await flashes.posting.postImageStory(ready);
-  // Whoever has closed the viewer meanwhile would believe that it was posted.
-  if (problem || !here.gone)
-    showVelmuraSnack(here, problem ?? "Flashed", { kind: problem ? "error" : "success" });
+  tellOutcome(
+    here,
+    typeof ready === "string" ? ready : await flashes.posting.postImageStory(ready),
+    "Flashed",
+  );
 }
 
 async function photoOf(here: Place, message: Message): Promise<Uint8Array | undefined> {
   const bytes = await here.app.media.files.mediaBytes(message);
-  if (here.gone) return undefined;
-  if (!bytes) showVelmuraSnack(here, "Could not open this photo.", { kind: "error" });
-  return bytes;
+  if (!bytes) tellOutcome(here, "Could not open this photo.");
+  return here.gone ? undefined : bytes;
 }
 
 function AdminGroupsSheet({ groups, close }: { groups: Conversation[] } & PageProps<Conversation>) {

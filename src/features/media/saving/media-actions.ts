@@ -119,7 +119,8 @@ export async function handOver(
   note?: string,
 ): Promise<void> {
   const { app } = here;
-  if (files.length === 0 || !app.storeBoot.isOpen) return;
+  if (files.length === 0) return;
+  if (!app.storeBoot.isOpen) return tell(here, couldNot, "error", note);
   let how: string | undefined;
   try {
     how = await app.program.platform.desk.handOver(files, text);
@@ -133,11 +134,11 @@ export async function handOver(
 }
 
 /**
- * Says how it went, unless the view that asked has closed meanwhile. `note` tells what was left out, and is translated already: of
- * two notices, the second would hide the first.
+ * Says how it went. Whoever has left takes it for done, and hears only of what wasn't. `note` tells what was left out, and is
+ * translated already: of two notices, the second would hide the first.
  */
 export function tell(here: Place, words: Words, kind: SnackKind, note?: string): void {
-  if (here.gone) return;
+  if (here.gone && kind === "success" && !note) return;
   const both: Words = note ? ["{0}", `${here.app.program.lang.say(words)} · ${note}`] : words;
   showVelmuraSnack(here, both, { kind });
 }

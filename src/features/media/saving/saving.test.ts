@@ -195,6 +195,22 @@ test("the lock closes the dialog for folders, and takes the copy that another pr
   ]);
 });
 
+test("whoever comes back to an export that the lock has cut off reads how many files they have", async () => {
+  const { app, b, desktop, here, receive, told } = await receiver();
+  const items: Message[] = [];
+  for (let at = 0; at < 12; at++) items.push(await receive({ name: `${at}.pdf` }, noise(500_000)));
+  await armLock(b);
+  await desktop.picks("Work");
+  const exporting = exportSealedMediaToDevice(here, items);
+  await expect.poll(async () => (await desktop.saved()).length, { interval: 1 }).toBeGreaterThan(0);
+  here.closed = true;
+  await app.appLock.lockNow();
+  await exporting;
+  const { length } = await desktop.saved();
+  expect(length).toBeLessThan(12);
+  expect(told()).toBe(`Saved ${length} of 12 files`);
+});
+
 test("the copy that another program was given goes with its message and its chat", async () => {
   const { a, app, atA, atB, b, copies, desktop, here, receive } = await receiver();
   await desktop.installOpener();

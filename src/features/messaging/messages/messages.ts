@@ -68,7 +68,7 @@ export class Messages extends Family {
     const { clock, conversations, media, messageStore, outbox } = this.app;
     const { id } = conversation.contact;
     if (!message.mine || message.deleted) return;
-    await withEachOf(conversation, message, extent, async (item) => {
+    await this.#withEachOf(conversation, message, extent, async (item) => {
       const keep: Keep = (items) => messageStore.deleteAndQueue(items, id, item.id, clock.now());
       // Also for a message that still waits here: an earlier try may have arrived unanswered.
       await this.#tell(conversation, item, { op: "unsend" }, { siblings: true, keep });
@@ -81,7 +81,7 @@ export class Messages extends Family {
   /** Takes an own message away on the other side only. Nobody there can tell which of the two it was. */
   async deleteForThem(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
     if (!message.mine || message.deleted) return;
-    await withEachOf(conversation, message, extent, async (item) => {
+    await this.#withEachOf(conversation, message, extent, async (item) => {
       const { wireId } = item;
       if (!wireId) return;
       await this.#tell(
@@ -96,6 +96,11 @@ export class Messages extends Family {
       await this.#noteKeptBack(conversation, item, wireId);
       this.app.log("msg", "delete_for_them", { wire: wireId });
     });
+  }
+
+  /** Some of an album would stay if the window were closed meanwhile, so it asks first. */
+  #withEachOf(...album: Parameters<typeof withEachOf>): Promise<void> {
+    return this.app.media.handovers.during(() => withEachOf(...album));
   }
 
   /** The user has done so on another device. The copy of the message may still be to come. */

@@ -270,7 +270,9 @@ function onMessage<Fields extends { op: string; target: string }>(
       return applyOrWait(app, { ...told, conversation }, true);
     },
     async member(app, told) {
-      return notInGroups ? undefined : applyOrWait(app, told, told.isOwnCopy);
+      if (notInGroups) return undefined;
+      if (accepts && told.isOwnCopy) app.requests.acceptRequest(told.conversation);
+      return applyOrWait(app, told, told.isOwnCopy);
     },
   });
 }

@@ -121,8 +121,9 @@ export class FindableNumbers extends Family {
         const isConfirmed = await this.app.relay.deleteBeacon().catch(() => false);
         // Where only the answer was lost, the user would read for good that people can find them.
         if (!isConfirmed && (await this.#askForBeacon())) return unconfirmed;
-        for (const slot of [0, 1]) await this.#note(slot);
-        await this.#tellOthers();
+        await this.app.book.decided("numbers", "", null, async () => {
+          for (const slot of [0, 1]) await this.#note(slot);
+        });
         this.app.log("discovery", "beacon_off");
         return undefined;
       } catch {

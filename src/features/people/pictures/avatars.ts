@@ -60,11 +60,15 @@ export class Avatars extends Door {
     const { files } = this;
     await this.#changes.run(async () => {
       const picture = await files.sealProfileImage("self_avatar", bytes);
-      await this.#replaceMine(picture).catch(async (error) => {
-        await files.deleteAvatarFile(picture.path);
+      try {
+        // With its key, the next start can go on after a kill.
+        await files.keepKey(picture);
+        await this.own.decided(picture.path, () => this.#replaceMine(picture));
+      } catch (error) {
+        // Where it is entered all the same, as when the lock has cut this off, the next unlock or start goes on with it.
+        if (!this.own.isDecided(picture.path)) await files.deleteAvatarFile(picture.path);
         throw error;
-      });
-      await this.own.decided();
+      }
     });
     this.app.log("profile", "avatar_set", { bytes: bytes.length });
   }
@@ -91,10 +95,7 @@ export class Avatars extends Door {
   }
 
   async removeMyAvatar(): Promise<void> {
-    await this.#changes.run(async () => {
-      await this.#replaceMine(undefined);
-      await this.own.decided();
-    });
+    await this.#changes.run(() => this.own.decided(undefined, () => this.#replaceMine(undefined)));
     this.app.log("profile", "avatar_removed");
   }
 

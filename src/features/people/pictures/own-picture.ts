@@ -36,13 +36,16 @@ export class OwnPicture extends Family implements Retriable {
 
   /** What is here. */
   get value(): { name: string } | undefined {
-    const path = this.app.avatars.myAvatarPath;
-    return path === undefined ? undefined : { name: path.slice(path.lastIndexOf("/") + 1) };
+    return ownPictureAt(this.app.avatars.myAvatarPath);
   }
 
-  /** By the user, on this device. */
-  decided(): Promise<void> {
-    return this.app.book.decided("picture", "", this.value ?? null);
+  /** By the user, on this device, where `hold` puts it in the place of the last one. */
+  decided(path: string | undefined, hold: () => Promise<void>): Promise<void> {
+    return this.app.book.decided("picture", "", ownPictureAt(path) ?? null, hold);
+  }
+
+  isDecided(path: string): boolean {
+    return this.#told?.name === ownPictureAt(path)?.name;
   }
 
   /** With a blob for the user's other devices. Nothing where the picture isn't here any more. */
@@ -51,17 +54,25 @@ export class OwnPicture extends Family implements Retriable {
     const { name } = told;
     const { avatars, devices, program, relay } = this.app;
     const path = avatars.myAvatarPath;
-    const isAlone = devices.ownDevices.length > 0 && devices.siblingDevices().length === 0;
-    const picture = path && !isAlone && this.value?.name === name && (await avatars.files.read(path));
+    const picture =
+      path && devices.hasOthers !== false && this.value?.name === name && (await avatars.files.read(path));
     if (!picture) return undefined;
     const { blob, keyB64: key } = await program.platform.seals.seal(picture);
     return { name, blob: { blobId: await relay.uploadBlob("image/jpeg", blob, 1), key } };
   }
 
-  /** Another device of the user has decided so. A new picture is fetched after that. */
+  /** Another device of the user has decided so, or this one before a kill. A new picture is fetched after that, unless it lies here. */
   async follow(told: OwnPictureValue | null): Promise<void> {
-    if (told) this.#fetchSoon();
-    else if (this.value) await this.app.avatars.followMine(undefined, () => this.#told === null);
+    const { avatars, storage } = this.app;
+    if (!told) {
+      if (this.value) await avatars.followMine(undefined, () => this.#told === null);
+      return;
+    }
+    const path = storage.sealedBlobPath("profile", told.name);
+    const key = storage.avatarKeyFor(path);
+    if (key && this.value?.name !== told.name)
+      await avatars.followMine({ path, key }, () => this.#told?.name === told.name);
+    this.#fetchSoon();
   }
 
   get #told(): OwnPictureValue | null | undefined {
@@ -101,4 +112,8 @@ export class OwnPicture extends Family implements Retriable {
     if (last?.value === told) book.heard("picture", "", { name: told.name }, last.at);
     else this.#fetchSoon();
   }
+}
+
+function ownPictureAt(path: string | undefined): { name: string } | undefined {
+  return path === undefined ? undefined : { name: path.slice(path.lastIndexOf("/") + 1) };
 }

@@ -63,6 +63,23 @@ test.each(["after", "before"])(
   },
 );
 
+test("whoever closed the window before the relay had answered their words has their name, and is offered their backup", async () => {
+  const [a] = await phones(1, { registered: true });
+  const tablet = await a.beside();
+  tablet.wire.swallow();
+  void tablet.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "), {
+    mayBeNew: async () => false,
+  });
+  await tablet.clock.settle();
+  await tablet.kill();
+  tablet.wire.mend();
+  await tablet.start();
+  await tablet.app.onboarding.quickStart();
+  await tablet.clock.skip(minutes(1));
+  const { backups, handles } = tablet.app;
+  expect([handles.myHandle, backups.offer.restoreOfferDue]).toEqual([a.app.handles.myHandle, true]);
+});
+
 test("whoever turns away from the question for their PIN finds back to it, and then has their name and their backup", async () => {
   const [a] = await phones(1, { registered: true });
   const { accountPin, backups, handles, onboarding } = a.app;

@@ -44,6 +44,8 @@ export async function restoreFromPhrase(
   if (mayBeNew && !byLink) await onboarding.forgetLink();
   await takeOn(app, identity);
   if (!settings.connectedMode) return undefined;
+  // The relay may be slow. If the window is closed before it answers, the next start mustn't take these words for new ones.
+  await noteOffer(app);
 
   let refusal = await signIn(app, identity, { wordsStay: !mayBeNew });
   if (refusal === unknownIdentity && mayBeNew) {
@@ -51,17 +53,18 @@ export async function restoreFromPhrase(
     await forgetWords(app);
     if (!(await mayBeNew())) return refusal;
     await takeOn(app, identity);
+    await noteOffer(app);
     refusal = await registerNew(app, identity);
   }
   if (refusal && refusal !== resetPending && mayBeNew) await forgetWords(app);
-  if (refusal) {
-    await app.backups.offer.setRestoreOfferDue(false);
-    return refusal;
-  }
-  // First, since the window may be closed while the relay is slow.
-  if (!(await app.secureStore.linkedDevice.read())) await app.backups.offer.setRestoreOfferDue(true);
+  if (refusal) return refusal;
   await connection.connectChannel();
   return undefined;
+}
+
+/** A linked device gets the chats from another one. */
+async function noteOffer({ backups, secureStore }: AppState): Promise<void> {
+  if (!(await secureStore.linkedDevice.read())) await backups.offer.setRestoreOfferDue(true);
 }
 
 async function takeOn(app: AppState, identity: VelmuraIdentity): Promise<void> {

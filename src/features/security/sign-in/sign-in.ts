@@ -82,9 +82,6 @@ export async function loginWithPin(
   }
   const { accountPin } = app;
   if (!accountPin.pinAsker) throw new RelayPinRequired();
-  // The relay knows these words. If the window is closed at the question, the next start mustn't take them for new ones.
-  if (kind === "restore" && !(await app.secureStore.linkedDevice.read()))
-    await app.backups.offer.setRestoreOfferDue(true);
   accountPin.asking = true;
   try {
     return await askUntilIn(app, identity, kind, accountPin.pinAsker);

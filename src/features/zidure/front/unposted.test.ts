@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { UnpostedWords } from "./unposted.ts";
 
 test("words that come back find their name and whom they answer, and take nobody's place", () => {
-  const unposted = new UnpostedWords();
+  const unposted = new UnpostedWords(new Map());
   const answers = { id: "hello", tag: "abcd1", voice: undefined };
   unposted.write("thread", { words: "As @ana", asVoice: true, answers });
   const sent = unposted.of("thread");
@@ -15,8 +15,7 @@ test("words that come back find their name and whom they answer, and take nobody
   unposted.refused("thread", sent);
   expect(unposted.of("thread")).toEqual({ words: "Another", asVoice: false, answers: undefined });
   unposted.posted("thread", unposted.of("thread"));
-  unposted.left("thread");
-  expect(unposted.of("thread")).toEqual(sent);
+  expect(unposted.of("thread"), "there is room for it").toEqual(sent);
 
   unposted.write("thread", { words: "As @ana, and more" });
   unposted.posted("thread", sent);

@@ -1,22 +1,6 @@
 import { ChangeNotifier } from "#core/change-notifier.ts";
-import type { VoiceRef } from "#records/zidure/public-post.ts";
-
-/** The reply that is answered. Without one, the post itself is. */
-interface ReplyTarget {
-  readonly id: string;
-  readonly tag: string;
-  readonly voice: VoiceRef | undefined;
-}
-
-/** What was written and isn't posted, and whose words they are. */
-export interface Unposted {
-  readonly words: string;
-  /** With which they begin, and a blank line after it. */
-  readonly title?: string;
-  /** Under the user's @handle, in place of their mark. */
-  readonly asVoice: boolean;
-  readonly answers: ReplyTarget | undefined;
-}
+import type { Unposted } from "#records/zidure/unposted.ts";
+import type { WrittenWords } from "#storage/rows/word-rows.ts";
 
 const nothing: Unposted = { words: "", asVoice: false, answers: undefined };
 
@@ -28,28 +12,23 @@ export function apart({ title = "", words }: Unposted): { readonly title: string
 }
 
 /**
- * The words of each public field until they are posted. They outlive its page and the lock, and never go out under another name
+ * The words of each public field until they are posted. They outlive its page and the program, and never go out under another name
  * than the one for which they were written. Fields are told apart by name.
  */
 export class UnpostedWords extends ChangeNotifier {
-  /** The first is in the field. Others wait until that has room for them. */
-  readonly #fields = new Map<string, readonly Unposted[]>();
-
-  /** For the next application of this account. */
-  get kept(): ReadonlyMap<string, readonly Unposted[]> {
-    return new Map(this.#fields);
-  }
-
-  resume(kept: ReadonlyMap<string, readonly Unposted[]>): void {
-    for (const [field, all] of kept) this.#keep(field, all);
+  constructor(
+    /** The first is in the field. Others wait until that has room for them. */
+    private readonly fields: WrittenWords<readonly Unposted[]>,
+  ) {
+    super();
   }
 
   of(field: string): Unposted {
-    return this.#fields.get(field)?.[0] ?? nothing;
+    return this.fields.get(field)?.[0] ?? nothing;
   }
 
   write(field: string, change: Partial<Unposted>): void {
-    const [, ...waiting] = this.#fields.get(field) ?? [];
+    const [, ...waiting] = this.fields.get(field) ?? [];
     this.#keep(field, [{ ...this.of(field), ...change }, ...waiting]);
   }
 
@@ -60,11 +39,13 @@ export class UnpostedWords extends ChangeNotifier {
       words: words.startsWith(sent.words) ? words.slice(sent.words.length) : words,
       answers: answers?.id === sent.answers?.id ? undefined : answers,
     });
+    const [, ...waiting] = this.fields.get(field) ?? [];
+    if (waiting.length > 0 && !this.of(field).words.trim()) this.#keep(field, waiting);
   }
 
   /** These weren't posted. Where something else is being written by now, they wait beside it. */
   refused(field: string, sent: Unposted): void {
-    const kept = this.#fields.get(field) ?? [];
+    const kept = this.fields.get(field) ?? [];
     if (kept.some(({ words }) => words.includes(sent.words))) return;
     this.#keep(field, this.of(field).words.trim() ? [...kept, sent] : [sent, ...kept.slice(1)]);
   }
@@ -73,7 +54,7 @@ export class UnpostedWords extends ChangeNotifier {
   left(field: string): void {
     this.#keep(
       field,
-      (this.#fields.get(field) ?? []).filter(({ words }) => words.trim()),
+      (this.fields.get(field) ?? []).filter(({ words }) => words.trim()),
     );
   }
 
@@ -81,18 +62,18 @@ export class UnpostedWords extends ChangeNotifier {
   drop(field: string, words: string): void {
     this.#keep(
       field,
-      (this.#fields.get(field) ?? []).filter((one) => one.words !== words),
+      (this.fields.get(field) ?? []).filter((one) => one.words !== words),
     );
   }
 
   clear(): void {
-    this.#fields.clear();
+    this.fields.clear();
     this.changed();
   }
 
   #keep(field: string, all: readonly Unposted[]): void {
-    if (all.length > 0) this.#fields.set(field, all);
-    else this.#fields.delete(field);
+    if (all.length > 0) this.fields.set(field, all);
+    else this.fields.delete(field);
     this.changed();
   }
 }

@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { tabs } from "#core/tabs.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
+import { WordRows } from "#storage/rows/word-rows.ts";
 import { UnpostedWords } from "./unposted.ts";
 
 /** The tabs of the public side, by the order in which they were made. */
@@ -24,7 +25,7 @@ export function areaOf(tab: PublicTab): string {
 
 /**
  * Where the user is on the public side, and what they are writing. It outlives its screen, so that they find both after the
- * lock.
+ * lock, and their words also after a restart.
  */
 export class ZidureFront extends Family {
   tab: PublicTab = publicTabs.clips;
@@ -34,7 +35,7 @@ export class ZidureFront extends Family {
    * By the post that is quoted, its form, "flash", the echo that it is for, or the post that is answered after "reply/", or "vazad/" in its
    * viewer, or after "request/" the profile that is asked and the echo whose name asks.
    */
-  readonly unposted = new UnpostedWords();
+  readonly unposted = new UnpostedWords(new WordRows(this.app, ({ unposted }) => unposted));
   #looks: Timer | undefined;
 
   override storeClosed(): void {

@@ -1,10 +1,9 @@
 import { useEffect } from "react";
+import type { Unposted } from "#records/zidure/unposted.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { unitsFor, withRoom } from "#ui/text/character-count.ts";
-import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { useDraft } from "../composer/use-draft.ts";
-import type { Unposted } from "../front/unposted.ts";
 
 /**
  * The words of a field that posts them from where it stands, and whose they are. They wait there for the user, whatever closes the
@@ -15,8 +14,6 @@ export function useShortPost(name: string, most: number) {
   const { unposted } = here.app.zidure.front;
   const written = useDraft(unposted, () => unposted.of(name));
   useEffect(() => () => unposted.left(name), [name, unposted]);
-  // They wait in the memory alone.
-  useAskBeforeClosing(written.words.trim() !== "");
   return {
     written,
     /** For the `TextField` in which they are written. */

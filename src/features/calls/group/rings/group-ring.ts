@@ -96,13 +96,17 @@ export class GroupRing extends Family {
     const { cid, gid } = message;
     if (isOwnCopy) {
       engine.onSiblingCtl(message, relayAt);
+      if (message.kind === "join" || message.kind === "invite") this.app.requests.acceptRequest(conversation);
       if (message.kind === "join") this.#over(gid, cid, "answeredElsewhere");
       if (message.kind === "leave" && message.end) this.#over(gid, cid, "noAnswer");
       return;
     }
     if (message.kind === "invite" && this.#isStale(message, relayAt)) {
       if (this.app.connection.isClockDoubtful) this.app.aside("clock_fail", this.#hearAgain(control));
-      else if (engine.cid !== cid) this.#over(gid, cid, "noAnswer");
+      else {
+        this.app.calls.answering.forget(callCid(cid));
+        if (engine.cid !== cid) this.#over(gid, cid, "noAnswer");
+      }
       return;
     }
     const known = engine.infoFor(gid)?.cid;

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Unsent } from "#records/unsent.ts";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { Visit } from "../../visit.ts";
@@ -18,10 +19,11 @@ async function writing() {
       ? undefined
       : { url, host: "velmura.invalid", title: "Page", description: "" };
   };
-  const visit = new Visit(a.app, atA, new Drafts());
+  const kept = new Map<string, Unsent>();
+  const visit = new Visit(a.app, atA, new Drafts(kept));
   const { draft } = visit;
   return {
-    ...{ a, asked, atA, draft, visit },
+    ...{ a, asked, atA, draft, kept, visit },
     /** How the card stands so long after this was typed. */
     async type(text: string, ms: number) {
       draft.type(text);
@@ -48,7 +50,7 @@ test("a card is built after a pause, once, and goes with its text", async () => 
 });
 
 test("a text whose card isn't ready is out of the field at once, and neither lost nor overtaken", async () => {
-  const { a, arrived, asked, atA, draft, type, visit } = await writing();
+  const { a, arrived, asked, atA, draft, kept, type, visit } = await writing();
   await type(page(5), 600);
   draft.send();
   draft.send();
@@ -70,7 +72,7 @@ test("a text whose card isn't ready is out of the field at once, and neither los
   expect(arrived()).toEqual([...first, [page(20), undefined]]);
   await a.clock.skip(seconds(14));
   expect(arrived()).toEqual([...first, [page(20), page(20)]]);
-  expect([asked, draft.text, [...(visit.drafts?.values() ?? [])].map(({ text }) => text)]).toEqual([
+  expect([asked, draft.text, [...kept.values()].map(({ text }) => text)]).toEqual([
     [page(5), page(20)],
     " more",
     [" more"],

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { readJsonObject } from "#core/json.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import type { Message } from "#records/message.ts";
+import type { Unsent } from "#records/unsent.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, writtenAt } from "#test/groups.ts";
@@ -89,17 +90,18 @@ test("no answer brings the others the words that were taken back from them", asy
 
 test("what was typed waits for the next visit as it was, until it is sent or wiped", async () => {
   const { a, atA } = await friends();
-  const drafts = new Drafts();
+  const kept = new Map<string, Unsent>();
+  const drafts = new Drafts(kept);
   const visit = () => new Visit(a.app, atA, drafts).draft;
   visit().type(" half a ", 2);
   visit().oneShot.arm({ viewOnce: true });
   expect(visit()).toMatchObject({ text: " half a ", caret: 8 });
   visit().send();
-  expect([drafts.size, atA.messages.at(-1)]).toMatchObject([0, { text: "half a", viewOnce: true }]);
+  expect([kept.size, atA.messages.at(-1)]).toMatchObject([0, { text: "half a", viewOnce: true }]);
   expect(visit().oneShot.isArmed).toBe(false);
   visit().type("no");
   visit().type("  ");
-  expect(drafts.size).toBe(0);
+  expect(kept.size).toBe(0);
 });
 
 test("the other side sees the user type until they pause, send or leave", async () => {
@@ -164,7 +166,7 @@ test("a text that can't be kept comes back into the field with what was armed, a
 
 test("a text that can't be kept joins what was typed since in another visit, or waits for the next", async () => {
   const { a, atA } = await friends();
-  const drafts = new Drafts();
+  const drafts = new Drafts(new Map());
   const visit = () => new Visit(a.app, atA, drafts);
   a.disk.fill();
   const first = visit();

@@ -1,36 +1,38 @@
+import type { Unsent, Vanishing } from "#records/unsent.ts";
+import type { WrittenWords } from "#storage/rows/word-rows.ts";
 import type { OneShotOptions } from "../one-shot.ts";
 import type { Draft } from "./draft.ts";
-
-/** A text with what the user has chosen for it: one that was to vanish must not go for good later. */
-export interface Unsent {
-  readonly text: string;
-  readonly armed?: Vanishing | undefined;
-  /** The address whose card the user has closed. */
-  readonly cardless?: string | undefined;
-}
 
 /** With all that was armed for it. */
 export interface TakenBack extends Unsent {
   readonly armed?: OneShotOptions;
 }
 
-type Vanishing = Pick<OneShotOptions, "msgTtlSec" | "viewOnce">;
-
 /** What was typed and not sent, by the ids of the chats. */
-export class Drafts extends Map<string, Unsent> {
+export class Drafts {
   /** How often a text has changed so far. */
   changes = 0;
   /** Those that lie in a field now, which has the last word on them. */
   readonly #inFields = new Map<string, Draft>();
 
-  override set(chat: string, unsent: Unsent): this {
-    if (unsent.text !== this.get(chat)?.text) this.changes++;
-    return super.set(chat, unsent);
+  constructor(private readonly kept: WrittenWords<Unsent>) {}
+
+  get(chat: string): Unsent | undefined {
+    return this.kept.get(chat);
   }
 
-  override delete(chat: string): boolean {
-    if (this.has(chat)) this.changes++;
-    return super.delete(chat);
+  set(chat: string, unsent: Unsent): void {
+    if (unsent.text !== this.get(chat)?.text) this.changes++;
+    this.kept.set(chat, unsent);
+  }
+
+  delete(chat: string): void {
+    if (this.get(chat)) this.changes++;
+    this.kept.delete(chat);
+  }
+
+  clear(): void {
+    this.kept.clear();
   }
 
   /** Until then, the chat is open. */

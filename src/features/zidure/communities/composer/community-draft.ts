@@ -140,11 +140,14 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
 
   /** It leaves the screen. Its words are kept until they are posted, which may be under way. */
   end(): void {
-    const { appLock, storeBoot, zidure } = this.here.app;
+    const { appLock, program, storeBoot, zidure } = this.here.app;
+    const { drafts } = zidure.communities;
     this.#unfollow();
     // The lock has kept them by itself.
-    if (!this.#isDone && !isBlank(this) && storeBoot.isOpen && !appLock.locked) {
-      zidure.communities.drafts.putDraft(this.toDraft());
+    const isLeft = !this.#isDone && !isBlank(this) && storeBoot.isOpen && !appLock.locked;
+    if (isLeft && program.updates.attempt.isInstalling) drafts.interrupt(this);
+    else if (isLeft) {
+      drafts.putDraft(this.toDraft());
       showVelmuraSnack(this.here, "Kept in Drafts");
     }
     this.media.end();

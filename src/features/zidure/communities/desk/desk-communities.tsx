@@ -2,13 +2,13 @@ import { useEffect, useMemo, useState } from "react";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4Pull, V4RefreshButton } from "../../elements/pages/refreshing.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
+import { Waiting } from "../../elements/pages/waiting.tsx";
 import { feedKey } from "../../feeds/feed-item.ts";
 import { FeedPost, tonesOf } from "../../feeds/feed-post.tsx";
 import { useDesk } from "../../front/desk.ts";
@@ -26,10 +26,13 @@ export function V4DeskCommunities() {
   const { clock, zidure } = useAppState();
   const { memberships, reading } = zidure.communities;
   const { sides } = useDesk();
-  const [loading, setLoading] = useState(false);
+  const [loading, setLoading] = useState(true);
   const posts = useApp(() => memberships.newestWith());
   const tones = useMemo(() => tonesOf(posts), [posts]);
-  const isMember = useApp(() => [...memberships.mine.values()].some(Membership.isActive));
+  const { isAnswered, isMember } = useApp(() => {
+    const joined = [...memberships.mine.values()].filter(Membership.isActive);
+    return { isAnswered: joined.every((one) => reading.hasFetched(one)), isMember: joined.length > 0 };
+  });
 
   async function reload(): Promise<void> {
     setLoading(true);
@@ -61,10 +64,8 @@ export function V4DeskCommunities() {
             )}
           </RowsInSight>
         </div>
-      ) : loading ? (
-        <div className={styles.waiting}>
-          <ProgressRing size={28} label="Loading…" />
-        </div>
+      ) : loading || !isAnswered ? (
+        <Waiting busy={loading} />
       ) : (
         <V4Empty
           icon="groups"

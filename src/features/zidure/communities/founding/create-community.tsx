@@ -4,7 +4,7 @@ import { useAppState } from "#ui/app-scope.tsx";
 import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -51,11 +51,10 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
     const { error, id = "" } = edit
       ? { error: await settings.updateSettings(edit, changedTerms(before, draft)) }
       : await settings.createCommunity({ ...termsIn(draft), handle: draft.handle });
-    if (here.gone) return;
-    if (error) return showVelmuraSnack(here, error, { kind: "error" });
-    close();
-    if (!edit) void app.zidure.ways.openCommunity(here, id);
-    showVelmuraSnack(here, edit ? "Saved" : "Your community is ready.", { kind: "success" });
+    const isThere = !error && !here.gone;
+    if (isThere) close();
+    if (isThere && !edit) void app.zidure.ways.openCommunity(here, id);
+    tellOutcome(here, error, edit ? "Saved" : "Your community is ready.");
   });
 
   const isLast = step === steps.length - 1;

@@ -11,7 +11,7 @@ export interface OpenDraft {
 /** Posts that the user keeps for later, public ones and those for communities, the newest first. */
 export class Drafts extends Family {
   readonly #open = new Set<OpenDraft>();
-  /** The drafts that the lock has closed, by their places. */
+  /** The drafts that the lock or an update has closed, by their places. */
   readonly #interrupted = new Map<string, string>();
   /** They were posted while the lock had taken all drafts away. */
   readonly #posted = new Set<string>();
@@ -19,12 +19,15 @@ export class Drafts extends Family {
 
   /** The lock is coming. Afterwards nothing can be kept. */
   override hangUp(): void {
-    for (const open of this.#open) {
-      const draft = open.toDraft();
-      if (isBlank(draft)) continue;
-      this.putDraft(draft);
-      this.#interrupted.set(open.place, draft.id);
-    }
+    for (const open of this.#open) this.interrupt(open);
+  }
+
+  /** The user hasn't left it. Its composer begins with it again. */
+  interrupt(open: OpenDraft): void {
+    const draft = open.toDraft();
+    if (isBlank(draft)) return;
+    this.putDraft(draft);
+    this.#interrupted.set(open.place, draft.id);
   }
 
   override storeOpened(): void {
@@ -42,7 +45,7 @@ export class Drafts extends Family {
     return `d${this.#lastId}`;
   }
 
-  /** What the lock has closed there. */
+  /** What was closed there. */
   interruptedAt(place: string): EchoDraft | undefined {
     return this.all.find(({ id }) => id === this.#interrupted.get(place));
   }

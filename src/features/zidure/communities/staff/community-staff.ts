@@ -37,6 +37,11 @@ export class CommunityStaff extends Family {
     return this.#requests.get(id) ?? [];
   }
 
+  /** Before that, nobody can tell whether somebody waits. */
+  areRequestsKnown(id: string): boolean {
+    return this.#requests.has(id);
+  }
+
   /** `box` is that of somebody who is let in. */
   async decide(id: string, member: string, decision: Decision, box?: string): Promise<string | undefined> {
     const { reading, requests } = this.app.zidure.communities;

@@ -17,6 +17,7 @@ import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4ReplyFab } from "../../elements/forms/v4-buttons.tsx";
 import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
+import { Waiting } from "../../elements/pages/waiting.tsx";
 import { V4CommunityPost } from "../cards/community-post.tsx";
 import { v4CommunityPostAct, v4CommunityPostItems } from "../cards/post-menu.ts";
 import { CommunityGone } from "../elements/community-gone.tsx";
@@ -38,12 +39,14 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
     return { membership, posts, rev: revOf(posts ?? []) };
   });
   const reads = useApp(({ zidure }) => zidure.communities.memberships.readsAsMember(community));
-  const [isFetched, setFetched] = useState(false);
+  const [fetched, setFetched] = useState<"answered" | "refused">();
   // biome-ignore lint/correctness/useExhaustiveDependencies: also when the user has left the community from here, or joined it
   useEffect(() => {
     app.aside(
       "community_read_fail",
-      reading.refreshThread(community, post).finally(() => setFetched(true)),
+      reading
+        .refreshThread(community, post)
+        .then((refusal) => setFetched(refusal === undefined ? "answered" : "refused")),
     );
   }, [app, community, post, reading, reads]);
 
@@ -95,10 +98,13 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
             </RowsInSight>
           )}
           {membership
-            ? rows.length < 2 && (
+            ? rows.length < 2 &&
+              (fetched === "answered" ? (
                 <V4Empty icon="chatBubbleOutline" title="No comments yet" text="Start the conversation." />
-              )
-            : isFetched && <CommunityGone />}
+              ) : (
+                <Waiting busy={!fetched} />
+              ))
+            : fetched && <CommunityGone />}
         </div>
       </PageScaffold>
       {reads && root && <V4ReplyFab onTap={() => attempt(here, reply)} testId="v4-thread-reply" />}

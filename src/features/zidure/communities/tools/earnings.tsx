@@ -2,6 +2,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
+import { Waiting } from "../../elements/pages/waiting.tsx";
 import type { Answer } from "../../service/asked.ts";
 import { ToolPage } from "../elements/tool-page.tsx";
 import {
@@ -15,7 +16,6 @@ import {
 } from "./earnings-statement.ts";
 import styles from "./tools.module.css";
 import { useFetched } from "./use-fetched.ts";
-import { Waiting } from "./waiting.tsx";
 
 /** What the Conductor has earned with a paid community. */
 export function Earnings({ community }: { community: string }) {

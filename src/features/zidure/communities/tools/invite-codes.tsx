@@ -16,6 +16,7 @@ import { WaveMark } from "../../avatars/wave-mark.tsx";
 import { V4Hairline } from "../../elements/forms/rules.tsx";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
+import { Waiting } from "../../elements/pages/waiting.tsx";
 import { ToolPage } from "../elements/tool-page.tsx";
 import type { InviteCodeRow } from "../joining/invites.ts";
 import { codeTerm, showCode } from "./code-sheet.tsx";
@@ -24,7 +25,6 @@ import { ToolRow } from "./tool-row.tsx";
 import styles from "./tools.module.css";
 import { useActs } from "./use-acts.ts";
 import { useFetched } from "./use-fetched.ts";
-import { Waiting } from "./waiting.tsx";
 
 const day = 86_400_000;
 

@@ -9,29 +9,35 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { V4Hairline } from "../../elements/forms/rules.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
+import { Waiting } from "../../elements/pages/waiting.tsx";
 import { v4Ago } from "../../post-cards/ages.ts";
 import { ToolPage } from "../elements/tool-page.tsx";
 import type { JoinRequest } from "../staff/join-request.ts";
 import styles from "./tools.module.css";
 import { useActs } from "./use-acts.ts";
+import { useFetched } from "./use-fetched.ts";
 
 /** Who asks to be let into a community. */
 export function JoinRequests({ community }: { community: string }) {
   const here = usePlace();
   const acts = useActs();
-  const requests = useApp(({ zidure }) => zidure.communities.staff.requestsOf(community));
+  const { reading, staff } = here.app.zidure.communities;
+  const { busy, reload } = useFetched(() => reading.refreshStanding(community));
+  const areKnown = useApp(() => staff.areRequestsKnown(community));
+  const requests = useApp(() => staff.requestsOf(community));
   const asking = useMemo(() => requests.filter(({ state }) => state === "requested"), [requests]);
 
   const answer = ({ box, member }: JoinRequest, answer: "approve" | "decline") =>
     acts.run(member, async () => {
-      const { staff } = here.app.zidure.communities;
       const refusal = await staff.decide(community, member, answer, answer === "approve" ? box : undefined);
       tellOutcome(here, refusal, answer === "approve" ? "Approved" : "Declined");
     });
 
   return (
-    <ToolPage title="Requests">
-      {asking.length === 0 ? (
+    <ToolPage title="Requests" refresh={{ busy, onRefresh: reload }}>
+      {!areKnown ? (
+        <Waiting busy={busy} />
+      ) : asking.length === 0 ? (
         <V4Empty icon="howToReg" title="Nobody is waiting" text="People who ask to join show here." />
       ) : (
         <RowsInSight name="Requests" items={asking} keyOf={({ member }) => member}>

@@ -17,13 +17,13 @@ import { WaveMark } from "../../avatars/wave-mark.tsx";
 import { V4Hairline } from "../../elements/forms/rules.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
+import { Waiting } from "../../elements/pages/waiting.tsx";
 import { ToolPage } from "../elements/tool-page.tsx";
 import type { Decision } from "../staff/community-staff.ts";
 import { pickBlockPeriod } from "./number-sheet.tsx";
 import { ToolRow } from "./tool-row.tsx";
 import { useActs } from "./use-acts.ts";
 import { useFetched } from "./use-fetched.ts";
-import { Waiting } from "./waiting.tsx";
 
 interface PeopleProps {
   community: string;

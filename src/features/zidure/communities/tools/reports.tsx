@@ -11,6 +11,7 @@ import { V4Count } from "../../elements/forms/choosers.tsx";
 import { V4Hairline } from "../../elements/forms/rules.tsx";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
+import { Waiting } from "../../elements/pages/waiting.tsx";
 import { reportReasons } from "../../post-cards/sheets/report-reasons.ts";
 import { ToolPage } from "../elements/tool-page.tsx";
 import { type ReportedPost, reportedPosts } from "../staff/reported-posts.ts";
@@ -18,7 +19,6 @@ import { pickBlockPeriod } from "./number-sheet.tsx";
 import styles from "./tools.module.css";
 import { useActs } from "./use-acts.ts";
 import { useFetched } from "./use-fetched.ts";
-import { Waiting } from "./waiting.tsx";
 
 /** The posts that members have reported, with what they say about them. */
 export function Reports({ community }: { community: string }) {

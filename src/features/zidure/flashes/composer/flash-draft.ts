@@ -59,13 +59,14 @@ export class FlashDraft extends ChangeNotifier {
   }
 
   /**
-   * It leaves the screen. Only the lock can take it away from an upload, whose outcome nobody wants then: the plain copy goes at
-   * once, and doesn't wait for an answer. Words that the lock has taken away wait for the user.
+   * It leaves the screen. Only the lock or an update can take it away from an upload, whose outcome nobody wants then: the plain copy
+   * goes at once, and doesn't wait for an answer. Words that they have taken away wait for the user.
    */
   end(): void {
-    const { appLock, zidure } = this.here.app;
+    const { appLock, program, zidure } = this.here.app;
     this.#isOver = true;
-    if (appLock.locked && this.words.trim())
+    const isTakenAway = appLock.locked || program.updates.attempt.isInstalling;
+    if (isTakenAway && this.words.trim())
       zidure.front.unposted.refused(name, { words: this.words, asVoice: true, answers: undefined });
     this.#dispose();
   }

@@ -2,8 +2,7 @@ import { useState } from "react";
 import type { Picture } from "#records/media/picture.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import type { Words } from "#ui/language/lang.ts";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useNoWayBack } from "#ui/use-way-back.ts";
@@ -26,7 +25,8 @@ interface VoiceForm {
 /** What the user changes about their @handle, until it is saved. */
 export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close: () => void }) {
   const here = usePlace();
-  const { appearance, profile, v4 } = here.app.zidure;
+  const { storeBoot, zidure } = here.app;
+  const { appearance, profile, v4 } = zidure;
   const [changed, setChanged] = useState<Partial<VoiceForm>>({});
   // It may only be found while the form is open, and what the user leaves as it is must not be emptied then.
   const { blurb = "", dm = false, pav, title = "" } = useApp(({ zidure }) => zidure.profile.myVoice) ?? {};
@@ -46,11 +46,10 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
     setError(undefined);
     const { bio, handle, name, pav, photo, requests, topics } = form;
     const had = profile.myVoice !== undefined;
-    const tell = (message: Words) => showVelmuraSnack(here, message, { kind: "success" });
     if (!had && topics && !handle.trim()) {
       v4.setTopics(topics);
       close();
-      return tell("Your topics are saved");
+      return tellOutcome(here, undefined, "Your topics are saved");
     }
     const refusal = had
       ? await profile.updateVoice(changed.requests, {
@@ -60,15 +59,16 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
         })
       : ((await profile.createVoice(handle, name, bio, pav)) ??
         (requests ? await profile.updateVoice(true) : undefined));
-    if (here.gone) return;
-    if (refusal !== undefined) return setError(refusal);
+    if (refusal !== undefined) return here.gone ? tellOutcome(here, refusal) : setError(refusal);
+    // The lock may have come meanwhile. Behind it there is no profile to which the rest could be added.
+    await here.app.until(() => storeBoot.storeSettled || here.app.ended.aborted);
     if (topics) v4.setTopics(topics);
     const photoRefusal = photo && (await appearance.setVoicePhoto(photo));
-    if (here.gone) return;
     const voice = profile.myVoice;
-    close();
-    if (photoRefusal !== undefined) return showVelmuraSnack(here, photoRefusal, { kind: "error" });
-    if (voice) tell(had ? "Your profile is saved" : ["Your profile {0} is live", PublicEcho.display(voice)]);
+    if (!here.gone) close();
+    const saved =
+      voice && !had ? (["Your profile {0} is live", PublicEcho.display(voice)] as const) : undefined;
+    tellOutcome(here, photoRefusal, saved ?? "Your profile is saved");
   });
   // Else what comes of it would be lost.
   useNoWayBack(save.busy);

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -49,7 +50,7 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
   const next = useAction(async () => {
     setError(undefined);
     const refusal = await save();
-    if (here.gone) return;
+    if (here.gone) return tellOutcome(here, refusal);
     if (refusal === undefined) return onDone();
     setError(refusal);
     setSummary(false);

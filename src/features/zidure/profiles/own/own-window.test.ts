@@ -77,3 +77,25 @@ test("the user edits their profile, keeps what they typed when nobody answers, a
   await page.getByText("Your Zidure account is deleted").waitFor();
   expect((await friend.app.zidure.profile.voiceByHandle("ana")).voice).toBeUndefined();
 });
+
+test("whoever comes back to a profile that the lock has kept from being saved reads that it isn't", async () => {
+  const { friend, page, relay } = await atZidure({ handle: "ana" });
+  await inWindow(page, async ({ appLock }) => {
+    await appLock.setAppPin("284951");
+    await appLock.setAppLockEnabled(true);
+  });
+  const { id = "" } = (await friend.app.zidure.profile.voiceByHandle("ana")).voice ?? {};
+  await page.getByTestId("v4-tab-4").click();
+  await page.getByTestId("v4-profile-menu").click();
+  await page.getByTestId("v4-menu-edit").click();
+  await page.getByTestId("voice-name").fill("Ana of the Sea");
+  const path = `/api/echo/${id}/profile`;
+  relay.test.asked.clear();
+  const release = relay.test.holdRequests(path);
+  await page.getByTestId("voice-save").click();
+  await expect.poll(() => relay.test.asked.has(path)).toBe(true);
+  await inWindow(page, ({ appLock }) => appLock.lockNow());
+  release();
+  await inWindow(page, ({ appLock }) => appLock.tryUnlockWithPin("284951"));
+  await page.getByText("Could not reach the relay — try again.").waitFor();
+});

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useMemo, useState } from "react";
+import { type ReactNode, useCallback, useLayoutEffect, useMemo, useState } from "react";
 import { revOf } from "#records/zidure/communities/changing-record.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
@@ -20,6 +20,7 @@ import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
 import { V4Pull, V4RefreshButton } from "../../elements/pages/refreshing.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
+import { Waiting } from "../../elements/pages/waiting.tsx";
 import { openV4Focus } from "../../saved/open-focus.ts";
 import { isMoving } from "../../service/refusal-texts.ts";
 import { EchoMarkdown } from "../../text/echo-markdown.tsx";
@@ -47,7 +48,7 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
   const moving = useApp(({ zidure }) => zidure.profile.voiceMove !== undefined);
   const [tab, setTab] = useState(0);
   const [query, setQuery] = useState<string>();
-  const { cards, load, loading } = useOwnCards(voice);
+  const { cards, isAnswered, load, loading } = useOwnCards(voice);
   const rows = useRows(cards, tab, query ?? "");
   const focus = useAction(() => openV4Focus(here));
   const found = useAction(() => showCreateCommunity(here));
@@ -145,7 +146,7 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
                 {`@${voice.handle}`}
               </Text>
             )}
-            {voice?.posts === 0 && cards.length === 0 && (
+            {voice?.posts === 0 && isAnswered && cards.length === 0 && (
               <Text className={styles.hidden}>Hidden until your first post</Text>
             )}
           </span>
@@ -170,6 +171,8 @@ export function V4Profile({ leading, onFace }: V4ProfileProps) {
         <V4Band />
         {rows.length > 0 ? (
           <ProfileRows rows={rows} />
+        ) : !isAnswered ? (
+          <Waiting busy={loading} />
         ) : (
           <Nothing searched={Boolean(query?.trim())} noReposts={!voice && tab === 2} />
         )}
@@ -204,7 +207,8 @@ function useOwnCards(voice: PublicEcho | undefined) {
     const loaded = app.zidure.posts.loadPublicPosts(id).finally(() => setLoading((now) => now - 1));
     app.aside("profile_read_fail", loaded);
   }, [app, id]);
-  useEffect(load, [load]);
+  useLayoutEffect(load, [load]);
+  const isAnswered = useApp(({ zidure }) => id === undefined || zidure.posts.fetchedAt(id) > 0);
   const posts = useApp(({ zidure }) => zidure.posts.of(id ?? ""));
   const cards = useMemo(
     () =>
@@ -213,7 +217,7 @@ function useOwnCards(voice: PublicEcho | undefined) {
       ),
     [posts, voice],
   );
-  return { cards, load, loading: loading > 0 };
+  return { cards, isAnswered, load, loading: loading > 0 };
 }
 
 /** What stands under a tab and has these words: public posts, and the user's own in their communities. */

@@ -1,9 +1,10 @@
 import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
+import type { Unposted } from "#records/zidure/unposted.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MediaRules } from "../../composer/attachments.ts";
 import { PostDraft } from "../../composer/post-draft.ts";
 import { publish } from "../../composer/publish.ts";
-import type { Unposted, UnpostedWords } from "../../front/unposted.ts";
+import type { UnpostedWords } from "../../front/unposted.ts";
 
 export interface VaroDraftOptions {
   readonly echo: string;

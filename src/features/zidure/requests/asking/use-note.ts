@@ -4,7 +4,6 @@ import { useApp } from "#ui/app-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { useDraft } from "../../composer/use-draft.ts";
 import { cleanNote, noteField, noteRoom } from "./note-rules.ts";
 
@@ -25,7 +24,6 @@ export function useNote({ close, met, target }: NoteTo & { close: () => void }) 
   const text = written.words;
   const [error, setError] = useState<string>();
   const note = cleanNote(text);
-  useAskBeforeClosing(note !== "");
   const room = noteRoom(note);
   const { busy, run } = useAction(async () => {
     setError(undefined);

@@ -1,6 +1,6 @@
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
-import { V4Empty } from "../../elements/pages/v4-empty.tsx";
-import styles from "./tools.module.css";
+import { V4Empty } from "./v4-empty.tsx";
+import styles from "./waiting.module.css";
 
 /** Stands for a list that is being fetched for the first time, or couldn't be had. */
 export function Waiting({ busy = true }: { busy?: boolean }) {
