@@ -280,7 +280,7 @@ function onMessage<Fields extends { op: string; target: string }>(
 async function takeBack(
   app: AppState,
   message: Message,
-  { conversation, fields }: ChatControl<{ mode?: string | undefined }>,
+  { conversation, fields }: ChatControl<{ mode?: string | undefined; target: string }>,
 ): Promise<void> {
   const { clock, controls, conversations, media, messageStore, notices, takenBack } = app;
   const chat = conversation.contact.id;
