@@ -26,6 +26,8 @@ test("a file brings chats and media to a new installation, and nothing twice", a
   await a.clock.settle();
   const path = await a.app.backups.archives.exportBackupToFile();
 
+  // What was written just before it joined, its friends send it by themselves.
+  await a.clock.skip(minutes(20));
   const fresh = await a.another();
   expect(await importFile(fresh, path)).toBe(3);
   expect(await textsAt(fresh, b)).toEqual(["", "hello", "hello yourself"]);
