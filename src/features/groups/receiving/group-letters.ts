@@ -67,7 +67,7 @@ export class GroupLetters extends Family {
   }
 
   /** Does here what another device of the user did in a group. */
-  async handleGroupSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
+  async handleGroupSelfSync(copy: Json, relayAt: number | undefined, device?: string): Promise<void> {
     const { connection, groups, relayAccountId: from, storeBoot, zidure } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
@@ -79,7 +79,7 @@ export class GroupLetters extends Family {
       await groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
       return;
     }
-    const letter = letterOf({ from, relayAt, text: JSON.stringify(copy) }, connection.sharedNow);
+    const letter = letterOf({ from, device, relayAt, text: JSON.stringify(copy) }, connection.sharedNow);
     if (letter) await this.#takeInTurn(mark, letter);
   }
 

@@ -118,7 +118,7 @@ export class GroupStates extends Family {
 
   /**
    * A contact has a new device. If their others are lost, nobody else tells it of their groups, and it can open nothing from one that it
-   * doesn't know.
+   * doesn't know. What they write there would also stay for ever.
    */
   async tellNewDevice(contact: string): Promise<void> {
     this.app.rows.groupsUntold.set(contact, true);
@@ -126,7 +126,7 @@ export class GroupStates extends Family {
   }
 
   async #tellNewDevices(): Promise<void> {
-    const { clock, connection, groups, rows, storeBoot } = this.app;
+    const { clock, connection, disappearing, groups, outbox, relayAccountId: me, rows, storeBoot } = this.app;
     const { groupsUntold } = rows;
     // The contact may have been removed while this device was away.
     while (groupsUntold.all.size > 0 && this.isCatchingUp) await clock.sleep(500);
@@ -141,6 +141,12 @@ export class GroupStates extends Family {
         groups.courses.signedSince(group, 0).map((state) => [group.id, state] as const),
       );
       for (const [id, state] of states) await this.tell(id, [contact], state);
+      const timers = shared.flatMap((group) => {
+        const chat = groupConversationId(group.id);
+        const ctl = isAdmin(group, me) && disappearing.controlFor(chat);
+        return ctl ? newItem("control", { chat, to: contact }, { ctl, siblings: false }) : [];
+      });
+      await outbox.add(timers);
       groupsUntold.delete(contact);
     }
   }

@@ -129,12 +129,10 @@ export class Disappearing extends Family {
     await rows.saved();
   }
 
-  /** What tells a friend who may have missed it. Nothing where no timer was ever set. */
-  controlFor(account: string): Json | undefined {
-    const { conversations, rows } = this.app;
-    const id = conversations.byAccount(account)?.contact.id ?? "";
-    const at = rows.timerSetAt.get(id);
-    return at === undefined ? undefined : { op: "disappear", sec: this.chosenFor(id), at };
+  /** What tells somebody in this chat who may have missed it. Nothing where no timer was ever set. */
+  controlFor(conversation: string): Json | undefined {
+    const at = this.app.rows.timerSetAt.get(conversation);
+    return at === undefined ? undefined : { op: "disappear", sec: this.chosenFor(conversation), at };
   }
 
   /** For those whom the user has just added. The others know it, and nothing shows there. */

@@ -70,7 +70,8 @@ export class Requests extends Family {
     if (!accountId) return;
     // In this order, or they would count as accepted in between.
     if (!this.app.blocks.isBlocked(accountId)) await this.app.blocks.setBlocked(accountId, true);
-    await this.#forget(accountId);
+    // Whoever is unblocked later, on whatever device, needn't ask again.
+    await this.app.book.decided("answered", accountId, true, () => this.#forget(accountId));
     this.app.log("trust", "request_blocked", { from: shortId(accountId) });
     this.app.changed();
   }
