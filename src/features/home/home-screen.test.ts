@@ -10,6 +10,28 @@ const resize = (page: Page, width: number) => page.setViewportSize({ width, heig
 const messageField = (page: Page) => page.getByRole("textbox", { name: "Message" });
 const listWidth = (page: Page) => page.getByTestId("desktop-master").evaluate((list) => list.clientWidth);
 
+test("what is typed as soon as a chat opens stands in its field, also right after a start", async () => {
+  const home = await atHome({ width: 1280, height: 800 });
+  const { page } = home;
+  const [bea, cem] = [await friendOf(home, "Bea"), await friendOf(home, "Cem")];
+  // Without one, the window would ask for it first.
+  await inWindow(page, ({ accountPin }) => accountPin.setVelmuraPin("739184"));
+  await page.route(/chat-detail-screen/, async (route) => {
+    await new Promise((done) => setTimeout(done, 1000));
+    await route.continue();
+  });
+  const code = page.waitForRequest(/chat-detail-screen/);
+  await page.reload();
+  await page.getByTestId(`chat-${bea.chatId}`).waitFor();
+  const texts = ["Hey, Cara here. Are you at home today?", "And you?"];
+  for (const [at, { chatId }] of [bea, cem].entries()) {
+    await page.getByTestId(`chat-${chatId}`).click();
+    await page.keyboard.type(texts[at] ?? "", { delay: 40 });
+    await expect.poll(() => messageField(page).inputValue()).toBe(texts[at]);
+  }
+  await code;
+});
+
 test("the layout follows the width, and the list stays as the user left it", async () => {
   const { page } = await atHome();
   await inWindow(page, ({ conversations }) => {
