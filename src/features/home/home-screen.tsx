@@ -70,13 +70,10 @@ export function HomeScreen() {
 function useChatAhead(): void {
   const areShown = useApp(({ storeBoot }) => storeBoot.dataReady);
   useEffect(() => {
-    if (!areShown) return undefined;
-    // One that fails is loaded again with the click, and the user is told then.
-    const load = () => void loadChatPage().catch(() => {});
     // Not every browser tells when it is idle.
-    if (!("requestIdleCallback" in window)) return load();
-    const request = window.requestIdleCallback(load);
-    return () => window.cancelIdleCallback(request);
+    const whenIdle = window.requestIdleCallback ?? queueMicrotask;
+    // One that fails is loaded again with the click, and the user is told then.
+    if (areShown) whenIdle(() => void loadChatPage().catch(() => {}));
   }, [areShown]);
 }
 

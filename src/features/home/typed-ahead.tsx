@@ -10,7 +10,11 @@ export function TypedAhead({ conversation, drafts }: ChatDetailProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const label = useLang().tx("Loading…");
   useLayoutEffect(() => {
-    if (!matchMedia("(pointer: coarse)").matches) field.current?.focus({ preventScroll: true });
+    const { current } = field;
+    if (!current || matchMedia("(pointer: coarse)").matches) return;
+    current.focus({ preventScroll: true });
+    // After the draft: the browser begins before it.
+    current.setSelectionRange(current.value.length, current.value.length);
   }, []);
   return (
     <>
