@@ -20,7 +20,7 @@ test("what is typed before the code of the first chat is there stands in its fie
     await arrives.promise;
     await route.continue();
   });
-  const isAskedFor = page.waitForRequest(/chat-detail-screen/);
+  const isAskedFor = page.waitForRequest(/chat-detail-screen/, { timeout: 0 });
   // Without waiting for the page's "load" event, which that code may hold up.
   await page.reload({ waitUntil: "commit" });
   await comes(page, () => window.velmura?.app.storeBoot.dataReady);
