@@ -58,15 +58,17 @@ export function writePeerDeviceList({ msg, usable, keys, lapsed }: PeerDeviceLis
   return { msg, usable: Object.fromEntries(usable), keys: Object.fromEntries(keys), lapsed: over };
 }
 
-/** The signing key of a device, and since when it is known here, in seconds. */
+/** The signing key of a device, since when it is known here, and when its last certificate was issued. In seconds. */
 export interface DeviceSeen {
   readonly t: number;
   readonly dsk: string;
+  readonly issuedAt: number;
 }
 
 export function readDeviceSeen(json: unknown): DeviceSeen | undefined {
-  const { t, dsk } = asObject(json) ?? {};
-  return typeof t === "number" && typeof dsk === "string" ? { t, dsk } : undefined;
+  const { t, dsk, issuedAt } = asObject(json) ?? {};
+  const isWhole = typeof t === "number" && typeof dsk === "string" && typeof issuedAt === "number";
+  return isWhole ? { t, dsk, issuedAt } : undefined;
 }
 
 /** What is needed to send a peer sealed envelopes: all but the large ML-KEM key, which has a row of its own. */

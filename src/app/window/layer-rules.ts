@@ -18,7 +18,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,
   desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
   regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
-  // It ends in a restart.
+  // It ends in a restart, with which everything would go that is still being sent.
   update: (app) =>
     (app.connection.upgradeRequired || app.program.updates.isDue) &&
     mayInterrupt(app) &&

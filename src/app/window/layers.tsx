@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from "react";
 import { type LayerName, layerOrder } from "#core/layer-order.ts";
 import { DeviceInvites } from "#features/devices/signals/invites.tsx";
+import { DueNotice } from "#features/notifications/due-notice.tsx";
 import { Spoken } from "#features/notifications/spoken.tsx";
 import { LockScreen } from "#features/security/lock/lock-screen.tsx";
 import { SwitcherCover } from "#features/security/lock/switcher-cover.tsx";
@@ -137,6 +138,7 @@ function MainBackground({ children }: { children: ReactNode }) {
         )}
         <div className={styles.pages}>{children}</div>
         <DeviceInvites />
+        <DueNotice />
       </div>
     </AmbientBackground>
   );

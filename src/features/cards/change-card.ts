@@ -15,7 +15,10 @@ export async function currentCard(
   return current && !isGone(conversation, current) ? current : undefined;
 }
 
-/** Gives a card a new text, in one write with the control that tells the others. Changes nothing when that fails. */
+/**
+ * Gives a card a new text, in one write with the control that tells the others. Changes nothing when that fails. To vote or to say that one has
+ * paid lets a stranger in, as a reply does.
+ */
 export async function changeCard(
   app: AppState,
   conversation: Conversation,
@@ -24,6 +27,7 @@ export async function changeCard(
   { siblings, ...ctl }: Json & { op: string; siblings?: boolean },
   change?: NamedChange,
 ): Promise<void> {
+  app.requests.acceptRequest(conversation);
   await app.controls.queue(
     conversation,
     { ...ctl, target: card.wireId },

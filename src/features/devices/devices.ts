@@ -56,6 +56,8 @@ export class Devices extends ThisDevice {
   certDaysLeft: number | undefined;
 
   #ownDevices: readonly OwnDevice[] = [];
+  /** The connection on which the relay told of them, by when it let this device in. */
+  #readOn: number | undefined;
   #ownDeviceList: Json | undefined;
   #refreshes = new Rounds(() => this.#refresh());
   /** The devices that peers were last told of. */
@@ -232,11 +234,13 @@ export class Devices extends ThisDevice {
   }
 
   async #ask({ again = false } = {}): Promise<void> {
-    const { log, relay, secureStore, securityAlerts } = this.app;
+    const { connection, log, relay, secureStore, securityAlerts } = this.app;
     if (!(await secureStore.token.read())) return;
     const { requestsShown } = securityAlerts;
+    const { letInAt } = connection;
     const reply = await relay.listDevices();
     this.#ownDevices = await removeAgain(this.app, reply.devices);
+    this.#readOn = letInAt;
     this.deviceLimit = reply.limit ?? this.deviceLimit;
     this.linkV3 = reply.link_v3;
     this.deviceListsOn = reply.device_lists;
@@ -348,6 +352,12 @@ export class Devices extends ThisDevice {
   /** The account's other devices, as far as they can be written to. */
   siblingDevices(): OwnDevice[] {
     return this.speaking.filter(({ device_id, spk }) => device_id !== this.deviceId && spk);
+  }
+
+  /** Whether the user has any. Undefined until their list was read on the present connection: one may have joined since the last. */
+  get hasOthers(): boolean | undefined {
+    const { channelJoined, letInAt } = this.app.connection;
+    return channelJoined && this.#readOn === letInAt ? this.siblingDevices().length > 0 : undefined;
   }
 
   /** Without this device, nobody could renew the certificates of the others, and friends would stop hearing of them. */

@@ -51,6 +51,7 @@ test("what is backed up after a removal or a new PIN opens on no removed device,
   files.push(await backUp(a));
   for (const file of files.slice(2)) expect(await importFile(next, file)).toEqual(sealedOtherwise);
 
+  await a.clock.skip(minutes(20));
   const fresh = await a.beside();
   fresh.app.accountPin.pinAsker = async () => ({ pin: second });
   const words = a.app.onboarding.recoveryPhrase.join(" ");

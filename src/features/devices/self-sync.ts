@@ -112,8 +112,10 @@ export class SelfSync extends Family {
   }
 
   /** Does here what another device of the user did. */
-  async handleSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
-    if (asObject(copy.grp)) return this.app.groups.letters.handleGroupSelfSync(copy, relayAt);
+  async handleSelfSync(copy: Json, relayAt: number | undefined, device?: string): Promise<void> {
+    // The list here may still name the one that wrote it, and that was removed.
+    if (this.#isAnothers(asText(copy.mid), device)) await this.app.devices.refreshDevices();
+    if (asObject(copy.grp)) return this.app.groups.letters.handleGroupSelfSync(copy, relayAt, device);
     const to = readAccountName(copy.to);
     if (to === undefined) return;
     if (asObject(copy.cbg))
@@ -121,12 +123,12 @@ export class SelfSync extends Family {
     const control = asObject(copy.ctl);
     if (control) await this.app.incoming.applyOwnControl(to, control, relayAt);
     else {
-      await this.#takeMessage(to, copy, relayAt);
+      await this.#takeMessage(to, copy, relayAt, device);
       await applyEarly(this.app, to, copy.mid);
     }
   }
 
-  async #takeMessage(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
+  async #takeMessage(to: string, copy: Json, relayAt: number | undefined, device?: string): Promise<void> {
     const { chatSettings, connection, conversations, incoming, log, receipts, relayAccountId } = this.app;
     const read = readMessage(copy);
     if (typeof read === "string") return log("msg", `letter_${read}`, { to: shortId(to) });
@@ -140,7 +142,7 @@ export class SelfSync extends Family {
     // The user has answered there.
     this.app.requests.letIn(conversation);
     this.app.profile.toldElsewhere(to);
-    await this.placeCopy(conversation, read, {
+    await this.placeCopy(conversation, read, device, {
       sentAt,
       changedAt: editTimes(this.app, copy, relayAt),
       ...receipts.takeEarlyReceipt(to, wireId),
@@ -148,16 +150,29 @@ export class SelfSync extends Family {
     log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });
   }
 
-  /** Puts it into its chat as the user's own. */
-  async placeCopy(conversation: Conversation, read: ReadMessage, more: Partial<Message>): Promise<void> {
+  /** Puts it into its chat as the user's own. `device` has told of it. */
+  async placeCopy(
+    conversation: Conversation,
+    read: ReadMessage,
+    device: string | undefined,
+    more: Partial<Message>,
+  ): Promise<void> {
     const { clock, conversations, outgoing } = this.app;
+    const { wireId } = read.fields;
     const message = newMessage(outgoing.newCopyId(), true, read.fields.text, clock.now(), {
       ...read.fields,
       ...more,
+      wireId: this.#isAnothers(wireId, device) ? undefined : wireId,
       expiresAt: outgoing.expiryFrom(read.ttl),
     });
     await conversations.add(conversation, message);
     this.app.media.arrivals.handleIncomingMedia(conversation, message, read.poster);
+  }
+
+  /** Under the name of a device that stays, the words of one that is removed would go on to the friend. */
+  #isAnothers(wire = "", device = ""): boolean {
+    const { peerDevices, relayAccountId = "" } = this.app;
+    return peerDevices.hasGiven(relayAccountId, wire) && !wire.endsWith(`-${device}`);
   }
 
   /** Also when it isn't loaded, or was deleted since. */

@@ -148,8 +148,7 @@ export class StoryList extends Family {
     const { clock, endings } = this.app;
     this.#expiry?.stop();
     this.#expiry = undefined;
-    // What a clock that is hours ahead has hidden comes back, the user's own as well.
-    if (!this.#items.some((item) => !item.mine || this.isLive(item) || !endings.mayDelete)) return;
+    if (this.#items.length === 0) return;
     const left = this.#items.map(({ expires }) => expires + 1 - endings.now).filter((ms) => ms > 0);
     const next = Math.min(...left, minute);
     this.#expiry = clock.after(next, () => this.#purge());

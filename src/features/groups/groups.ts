@@ -70,9 +70,15 @@ export class Groups extends Door {
     return this.app.conversations.byId(groupConversationId(groupId));
   }
 
-  /** The user and this account are both members of some group. */
+  /** Those in which the user and this account both are. */
+  sharedWith(account: string): Group[] {
+    const { relayAccountId: me } = this.app;
+    return this.all.filter((group) => isMember(group, account) && isMember(group, me));
+  }
+
+  /** The user and this account are both members of some group, whoever has made it. */
   isFellow(account: string): boolean {
-    return this.all.some((group) => isMember(group, account) && isMember(group, this.app.relayAccountId));
+    return this.sharedWith(account).length > 0;
   }
 
   /** Somebody whom the user has let in has put them there, or they have written there. */

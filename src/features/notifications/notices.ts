@@ -10,8 +10,8 @@ import { bodyOf, type ChatNotice, lineOf, toldFor, withLine, withoutMessage } fr
 import { DeliveryHealth } from "./delivery-health.ts";
 import { NativeCardStore } from "./native-cards.ts";
 import { securityId, wakeId } from "./push-service.ts";
-import { messagePayload } from "./responses.ts";
-import { ScheduledNotices } from "./scheduled-notices.ts";
+import { messagePayload, takeResponse } from "./responses.ts";
+import { type DueNotice, ScheduledNotices } from "./scheduled-notices.ts";
 import { Wake } from "./wake.ts";
 
 /** How long a line stays where screen readers find it. */
@@ -36,7 +36,10 @@ export class Notices extends Door {
     push: this.app.program.push,
     secureStore: this.app.secureStore,
     slot: this.app.slot,
+    showHere: (id, notice) => this.#showHere(id, notice),
   });
+  /** What the system may not show, the oldest first. */
+  #due: readonly DueNotice[] = [];
   /** One for each chat, by the account that it is with, or by the id of a group. */
   #notices = new Map<string, ChatNotice>();
   /** Of how many messages the host has told already, by account, and since when that counts. */
@@ -49,7 +52,33 @@ export class Notices extends Door {
     return this.#isHidden ? [] : this.#spoken;
   }
 
+  /** Stays in the window until the user has opened or closed it. */
+  get due(): DueNotice | undefined {
+    return this.#isHidden ? undefined : this.#due[0];
+  }
+
+  #showHere(id: string, notice?: DueNotice): void {
+    this.#due = [...this.#due.filter((one) => one.id !== id), ...(notice ? [notice] : [])];
+    this.app.changed();
+  }
+
+  async closeDue({ id }: DueNotice): Promise<void> {
+    this.#showHere(id);
+    await this.scheduled.noteSeen(id);
+  }
+
+  async openDue(notice: DueNotice): Promise<void> {
+    await this.closeDue(notice);
+    await takeResponse(this.app, { slot: this.app.slot, payload: notice.id });
+  }
+
+  /** What was due behind the lock may be read now. */
+  override storeOpened(): void {
+    this.app.aside("notif_due_fail", this.showDueNotices());
+  }
+
   override storeClosed(): void {
+    this.#due = [];
     this.#spoken = [];
     this.clearAllMsgNotifs();
   }
@@ -113,7 +142,7 @@ export class Notices extends Door {
     const chat = nameOf(contact);
     this.wake.noteWakeLanding(conversation);
     if (this.#isHidden || connection.eraseAt !== undefined) return;
-    const isCovered = requests.isRequest(contact.accountId) || safety.texts.isKeptFromSight(text ?? "");
+    const isCovered = requests.waits(conversation) || safety.texts.isKeptFromSight(text ?? "");
     const words = isCovered ? undefined : text;
     this.speak(conversation, lineOf(program.lang, words, edit), wireId);
     if (!program.platform.notices.allowed) return;

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { runAlone } from "#app/program.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import type { Ping } from "#records/cards/ping.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
 import { chat, person } from "#test/history.ts";
 import { tapInWindow } from "#test/notices.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -89,6 +90,54 @@ test.each([
     expect(seen()).toEqual([withText, "Board: Join it"]);
   },
 );
+
+test("what the system may not show, the window shows until it is answered, and after the unlock what was due behind the lock", async () => {
+  const { phone, seen } = await withPing({ lock: true });
+  phone.screen.allowed = false;
+  const due = () => phone.app.notices.due?.body;
+  const later = { name: "", action: "Call Ben", at: phone.clock.now() + minutes(20) };
+  const gone = { name: "", action: "Call Cem", at: phone.clock.now() + minutes(5) };
+  await phone.app.pings.addPing(chat(person("c1")), undefined, later);
+  await phone.app.pings.deletePing(await phone.app.pings.addPing(chat(person("c1")), undefined, gone));
+  await phone.clock.skip(minutes(9));
+  expect(due()).toBeUndefined();
+  await phone.clock.skip(minutes(2));
+  expect(due()).toBe("Pay Ada");
+  await phone.app.appLock.lockNow();
+  await phone.clock.skip(minutes(10));
+  expect(due()).toBeUndefined();
+  await phone.app.appLock.unlock();
+  await phone.clock.settle();
+  expect(due()).toBe("Pay Ada");
+  const [first] = [phone.app.notices.due];
+  if (first) await phone.app.notices.openDue(first);
+  expect([phone.app.pings.takeNavToPing(), due()]).toEqual([first?.id.slice("ping:".length), "Call Ben"]);
+  await phone.restart();
+  await phone.app.appLock.unlock();
+  await phone.clock.settle();
+  expect(due()).toBe("Call Ben");
+  await phone.app.pings.setPingDone(phone.app.pings.pings.at(-1) as Ping, true);
+  expect([due(), seen()]).toEqual([undefined, []]);
+});
+
+test("a call that nobody was reminded of outside the window is told of at its next time too", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const at = phone.clock.now() + minutes(10);
+  const call = { id: "s1", title: "Board", text: "Starts soon", lateText: "Join it" };
+  const times = { at, until: at + minutes(60), later: [at + hours(24)] };
+  await phone.app.notices.scheduled.scheduleCallReminders([{ ...call, ...times }]);
+  await phone.clock.skip(minutes(11));
+  expect(phone.app.notices.due?.body).toBe("Starts soon");
+  await phone.clock.jump(hours(24));
+  await phone.clock.skip(minutes(1));
+  const { due } = phone.app.notices;
+  expect(due?.title).toBe("Board");
+  if (due) await phone.app.notices.closeDue(due);
+  expect([phone.app.notices.due, await phone.app.secureStore.scheduledNotices.read()]).toEqual([
+    undefined,
+    [],
+  ]);
+});
 
 test("on a full disk it sounds once, and so does the next one", async () => {
   const { phone, at, seen } = await withPing();

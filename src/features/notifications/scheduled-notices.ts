@@ -44,12 +44,17 @@ interface ScheduledNotice {
   readonly lateBody?: string | undefined;
 }
 
+/** In words that may be on the screen. Its id is its payload too. */
+export type DueNotice = Pick<ScheduledNotice, "id" | "title" | "body">;
+
 interface Parts {
   readonly platform: Pick<Platform, "clock" | "notices" | "tasks">;
   readonly lang: Lang;
   readonly push: PushService;
   readonly secureStore: SecureStore;
   readonly slot: string;
+  /** Shows in the open window what the system may not show. Without a notice, it takes back the one with this id. */
+  readonly showHere?: (id: string, notice?: DueNotice) => void;
 }
 
 function isSame(one: ScheduledNotice): (other: ScheduledNotice) => boolean {
@@ -150,7 +155,8 @@ export class ScheduledNotices {
 
   /** It won't be shown, and is withdrawn if it has been. */
   async #cancel(id: string): Promise<void> {
-    const { platform, push, slot } = this.parts;
+    const { platform, push, showHere, slot } = this.parts;
+    showHere?.(id);
     try {
       await this.#turns.run(async () => {
         await this.#forget(id);
@@ -175,11 +181,12 @@ export class ScheduledNotices {
   }
 
   /**
-   * Shows each whose time has come, once. Fails when one couldn't be shown, which waits for the next call. Whoever reads the key store
+   * Shows each whose time has come, once. Fails when one couldn't be shown, which waits for the next call. What the user doesn't allow is
+   * shown in the window instead, and waits for one that is open and unlocked. Whoever reads the key store
    * anew gives the task, and has that one shown alone: what a full disk has refused to forget would sound again with each of the others.
    */
   showDue(isLocked: () => boolean, task?: Task): Promise<void> {
-    const { platform, push, slot } = this.parts;
+    const { platform, push, showHere, slot } = this.parts;
     return this.#turns.run(async () => {
       let areAllShown = true;
       for (const stored of await this.#read()) {
@@ -193,11 +200,24 @@ export class ScheduledNotices {
         const words = isLocked() ? { title: lockedTitle, body: lockedBody } : { title, body };
         if (lateBody && now - at >= lateAfter) words.body = lateBody;
         const shown = await push.showResilient("scheduled", { id, slot, payload: id, ...words });
-        // What the user doesn't allow isn't kept for the day on which they do.
-        if (shown || !platform.notices.allowed) await this.#moveOn(notice);
-        else areAllShown = false;
+        if (shown) await this.#moveOn(notice);
+        else if (platform.notices.allowed) areAllShown = false;
+        else {
+          if (!isLocked()) showHere?.(id, { id, ...words });
+          // Nobody may have answered it by then.
+          const [next] = notice.later ?? [];
+          if (next !== undefined) await this.#wakeAt(id, next);
+        }
       }
       if (!areAllShown) throw new PlatformError("not-available", "a notice couldn't be shown");
+    });
+  }
+
+  /** The user has opened or closed it in the window. */
+  noteSeen(id: string): Promise<void> {
+    return this.#turns.run(async () => {
+      const notice = (await this.#read()).find((one) => one.id === id);
+      if (notice && notice.at <= this.parts.platform.clock.now()) await this.#moveOn(notice);
     });
   }
 
@@ -224,8 +244,9 @@ export class ScheduledNotices {
 
   /** The next time of one that repeats takes its place, and is given: nobody may open the account until then. */
   async #moveOn(notice: ScheduledNotice): Promise<ScheduledNotice | undefined> {
-    const { platform, push, secureStore, slot } = this.parts;
+    const { platform, secureStore, showHere } = this.parts;
     const { id, until = notice.at, later: times = [] } = notice;
+    showHere?.(id);
     const shownFor = until - notice.at;
     const [at, ...later] = times.filter((time) => time + shownFor >= platform.clock.now());
     if (at === undefined) {
@@ -234,9 +255,14 @@ export class ScheduledNotices {
     }
     const next = { ...notice, at, later, until: at + shownFor };
     await secureStore.scheduledNotices.keep((await this.#read()).map((one) => (one.id === id ? next : one)));
+    await this.#wakeAt(id, at);
+    return next;
+  }
+
+  async #wakeAt(id: string, at: number): Promise<void> {
+    const { platform, push, slot } = this.parts;
     const task = { name: taskPrefix + id, slot, at, isBrief: true };
     await platform.tasks.schedule(task).catch((error) => push.reportError("scall/schedule", error));
-    return next;
   }
 
   async #forget(id: string): Promise<void> {

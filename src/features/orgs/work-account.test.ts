@@ -522,7 +522,7 @@ test("a device that is back after its lease loses no work account to one answer 
   expect(slots()).toEqual([""]);
 });
 
-test("a work account outlives its lease where the network comes minutes after the start", async () => {
+test("a work account outlives its lease where the network comes minutes after the computer was opened", async () => {
   const { ada } = await acme(0);
   const slots = () => ada.program.accountSlots.entries.map(({ slot }) => slot);
   const all = slots();
@@ -530,6 +530,10 @@ test("a work account outlives its lease where the network comes minutes after th
   await ada.clock.jump(15 * day);
   ada.wire.cut();
   await ada.start();
+  await ada.clock.skip(minutes(25));
+  expect(slots()).toEqual(all);
+  // Closed for the night, and opened elsewhere.
+  await ada.clock.jump(hours(14));
   await ada.clock.skip(minutes(25));
   expect(slots()).toEqual(all);
   ada.wire.mend();

@@ -52,3 +52,21 @@ test("a ping is set on a message, and its reminder leads to its card and on to t
   await press("Ping");
   await page.getByText("On: May contain abusive content").waitFor();
 });
+
+test("where notifications are refused, the window reminds of a ping and leads to its card", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await inChat({ width: 1280, height: 800 });
+  await inWindow(page, async ({ clock, conversations, pings }) => {
+    Object.defineProperty(Notification, "permission", { value: "denied", configurable: true });
+    const [chat] = conversations.all;
+    const at = clock.now() + 2000;
+    if (chat) await pings.addPing(chat, undefined, { name: "Rent", action: "Pay it online", at });
+  });
+  const reminder = page.getByTestId("due-notice");
+  await reminder.getByText("Pinging you to act · Rent: Pay it online").waitFor();
+  expect(await accessibilityFaults(page, '[data-testid="due-notice"]')).toEqual([]);
+  await reminder.getByRole("button", { name: "Open" }).click();
+  await page.getByTestId(/^ping-card-/).waitFor();
+  await gone(reminder);
+});

@@ -40,7 +40,7 @@ export async function pingMessage(here: Place, { conversation, message }: OnMess
   showVelmuraSnack(
     here,
     [
-      "Ping set · {0}. Notifications are off, so it can’t remind you. Allow them in the browser’s site settings.",
+      "Ping set · {0}. Notifications are off, so it reminds you only while Velmura is open. Allow them in the browser’s site settings.",
       when,
     ],
     { kind: "info" },

@@ -221,6 +221,10 @@ export class OwnCall implements GroupCallHost {
   }
 
   #begin(call: GroupCall, startedByMe: boolean): void {
+    const { groups, requests } = this.app;
+    const chat = groups.groupConvo(call.state.gid);
+    // Talking in a stranger's group lets its members in, as a text does.
+    if (chat) requests.acceptRequest(chat);
     this.#startedByMe = startedByMe;
     call.begin();
     this.events.emit("phase", "active", call.state);

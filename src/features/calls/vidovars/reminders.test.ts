@@ -53,7 +53,10 @@ test("a stranger's group reminds of nothing before the user has written there, a
   await plan(friend, "Lunch", start + minutes(2));
   await sendBody(friend, b, cardOf(friend, "Board", start + minutes(1), { rp: "daily" }));
   await b.clock.skip(minutes(33));
-  expect(remindersOf(b)).toEqual(["Board", "Lunch"]);
+  expect([namesAt(b), remindersOf(b)]).toEqual([
+    ["Lunch", "Board"],
+    ["Board", "Lunch"],
+  ]);
   await sayIn(b, gid, "Who are you?");
   await b.clock.jump(day);
   expect(remindersOf(b).slice(2)).toEqual(expect.arrayContaining(["Spam 0", "Board"]));

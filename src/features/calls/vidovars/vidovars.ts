@@ -61,14 +61,17 @@ export class VidovArs extends Family {
   readonly #reminding = new Rounds(() => this.#remind());
   readonly #sending = new Rounds(() => whenThereIsRoom(this.app, () => this.#sendOwedCards()));
 
-  /** Those of the user's list. What a stranger plans isn't there before their request is accepted. */
+  /** Those of the user's list. What a stranger plans isn't there before they are let in, with their request or their group. */
   get callSchedules(): ReadonlyMap<string, CallSchedule> {
-    const { connection, requests, rows } = this.app;
+    const { connection, gate, groups, requests, rows } = this.app;
     const now = connection.relayNow;
+    const isStrangers = ({ gid, isGroup, org }: CallSchedule) => {
+      if (!isGroup) return requests.isRequest(org);
+      const group = groups.groupOf(gid);
+      return group !== undefined && !groups.isWelcome(group) && !gate.admits(org);
+    };
     const isListed = (schedule: CallSchedule) =>
-      !schedule.removed &&
-      !isLongOver(schedule, now) &&
-      (schedule.isGroup || !requests.isRequest(schedule.org));
+      !schedule.removed && !isLongOver(schedule, now) && !isStrangers(schedule);
     return new Map([...rows.callSchedules.all].filter(([, schedule]) => isListed(schedule)));
   }
 

@@ -34,7 +34,6 @@ export class Payments extends Family {
   async markPaid(conversation: Conversation, message: Message): Promise<void> {
     const { deleted, mediaKind, mine, text, wireId } = message;
     if (mediaKind !== "pay" || mine || deleted || !wireId || decodePayRequest(text).paid) return;
-    this.app.requests.acceptRequest(conversation);
     await changeCard(this.app, conversation, message, asPaid(text), { op: "pay_done", siblings: true });
     this.app.log("pay", "mark_paid_sent", { wire: wireId });
   }

@@ -7,6 +7,7 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
+import { takeOver } from "../take-over.ts";
 import { type Ark, makeArk, readArk } from "./ark.ts";
 import { signStatement } from "./signed-statement.ts";
 
@@ -57,6 +58,9 @@ export async function keepListCurrent(
     const taken = await relay.putDeviceList(list);
     await devices.takeOwnList({ ...list, seq: taken });
     log("device", "dl_published", { seq: taken, n: certs.size, gone: removed.length });
+    // Whoever has found a lost device may have written there.
+    const isLost = (id: string) => devices.ownDevices.some((row) => row.device_id === id && row.blocked);
+    for (const id of removed) if (!isLost(id)) app.aside("take_over_fail", takeOver(app, id));
   } catch (error) {
     log("device", "dl_put_fail", { e: errorText(error) });
     if (error instanceof RelayException && error.message === "dl_seq") return "overtaken";

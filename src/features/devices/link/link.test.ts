@@ -19,6 +19,7 @@ test("a new device becomes part of the account without ever having the words, an
   const { a, b, atA } = await friends();
   await a.app.contacts.renameContact(atA, "Bea");
   await say(b, a, "before");
+  await a.clock.skip(minutes(20));
   const device = await linkedTo(a);
   const { devices, onboarding } = device.app;
   expect([device.app.relayAccountId, onboarding.onboarded]).toEqual([a.app.relayAccountId, true]);

@@ -105,7 +105,7 @@ test("planned calls come along with a sync, as they stand and not as they were p
   await a.clock.skip(minutes(1));
   if (chess) await vidovArs.updateSchedule(chess, planOf("Late chess"));
   if (choir) await vidovArs.cancelSchedule(choir);
-  await a.clock.skip(minutes(1));
+  await a.clock.skip(minutes(20));
   const listed = ({ app }: Phone) =>
     Array.from(app.calls.vidovArs.callSchedules.values(), ({ cancelled, name }) => [name, cancelled]).sort();
   for (const phone of [a, b]) {
@@ -124,6 +124,7 @@ test("a device without the words gets the history too", async () => {
   const { a, b } = await friends();
   await say(a, b, "hello");
   await say(b, a, "hello yourself");
+  await a.clock.skip(minutes(20));
   const tablet = await linkedTo(a);
   expect(await sync("linked", tablet, a)).toEqual(["2 here, 0 there", "0 here, 2 there"]);
   expect(await textsAt(tablet, b)).toEqual(["hello", "hello yourself"]);
@@ -275,5 +276,5 @@ test("a device that gets the history doesn't bring the others what was taken bac
   expect(await textsAt(tablet, b)).toEqual(["for my eyes", "hi"]);
   const newer = await b.another();
   await a.clock.skip(minutes(7));
-  expect(await textsAt(newer, a)).toEqual([]);
+  expect(await textsAt(newer, a)).toEqual(["hi"]);
 });

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { officialContactId } from "#features/people/contacts/official-account.ts";
-import { hours, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { noise } from "#test/media.ts";
@@ -21,6 +21,7 @@ const idOf = ({ app }: Phone) => app.devices.deviceId ?? "";
 async function oldAndNew() {
   const { a, b } = await friends();
   await say(b, a, "long ago");
+  await a.clock.skip(minutes(20));
   const device = await linkedTo(a);
   await a.app.devices.refreshDevices();
   return { old: a, friend: b, device };

@@ -214,6 +214,7 @@ test("a group that comes from an old backup is over for whoever has been removed
     await phone.app.conversations.deleteConversation(groupChat(phone, gid));
     // A computer on which only the backup is.
     const computer = await phone.another();
+    computer.app.groups.welcome.admit(gid);
     await computer.app.groups.known.restore(stored[place] as Group);
     await ann.clock.skip(minutes(1));
     expect(await messageStore.loadGroups()).toEqual(new Map());

@@ -46,11 +46,11 @@ export class ChainExchange extends Family {
   }
 
   async #handOver(groupId: string, chain: EndedChain, member: string): Promise<boolean> {
-    const { devices, groups, outgoing } = this.app;
+    const { devices, gate, groups, outgoing } = this.app;
     const group = groups.groupOf(groupId);
     if (!group) return false;
     const body = { grp: groupMark(group), gsk: distributionOf(chain, devices.deviceId) };
-    const isWanted = () => isMember(group, member);
+    const isWanted = () => isMember(group, member) && gate.admitsIn(group, member);
     return outgoing.sealFanOut(member, body, { exception: "groupItem", isWanted });
   }
 
@@ -109,6 +109,8 @@ export class ChainExchange extends Family {
     const body = { grp: groupMark(group), gskq: { v: 1 } };
     if (await outgoing.sendOnce(asked, body, { late: noLimit }))
       log("crypto", "gk_ask", { to: asked.length });
+    // Strangers aren't asked before their group is welcome, and then it mustn't wait.
+    else this.#asks.forget(groupId);
   }
 
   /** A member asks for chains. Within the group's turn; none is begun for an answer. */

@@ -164,7 +164,7 @@ export class GroupEnvelopes extends Family {
     const { body, chain, index, ring, text } = opened;
     const { dev: device, from, gid } = chain;
     const isBlocked = await incoming.isFromBlocked(from);
-    const isRefused = device !== undefined && (await peerDevices.dlRefusesSender(from, device));
+    const isRefused = device !== undefined && (await peerDevices.dlRefusesSender(from, device, relayAt));
     if (isRefused === "later" || (await groups.receivedChains.ringOf(gid)) !== ring) return "later";
     if (isRefused) await groups.receivedChains.gkDropChainsOf(from, [device]);
     if (isRefused || !ring.has(chain) || chain.isSpent(index)) return "done";

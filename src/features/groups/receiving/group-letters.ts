@@ -40,7 +40,7 @@ export class GroupLetters extends Family {
 
   /** For every letter with "grp", whether it came pairwise or under its sender's chain. Done once what it says is kept. */
   async handleGroupIncoming(letter: Letter): Promise<void> {
-    const { groups, incoming, log, relayAccountId, rows, zidure } = this.app;
+    const { gate, groups, incoming, log, relayAccountId, rows, zidure } = this.app;
     const { body, from } = letter;
     const mark = readGroupMark(body.grp);
     if (!mark) return log("group", "letter_malformed", { from: shortId(from) });
@@ -62,11 +62,12 @@ export class GroupLetters extends Family {
     if (hasContent(body)) await this.#takeInTurn(mark, letter);
     const isExchange = Object.hasOwn(body, "gsk") || Object.hasOwn(body, "gskq");
     const isFellow = !isOwn && isMember(groups.groupOf(mark.id), from);
-    if (isFellow && !letter.underChain && !isExchange) groups.exchange.gkTell(from);
+    if (isFellow && !letter.underChain && !isExchange && gate.admits(from, "member"))
+      groups.exchange.gkTell(from);
   }
 
   /** Does here what another device of the user did in a group. */
-  async handleGroupSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
+  async handleGroupSelfSync(copy: Json, relayAt: number | undefined, device?: string): Promise<void> {
     const { connection, groups, relayAccountId: from, storeBoot, zidure } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
@@ -78,7 +79,7 @@ export class GroupLetters extends Family {
       await groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
       return;
     }
-    const letter = letterOf({ from, relayAt, text: JSON.stringify(copy) }, connection.sharedNow);
+    const letter = letterOf({ from, device, relayAt, text: JSON.stringify(copy) }, connection.sharedNow);
     if (letter) await this.#takeInTurn(mark, letter);
   }
 

@@ -90,7 +90,7 @@ async function placeOwnCopy(
       return deliveredAt === undefined ? [] : [[member, deliveredAt]];
     }),
   );
-  await selfSync.placeCopy(chat, read, {
+  await selfSync.placeCopy(chat, read, letter.device, {
     sentAt: letter.sentAt,
     changedAt: editTimes(app, letter.body, letter.relayAt),
     deliveredBy: new Set(deliveries.keys()),

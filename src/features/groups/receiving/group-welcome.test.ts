@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { isMember } from "#records/group.ts";
 import { groupEngineOf } from "#test/calls/group-calls.ts";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { say } from "#test/friends.ts";
 import { groupAt, stateBody } from "#test/group-states.ts";
 import { groupChat, makeGroup, noticesAt, sayIn, sendBody, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -23,6 +24,74 @@ async function ring(caller: Phone, gid: string): Promise<void> {
   await groupEngineOf(caller).start(gid, true);
   await caller.clock.settle();
 }
+
+/** Gives a function that tells how many envelopes have gone to this account since. */
+function watchSentTo(one: Phone): () => number {
+  const { received } = one.relay.test;
+  const [from, account] = [received.length, idOf(one)];
+  return () => received.slice(from).filter(({ to }) => to.includes(account)).length;
+}
+
+test("a stranger learns nothing by a group that they make for a call with the user, which no list shows", async () => {
+  const [stranger, b] = await phones(2, { registered: true });
+  const sent = watchSentTo(stranger);
+  const id = (await stranger.app.calls.people.createCallOnly([idOf(b)]))?.group?.id;
+  for (let e = 0; e < 10; e++) await sendBody(stranger, b, { grp: { id, e } });
+  await b.restart();
+  await b.clock.skip(minutes(1));
+  expect(sent()).toBe(0);
+});
+
+test("whoever has made a stranger's group learns nothing of the user before they write there, and then all", async () => {
+  const [stranger, b] = await phones(2, { registered: true });
+  await stranger.app.contacts.addContact("", "", idOf(b));
+  await say(stranger, b, "Hello?");
+  const sent = watchSentTo(stranger);
+  b.screen.allowed = true;
+  const gid = await add(stranger, "Mum", b);
+  const text = await sayIn(stranger, gid, "It's me");
+  expect(b.screen.texts).toEqual(["::Mum: New message"]);
+  b.app.readMarks.markRead(groupChat(b, gid));
+  b.app.typing.sendTyping(groupChat(b, gid), true);
+  const computer = await b.another();
+  await b.clock.skip(minutes(1));
+  for (const device of [b, computer]) await device.stop();
+  await stranger.app.groups.admin.groupRename(groupChat(stranger, gid), "Mother");
+  await sayIn(stranger, gid, "Answer me!");
+  for (const device of [b, computer]) await device.start();
+  await b.clock.skip(minutes(1));
+  b.app.readMarks.markRead(groupChat(b, gid));
+  await b.clock.skip(minutes(1));
+  expect([sent(), text.status]).toEqual([0, "sent"]);
+
+  await sayIn(computer, gid, "Who are you?");
+  b.app.readMarks.markRead(groupChat(b, gid));
+  await b.clock.skip(minutes(1));
+  const statuses = groupChat(stranger, gid).messages.flatMap(({ mine, status }) => (mine ? status : []));
+  expect([groupChat(b, gid).group.name, new Set(statuses)]).toEqual(["Mother", new Set(["read"])]);
+});
+
+test("nobody in a stranger's group hears that the user has left it, nor brings them back", async () => {
+  const [stranger, second, b] = await phones(3, { registered: true });
+  const gid = await add(stranger, "Mum", second, b);
+  await stranger.app.groups.admin.groupPromote(groupChat(stranger, gid), idOf(second));
+  await stranger.clock.settle();
+  b.screen.allowed = true;
+  const said = () => b.log.filter((line) => line.includes("fanout")).length;
+  const before = said();
+  await b.app.groups.admin.groupLeave(groupChat(b, gid));
+  await b.app.conversations.deleteConversation(groupChat(b, gid));
+  for (const one of [stranger, second]) {
+    const { admin } = one.app.groups;
+    await sayIn(one, gid, "Where are you?");
+    await admin.groupRemoveMember(groupChat(one, gid), idOf(b));
+    await one.clock.skip(seconds(30));
+    await admin.groupAddMembers(groupChat(one, gid), [idOf(b)]);
+    await sayIn(one, gid, "There you are");
+    await one.clock.skip(seconds(30));
+  }
+  expect([said() - before, b.app.groups.groupConvo(gid), b.screen.texts]).toEqual([0, undefined, []]);
+});
 
 test("a stranger's group neither fills the disk nor rings before the user has written there", async () => {
   const [stranger, b] = await phones(2, { registered: true });
@@ -58,8 +127,10 @@ test("strangers can't take the user back into a group that they have left, and f
   await stranger.clock.settle();
   const isBack = () => isMember(b.app.groups.groupOf(gid), idOf(b));
 
+  const heard = () => stranger.app.handles.peerHandles.has(idOf(b)) || !isMember(atStranger.group, idOf(b));
   await b.app.groups.admin.groupLeave(groupChat(b, gid));
   await b.clock.settle();
+  expect([heard(), groupAt(friend, gid).members.includes(idOf(b))]).toEqual([false, false]);
   await stranger.app.groups.admin.groupAddMembers(atStranger, [idOf(b)]);
   await sayIn(stranger, gid, "Stay!");
   expect([isBack(), await writtenAt(b, gid)]).toEqual([false, []]);

@@ -4,14 +4,14 @@ import { type Group, groupConversationId, isMember } from "#records/group.ts";
 
 /**
  * Anybody can put the user into a group. It is welcome once somebody whom the user has let in did so, or the user has written
- * there. Until then nothing of it may fill the disk or ring.
+ * there. Until then nothing of it may fill the disk or ring, and its members learn nothing of the user.
  */
 export class GroupWelcome extends Family {
   readonly #known = this.app.rows.groupWelcomes;
 
   /** The user may have written there before this was kept, or have let in by now who made it. */
-  override async storeOpened(): Promise<void> {
-    for (const group of this.app.groups.all) await this.#lookBack(group);
+  override storeOpened(): Promise<void> {
+    return this.lookBack();
   }
 
   override async groupChanged(group: Group, before: Group | undefined): Promise<void> {
@@ -19,7 +19,7 @@ export class GroupWelcome extends Family {
     if (!isMember(group, me) || isMember(before, me)) return;
     const by = asText(group.signed?.meta.by) ?? group.createdBy;
     if (gate.admits(by)) this.admit(group.id);
-    else await this.#lookBack(group);
+    else await this.#lookBackIn(group);
   }
 
   override groupForgotten(groupId: string): void {
@@ -30,17 +30,23 @@ export class GroupWelcome extends Family {
     return this.#known.has(id) || this.app.gate.admits(createdBy);
   }
 
-  /** The user has written there, or wants it on another of their devices. */
+  /** The user has written or done something there, or wants it on another of their devices. */
   admit(groupId: string): void {
     const { calls, groups, media, rows } = this.app;
     if (!rows.isOpen || !this.#known.set(groupId, true)) return;
     media.downloads.drainHeldMedia();
     calls.vidovArs.remind();
     void groups.photos.fetchLacking();
+    if (groups.envelopes.hasPending(groupId)) groups.exchange.gkAsk(groupId);
     this.app.changed();
   }
 
-  async #lookBack(group: Group): Promise<void> {
+  /** Also once the user has let somebody in, who may have put them into groups before. */
+  async lookBack(): Promise<void> {
+    for (const group of this.app.groups.all) await this.#lookBackIn(group);
+  }
+
+  async #lookBackIn(group: Group): Promise<void> {
     if (this.#known.has(group.id)) return;
     const isMeant =
       this.isWelcome(group) || (await this.app.messageStore.hasWritten(groupConversationId(group.id)));

@@ -26,17 +26,17 @@ export class GroupSending extends Family {
   }
 
   /**
-   * Those of the others who are written to. Whom the user has removed isn't, while others have yet to hear that again. Whom they have
-   * blocked since still hears what they take back.
+   * Those of the others who are written to. The relay spreads one envelope to many, so the gate is asked here. Whom the user has removed
+   * isn't written to while others have yet to hear that again. Whom they have blocked since still hears what they take back.
    */
   recipientsOf(group: Group, { exception }: SendOptions = {}): string[] {
-    const { blocks, groups, peerDevices, relayAccountId } = this.app;
+    const { gate, groups, peerDevices, relayAccountId } = this.app;
     const { wishes } = groups.courses.of(group);
     const isRemoved = (member: string) =>
       wishes.some(({ deed: [name, about] }) => name === "remove" && about === member);
     return othersExcept(group, relayAccountId).filter(
       (member) =>
-        (exception === "unsend" || !blocks.isBlocked(member)) &&
+        (exception === "unsend" || gate.admitsIn(group, member)) &&
         !peerDevices.gonePeers.has(member) &&
         !isRemoved(member),
     );

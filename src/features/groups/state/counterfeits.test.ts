@@ -94,6 +94,7 @@ test("a takeover holds at the admin who was away, and at a newcomer once another
   await a.clock.skip(minutes(1));
   await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(d)]);
   await a.clock.skip(seconds(30));
+  await sayIn(d, gid, "Thanks");
   a.wire.cut();
   await a.clock.jump(days(12));
   await a.clock.skip(minutes(1));

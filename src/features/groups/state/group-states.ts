@@ -52,15 +52,17 @@ export class GroupStates extends Family {
     notices: readonly string[],
     deed?: Deed,
   ): Promise<Conversation | undefined> {
-    const { blocks, clock, connection, groups, log, outbox, outgoing, relayAccountId: me } = this.app;
+    const { clock, connection, gate, groups, log, outbox, outgoing, relayAccountId: me } = this.app;
     if (!me) throw new Error("there is no account");
     const [grp, chat] = [groupMark(next), groupConversationId(next.id)];
     const { meta, sig } = this.signed(next, op, me);
     const body = { grp, grp_meta: meta, sig, ...outgoing.idWire() };
     const known = groups.groupOf(next.id);
     const concerned = new Set([...next.members, ...(known?.members ?? [])]);
+    // Whoever changes a group shows themselves to its members. Out of a stranger's the user gets unheard.
+    if (op !== "leave") groups.welcome.admit(next.id);
     // Whoever is blocked is told nothing, and hears of it from the other members.
-    const recipients = [...concerned].filter((account) => account !== me && !blocks.isBlocked(account));
+    const recipients = [...concerned].filter((account) => account !== me && gate.admitsIn(next, account));
     const followsLastWords = (op === "leave" || op === "dissolve") && outbox.hasWaiting(chat, wholeGroup);
     const items = [
       ...(followsLastWords
@@ -99,22 +101,24 @@ export class GroupStates extends Family {
     return { meta, sig };
   }
 
-  /** Tells somebody of a state, however long that takes. */
+  /** Tells those of them who may hear it of a state, however long that takes. */
   async tell(
     id: string,
     accounts: readonly string[],
     { e, meta, sig }: Omit<SignedState, "sig"> & { readonly sig: string | undefined },
   ): Promise<void> {
-    const { blocks, outbox, outgoing } = this.app;
-    const chat = groupConversationId(id);
+    const { gate, groups, outbox, outgoing } = this.app;
+    const [chat, group] = [groupConversationId(id), groups.groupOf(id)];
     const body = { grp: { id, e }, grp_meta: meta, sig, ...outgoing.idWire() };
-    const meant = accounts.filter((account) => !blocks.isBlocked(account));
+    const meant = accounts.filter((account) =>
+      group ? gate.admitsIn(group, account) : gate.admits(account),
+    );
     if (meant.length > 0) await outbox.add(meant.map((to) => newItem("groupState", { chat, to }, body)));
   }
 
   /**
    * A contact has a new device. If their others are lost, nobody else tells it of their groups, and it can open nothing from one that it
-   * doesn't know.
+   * doesn't know. What they write there would also stay for ever.
    */
   async tellNewDevice(contact: string): Promise<void> {
     this.app.rows.groupsUntold.set(contact, true);
@@ -122,7 +126,7 @@ export class GroupStates extends Family {
   }
 
   async #tellNewDevices(): Promise<void> {
-    const { clock, connection, groups, rows, storeBoot } = this.app;
+    const { clock, connection, disappearing, groups, outbox, relayAccountId: me, rows, storeBoot } = this.app;
     const { groupsUntold } = rows;
     // The contact may have been removed while this device was away.
     while (groupsUntold.all.size > 0 && this.isCatchingUp) await clock.sleep(500);
@@ -137,6 +141,12 @@ export class GroupStates extends Family {
         groups.courses.signedSince(group, 0).map((state) => [group.id, state] as const),
       );
       for (const [id, state] of states) await this.tell(id, [contact], state);
+      const timers = shared.flatMap((group) => {
+        const chat = groupConversationId(group.id);
+        const ctl = isAdmin(group, me) && disappearing.controlFor(chat);
+        return ctl ? newItem("control", { chat, to: contact }, { ctl, siblings: false }) : [];
+      });
+      await outbox.add(timers);
       groupsUntold.delete(contact);
     }
   }
@@ -235,7 +245,7 @@ export class GroupStates extends Family {
     if (this.#nudges.has(mark)) return;
     this.#nudges.set(mark, true);
     const send = async () => {
-      const posted = await this.app.outgoing.sendOnce(to, body, { late: 0, exception: "groupItem" });
+      const posted = await this.app.outgoing.sendOnce(to, body, { late: 0, exception: "member" });
       if (!posted || (await posted.answer) === "later") this.#nudges.delete(mark);
       else this.app.log("group", event, fields);
     };

@@ -97,7 +97,7 @@ export class KnownGroups extends Family {
     });
   }
 
-  /** The chats of these groups have been read from the history. */
+  /** The chats of these groups have been read from the history. Only from them it shows where the user has written, and so may ask. */
   async joinChats(): Promise<void> {
     const { groups } = this.app;
     for (const id of [...this.#withoutChat.keys()]) {
@@ -105,6 +105,7 @@ export class KnownGroups extends Family {
       if (!group) continue;
       this.#withoutChat.delete(id);
       await groups.inTurn(id, () => this.app.announce("groupChanged", group, undefined));
+      if (this.#goesOn(group)) groups.exchange.gkAsk(id);
     }
   }
 

@@ -229,10 +229,9 @@ export class Downloads extends Family implements Retriable {
    * Nothing is fetched unasked from a stranger, who could fill the disk and the gallery, and would see at the relay that
    * the user is online. To block them doesn't make them a contact, and to put the user into a group is no way round it.
    */
-  isUnwelcome({ contact: { accountId }, group }: Conversation): boolean {
-    const { blocks, groups, requests } = this.app;
-    if (group) return !groups.isWelcome(group);
-    return requests.isRequest(accountId) || blocks.isBlocked(accountId);
+  isUnwelcome(chat: Conversation): boolean {
+    const { blocks, requests } = this.app;
+    return requests.waits(chat) || blocks.isBlocked(chat.contact.accountId);
   }
 
   #isGone({ conversation, message }: Item): boolean {

@@ -53,10 +53,12 @@ export class Disappearing extends Family {
   /** The user's choice, which holds at once: the other side follows it. Gives why it may not be. */
   async setDisappearing(conversation: Conversation, seconds: number): Promise<string | undefined> {
     const { id } = conversation.contact;
-    const { controls, outgoing, rows, secureStore } = this.app;
+    const { controls, outgoing, requests, rows, secureStore } = this.app;
     const refusal = this.refusalFor(conversation);
     if (refusal) return refusal;
     const [before, setBefore] = [this.chosenFor(id), rows.timerSetAt.get(id)];
+    // Only a group's admins set its timer, and all members have to follow it.
+    if (conversation.group) requests.acceptRequest(conversation);
     const sec = Math.max(0, seconds);
     const at = nextTime(this.app, setBefore);
     rows.timerSetAt.set(id, at);
@@ -127,12 +129,10 @@ export class Disappearing extends Family {
     await rows.saved();
   }
 
-  /** What tells a friend who may have missed it. Nothing where no timer was ever set. */
-  controlFor(account: string): Json | undefined {
-    const { conversations, rows } = this.app;
-    const id = conversations.byAccount(account)?.contact.id ?? "";
-    const at = rows.timerSetAt.get(id);
-    return at === undefined ? undefined : { op: "disappear", sec: this.chosenFor(id), at };
+  /** What tells somebody in this chat who may have missed it. Nothing where no timer was ever set. */
+  controlFor(conversation: string): Json | undefined {
+    const at = this.app.rows.timerSetAt.get(conversation);
+    return at === undefined ? undefined : { op: "disappear", sec: this.chosenFor(conversation), at };
   }
 
   /** For those whom the user has just added. The others know it, and nothing shows there. */

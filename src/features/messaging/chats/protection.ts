@@ -147,7 +147,7 @@ export class Protection extends Family {
     const asks = [
       (protects || (wasChosen && gate.admits(account))) && { op: "protect", on: protects },
       originals.keepsOriginalsFrom(account) && { op: "keeporig", on: true },
-      disappearing.controlFor(account),
+      disappearing.controlFor(chat),
     ];
     // In the line of the chat, behind which the user's next choice goes.
     await outbox.add(asks.flatMap((ctl) => (ctl ? newItem("control", { chat, to: account }, { ctl }) : [])));

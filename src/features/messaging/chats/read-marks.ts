@@ -60,7 +60,8 @@ export class ReadMarks extends Family {
     const { accountId } = conversation.contact;
     const { group } = conversation;
     await chatHistory.loadWindow(conversation);
-    if (accountId && !requests.isRequest(accountId)) return this.#sendToPeer(conversation, accountId);
+    if (requests.waits(conversation)) return false;
+    if (accountId) return this.#sendToPeer(conversation, accountId);
     return group !== undefined && !group.echo && !group.ended && this.#sendToMembers(conversation, group);
   }
 

@@ -40,7 +40,7 @@ test("what was taken back or changed while an own device was off isn't brought t
   await a.clock.skip(minutes(4));
   expect(heard()).toEqual([]);
   await a.clock.skip(minutes(3));
-  expect(heard()).toEqual(["hello"]);
+  expect(heard()).toEqual(["hi", "hello"]);
   expect(textsOf(tablet.app.conversations.byAccount(chat)?.messages ?? [])).toEqual(["hi", "peer", "hello"]);
 });
 

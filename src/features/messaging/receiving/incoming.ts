@@ -286,7 +286,9 @@ export class Incoming extends Family {
     }
     // The user's other devices say which one they are: a removed one is turned away as well.
     const isRefused =
-      device === undefined ? from === relayAccountId : await peerDevices.dlRefusesSender(from, device);
+      device === undefined
+        ? from === relayAccountId
+        : await peerDevices.dlRefusesSender(from, device, relayAt);
     if (isRefused) return this.#unopened(arrival, isRefused === "later" ? "later" : "refused");
 
     const letterOf = (body: Uint8Array, certified: boolean): KeptLetter => ({

@@ -106,7 +106,7 @@ function learnFrom(app: AppState, { from, body, text }: Letter): void {
   if (dls !== undefined || dl !== undefined) app.peerDevices.onPeerDlHint(from, dls, dl);
 }
 
-function takeOwnCopy(app: AppState, { body, relayAt }: Letter): unknown {
+function takeOwnCopy(app: AppState, { body, device, relayAt }: Letter): unknown {
   const copy = asObject(body.ss);
-  return copy && app.selfSync.handleSelfSync(copy, relayAt);
+  return copy && app.selfSync.handleSelfSync(copy, relayAt, device);
 }

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import { isGone } from "#records/conversation.ts";
+import type { Group } from "#records/group.ts";
 import type { Json, Message } from "#records/message.ts";
 
 interface Exception {
@@ -14,8 +15,11 @@ interface Exception {
 const exceptions = {
   /** Without a working session, a stranger's request could never be read. */
   repair: { despiteBlock: false },
-  /** Members of a group needn't be each other's contacts. */
-  member: { despiteBlock: false, holds: ({ groups }, peer) => groups.isFellow(peer) },
+  /** Members of a group needn't be each other's contacts. But anybody can put the user into one, so it has to be welcome. */
+  member: {
+    despiteBlock: false,
+    holds: ({ groups }, peer) => groups.sharedWith(peer).some((group) => groups.isWelcome(group)),
+  },
   /** What was queued for a group's members leaves also when they, or the user, are out of it by now. */
   groupItem: { despiteBlock: false },
   /** Whoever follows a private Varo by its key asks the Conductor, whom they needn't know. */
@@ -45,6 +49,11 @@ export class Gate extends Family {
     if (blocks.isBlocked(peer)) return claimed?.despiteBlock ?? false;
     if (conversations.byAccount(peer) !== undefined && !requests.isRequest(peer)) return true;
     return claimed !== undefined && (claimed.holds?.(this.app, peer) ?? true);
+  }
+
+  /** The same for what is said in a group. Where that isn't welcome, only those hear it who may be told anything. */
+  admitsIn(group: Group, member: string): boolean {
+    return this.admits(member, this.app.groups.isWelcome(group) ? "groupItem" : undefined);
   }
 
   /**

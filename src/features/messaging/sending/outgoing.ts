@@ -132,7 +132,7 @@ export class Outgoing extends Family {
     message: Message,
     { complete, content, origin, timer }: QueueOptions = {},
   ): Promise<void> {
-    const { conversations, disappearing, groups, outbox, requests } = this.app;
+    const { conversations, disappearing, outbox, requests } = this.app;
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
     const lasts = timer === "none" ? 0 : disappearing.timerFor(chat, timer);
     message.expiresAt = message.status === "sending" ? 0 - lasts * 1000 : this.expiryFrom(lasts);
@@ -145,7 +145,6 @@ export class Outgoing extends Family {
       return assistant.assistantReply(conversation, message);
     }
     requests.acceptRequest(conversation);
-    if (conversation.group) groups.welcome.admit(conversation.group.id);
     const item = newItem("message", { chat, to, wire: message.wireId }, content);
     const release = complete && outbox.hold(item);
     try {

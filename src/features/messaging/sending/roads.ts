@@ -33,7 +33,8 @@ export function roadOf({ chat, kind, to }: OutboxItem): Road {
   if (kind === "read") return toAuthor;
   if (groupIdOf(chat) === undefined || kind === "copy" || kind === "groupState") return toAccount;
   if (kind === "lastGroupState") return to === wholeGroup ? toEachRecipient : toAccount;
-  return to === wholeGroup ? toGroup : toMember;
+  if (to !== wholeGroup) return toMember;
+  return kind === "takenOver" ? toThoseNamed : toGroup;
 }
 
 const toAccount: Road = {
@@ -45,17 +46,24 @@ const toAccount: Road = {
 /** Receipts don't wait for an author who is blocked, but are dropped. */
 const toAuthor: Road = { ...toAccount, admits: () => true };
 
-/** Who gets it is decided when its turn has come. When it has to go again, nobody joins them who was added meanwhile. */
-const toGroup: Road = {
+/** Those of a group's members whom the item names. */
+const toThoseNamed: Road = {
   admits: ({ groups }, { chat }) => !groups.states.isListening(chat),
-  post({ groups, outbox }, item, parcel, ahead) {
-    const id = groupIdOf(item.chat) ?? "";
-    const { content } = item;
-    if (outbox.isFirstTry(item)) content.among = [...(groups.groupOf(id)?.members ?? [])];
+  post({ groups }, { chat, content }, parcel, ahead) {
     const behind = ahead.flatMap(({ singly = [] }) => singly);
-    return groups.sending.groupFanOut(id, parcel, behind, asTexts(content.among));
+    return groups.sending.groupFanOut(groupIdOf(chat) ?? "", parcel, behind, asTexts(content.among));
   },
   nobodyThere: "no_recipient",
+};
+
+/** Who gets it is decided when its turn has come. When it has to go again, nobody joins them who was added meanwhile. */
+const toGroup: Road = {
+  ...toThoseNamed,
+  post(app, item, ...rest) {
+    const group = app.groups.groupOf(groupIdOf(item.chat) ?? "");
+    if (app.outbox.isFirstTry(item)) item.content.among = [...(group?.members ?? [])];
+    return toThoseNamed.post(app, item, ...rest);
+  },
 };
 
 /** It only keeps its place in the group's line. */

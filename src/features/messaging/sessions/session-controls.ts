@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isDeviceName } from "#records/wire-names.ts";
+import { bringUpToDate } from "../peers/devices/bring-up-to-date.ts";
 import type { ReceivedControl } from "../receiving/control.ts";
 import { sessionAddress } from "./session-address.ts";
 
@@ -24,29 +25,13 @@ export function answerRekey(app: AppState, { from, fields }: SessionControl): vo
   async function beginAnew(): Promise<void> {
     if (!isAnswered && fields.nope) await app.peerDevices.ensurePeerDeviceBundles(from).catch(() => {});
     if (!isAnswered) await sessions.reinitDevice(from, dev as string);
-    await sendAgain(app, from, dev, fields.since);
+    await bringUpToDate(app, from, dev, fields.since);
   }
 }
 
 /** The peer has begun a new session, since it missed something of the old one. */
 export function answerRekeyPing(app: AppState, { from, fields }: SessionControl): void {
   app.log("device", "rekey_ping_recv", { from: shortId(from) });
-  app.aside("rekey_fail", sendAgain(app, from, fields.dev, fields.since));
+  app.aside("rekey_fail", bringUpToDate(app, from, fields.dev, fields.since));
   if (fields.nope) app.aside("device_bundle_fail", app.peerDevices.ensurePeerDeviceBundles(from));
-}
-
-/** Also what another device of the peer has opened since, if that one couldn't. */
-async function sendAgain(app: AppState, peer: string, device: unknown, since: unknown): Promise<void> {
-  if (peer === app.relayAccountId) {
-    if (!isDeviceName(device)) return;
-    await app.selfSync.copyAgain(device, since);
-    return app.book.compareWith(device);
-  }
-  app.redrive.rearm(peer);
-  await app.redrive.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 });
-  await app.groups.exchange.giveAgain(peer);
-  app.protection.askAgain(peer);
-  if (!isDeviceName(device)) return;
-  await app.redrive.resendOpenedElsewhere(peer, device, since);
-  await app.controls.changes.tellAgain(peer, device, since);
 }

@@ -10,6 +10,8 @@ const day = 24 * hour;
 const grace = 20_000;
 /** After its lease, a device gets so long to find its relay, and then once more for an answer of the organisation's. */
 const patience = hour / 2;
+/** The lease is looked at each hour. After a longer pause the computer has slept, and has to find its network anew. */
+const longestPause = 2 * hour;
 
 /** How a work account ends: its organisation removes it, or this device was out of touch for longer than the rules allow. */
 export class OrgEnding extends Family {
@@ -17,7 +19,7 @@ export class OrgEnding extends Family {
   /** The organisation has answered that this device's date is wrong, so nobody can tell for how long it was out of touch. */
   #dateIsOff = false;
   /** When the lease was found to be over, and when the device had its relay again after that, until the organisation answers. */
-  #overSince: number | undefined;
+  #overSince = Number.NEGATIVE_INFINITY;
   #backSince: number | undefined;
 
   override load(): void {
@@ -50,7 +52,7 @@ export class OrgEnding extends Family {
 
   heard(): void {
     this.#dateIsOff = false;
-    this.#overSince = undefined;
+    this.#overSince = Number.NEGATIVE_INFINITY;
     this.#backSince = undefined;
   }
 
@@ -72,9 +74,13 @@ export class OrgEnding extends Family {
     if (!membership || !start.bootstrapped || membership.seen <= 0 || this.#dateIsOff) return false;
     if (!this.#isOver) return false;
     // Or whoever comes back from a long holiday could lose all chats to a network that is late, or to one answer that got lost.
-    this.#overSince ??= clock.steady();
+    const now = clock.steady();
+    if (now - (this.#backSince ?? this.#overSince) > longestPause) {
+      this.#overSince = now;
+      this.#backSince = undefined;
+    }
     if (relayChannel?.joined) this.joined();
-    if (clock.steady() - (this.#backSince ?? this.#overSince) < patience) return false;
+    if (now - (this.#backSince ?? this.#overSince) < patience) return false;
     return this.#end(membership.name, undefined, { why: "lease", days: membership.leaseDays });
   }
 

@@ -42,6 +42,22 @@ test("a stranger whose request is deleted may ask again, and one who is turned a
   expect([blocks.isBlocked(stranger), requests.isRequest(stranger)]).toEqual([true, false]);
 });
 
+test("a stranger who is blocked on one device and unblocked on another needn't ask again on either", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  await a.app.contacts.addContact("", "", b.app.relayAccountId);
+  await write(a, b, "hello?");
+  await b.app.requests.blockRequest(chatOf(b, a));
+  await a.clock.skip(minutes(1));
+  const { relayAccountId: stranger = "" } = a.app;
+  expect(tablet.app.blocks.isBlocked(stranger)).toBe(true);
+  await tablet.app.blocks.setBlocked(stranger, false);
+  await a.clock.skip(minutes(1));
+  for (const { app } of [b, tablet])
+    expect([app.blocks.isBlocked(stranger), app.requests.isRequest(stranger)]).toEqual([false, false]);
+});
+
 test("a stranger whose envelopes don't open is answered, and doesn't learn who the user is", async () => {
   const [a, b] = await phones(2, { registered: true });
   const [account, from] = [a.app.relayAccountId ?? "", b.app.relayAccountId ?? ""];

@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 
-/** Strangers who wrote and haven't been answered yet. Until then they learn nothing of the user. */
+/** Strangers who wrote, or put the user into a group, and haven't been answered yet. Until then they learn nothing of the user. */
 export class Requests extends Family {
   requestIds = new Set<string>();
 
@@ -13,6 +13,11 @@ export class Requests extends Family {
   /** Without its chat a request is none, or whoever is added later would still have to ask. */
   override async chatDeleted({ contact: { accountId } }: Conversation): Promise<void> {
     if (accountId) await this.#forget(accountId);
+  }
+
+  /** The user hasn't let anybody into this chat yet. In the list only requests are shown as such, and no groups. */
+  waits({ contact: { accountId }, group }: Conversation): boolean {
+    return group ? !this.app.groups.isWelcome(group) : this.isRequest(accountId);
   }
 
   isRequest(accountId: string | undefined): boolean {
@@ -26,8 +31,11 @@ export class Requests extends Family {
     this.app.log("trust", "request_quarantined", { from: shortId(accountId) });
   }
 
+  /** Called before the user says or does something there. */
   acceptRequest(conversation: Conversation): void {
-    const { accountId } = conversation.contact;
+    const { contact, group } = conversation;
+    const { accountId } = contact;
+    if (group) this.app.groups.welcome.admit(group.id);
     if (!accountId || !this.letIn(conversation, { byUser: true })) return;
     this.app.profile.maybeSendAvatar(accountId);
     this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
@@ -42,6 +50,7 @@ export class Requests extends Family {
     this.app.chatSettings.maybeUnarchive(accountId);
     this.app.log("trust", "request_accepted", { from: shortId(accountId) });
     this.app.outbox.wake();
+    this.app.aside("group_welcome_fail", this.app.groups.welcome.lookBack());
     this.app.media.downloads.drainHeldMedia();
     this.app.avatars.peers.catchUp(accountId);
     this.app.faces.cards.catchUp(accountId);
@@ -61,7 +70,8 @@ export class Requests extends Family {
     if (!accountId) return;
     // In this order, or they would count as accepted in between.
     if (!this.app.blocks.isBlocked(accountId)) await this.app.blocks.setBlocked(accountId, true);
-    await this.#forget(accountId);
+    // Whoever is unblocked later, on whatever device, needn't ask again.
+    await this.app.book.decided("answered", accountId, true, () => this.#forget(accountId));
     this.app.log("trust", "request_blocked", { from: shortId(accountId) });
     this.app.changed();
   }

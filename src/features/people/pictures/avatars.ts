@@ -65,7 +65,8 @@ export class Avatars extends Door {
         await files.keepKey(picture);
         await this.own.decided(picture.path, () => this.#replaceMine(picture));
       } catch (error) {
-        await files.deleteAvatarFile(picture.path);
+        // Where it is entered all the same, as when the lock has cut this off, the next unlock or start goes on with it.
+        if (!this.own.isDecided(picture.path)) await files.deleteAvatarFile(picture.path);
         throw error;
       }
     });

@@ -44,14 +44,18 @@ export class OwnPicture extends Family implements Retriable {
     return this.app.book.decided("picture", "", ownPictureAt(path) ?? null, hold);
   }
 
+  isDecided(path: string): boolean {
+    return this.#told?.name === ownPictureAt(path)?.name;
+  }
+
   /** With a blob for the user's other devices. Nothing where the picture isn't here any more. */
   async packed(told: OwnPictureValue): Promise<OwnPictureValue | undefined> {
     if (told.blob) return told;
     const { name } = told;
     const { avatars, devices, program, relay } = this.app;
     const path = avatars.myAvatarPath;
-    const isAlone = devices.ownDevices.length > 0 && devices.siblingDevices().length === 0;
-    const picture = path && !isAlone && this.value?.name === name && (await avatars.files.read(path));
+    const picture =
+      path && devices.hasOthers !== false && this.value?.name === name && (await avatars.files.read(path));
     if (!picture) return undefined;
     const { blob, keyB64: key } = await program.platform.seals.seal(picture);
     return { name, blob: { blobId: await relay.uploadBlob("image/jpeg", blob, 1), key } };

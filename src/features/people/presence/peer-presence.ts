@@ -19,7 +19,7 @@ const onlineLasts = 100_000;
 /** What the relay and a person's own devices have said of them. All times are by the relay's clock. */
 export class PeerPresence {
   #info: PresenceInfo | undefined;
-  #sharesLastSeen: boolean;
+  #sharesLastSeen = false;
   /** When they were last known to be online. */
   #onlineAt = 0;
   /** The time of the last word that was accepted. */
@@ -30,8 +30,12 @@ export class PeerPresence {
   #answersQuestions = true;
 
   constructor(savedLastSeen: number | undefined) {
-    this.#sharesLastSeen = savedLastSeen !== undefined;
-    if (this.#sharesLastSeen) this.#info = { online: false, lastSeen: savedLastSeen };
+    if (savedLastSeen === undefined) return;
+    this.#info = { online: false, lastSeen: savedLastSeen };
+    this.#sharesLastSeen = true;
+    // Their last word in an earlier run may have been that they are offline. The relay calls a hidden window online.
+    this.#saidOffline = true;
+    this.#datesWords = true;
   }
 
   /** They tell of themselves, so the relay needn't be asked. */

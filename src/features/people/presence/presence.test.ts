@@ -137,6 +137,7 @@ test("whoever shows it to nobody takes their last seen back also from friends of
 
 test("a hidden window is offline and doesn't answer; its last seen outlasts a start, but not the chat", async () => {
   const { a, b } = await talking();
+  showRows(a, b);
   showRows(b, a);
   await a.clock.skip(seconds(5));
   const left = a.clock.now();
@@ -145,9 +146,9 @@ test("a hidden window is offline and doesn't answer; its last seen outlasts a st
   expect(sees(b, a)).toEqual({ online: false, lastSeen: left });
 
   const account = idOf(a);
-  await a.stop();
   await b.restart();
-  await b.clock.skip(seconds(1));
+  showRows(b, a);
+  await b.clock.skip(minutes(1));
   expect(b.app.presence.presenceFor(account)).toEqual({ online: false, lastSeen: left });
   await b.app.conversations.deleteConversation(b.app.incoming.connectedConversationFor(account));
   expect(b.app.rows.peerLastSeen.all.size).toBe(0);
@@ -240,6 +241,24 @@ test("a window that is closed without a word goes offline by itself, and only it
   await a.kill();
   await b.clock.skip(seconds(101));
   expect(heard).toEqual([true, false]);
+});
+
+test("the last seen of somebody whose computer died outlasts a start, though the clock here was set back meanwhile", async () => {
+  const { a, b } = await talking();
+  const account = idOf(b);
+  showRows(a, b);
+  showRows(b, a);
+  a.clockLead = hours(5);
+  await a.clock.skip(minutes(1));
+  const died = b.clock.now();
+  await b.kill();
+  a.clockLead = 0;
+  await a.clock.skip(minutes(3));
+  await a.restart();
+  expect(a.app.presence.presenceFor(account)).toEqual({
+    online: false,
+    lastSeen: expect.closeTo(died, -5),
+  });
 });
 
 test("the user's other device follows, also when its clock was ahead at the last change", async () => {

@@ -86,8 +86,9 @@ export class Presence extends Door {
   }
 
   #keep(account: string, peer: PeerPresence): void {
-    const { peerLastSeen } = this.app.rows;
-    const { lastSeen } = peer;
+    const { connection, rows } = this.app;
+    const { peerLastSeen } = rows;
+    const lastSeen = peer.at(connection.sharedNow)?.lastSeen;
     this.#peers.set(account, peer);
     if (lastSeen === undefined || lastSeen > (peerLastSeen.get(account) ?? 0))
       peerLastSeen.set(account, lastSeen);
@@ -99,10 +100,11 @@ export class Presence extends Door {
     const { clock, connection } = this.app;
     this.#watchers.get(account)?.changed();
     const { lapsesAt } = peer;
-    if (lapsesAt === undefined || lapsesAt <= connection.sharedNow || this.#lapses.has(account)) return;
-    const timer = clock.at(connection.fromShared(lapsesAt), () => {
+    const left = (lapsesAt ?? 0) - connection.sharedNow;
+    if (left <= 0 || this.#lapses.has(account)) return;
+    const timer = clock.after(left, () => {
       this.#lapses.delete(account);
-      this.#show(account, peer);
+      this.#keep(account, peer);
     });
     this.#lapses.set(account, timer);
   }

@@ -334,6 +334,23 @@ test("a request and a mention that one device has taken show on the user's other
   expect(seen(tablet)).toEqual([[], []]);
 });
 
+test("they also reach a computer that joined while the one that takes them was asleep, which has no connection yet", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const ben = await openTo(b, a);
+  b.wire.cut();
+  await a.clock.skip(minutes(2));
+  const computer = await b.another();
+  await a.clock.skip(minutes(2));
+  granted(await a.app.zidure.sentRequests.sendVoiceRequest(ben, "Shall we sail?"));
+  expect(await a.app.zidure.posting.postPublic(profileOf(a).id, "Hi @ben", { form: "clip" })).toBeUndefined();
+  b.wire.mend();
+  await b.app.zidure.inbox.fetchVoiceRequests({ force: true });
+  expect([b.app.connection.channelJoined, waiting(b)]).toEqual([false, 0]);
+  await a.clock.skip(minutes(5));
+  const { inbox, requests } = computer.app.zidure;
+  expect([requests.voiceRequests.length, inbox.voiceMentions.length]).toEqual([1, 1]);
+});
+
 test("what came for a deleted profile goes on all devices, also on one that was off, and what comes for the next one stays", async () => {
   const [a, b] = await publicPhones("ana", "ben");
   const old = await openTo(b, a);

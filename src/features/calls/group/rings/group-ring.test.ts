@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { ring } from "#test/calls/calls.ts";
 import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { groupChat, makeGroup, noticesAt, trio } from "#test/groups.ts";
+import { groupChat, makeGroup, noticesAt, sayIn, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
@@ -165,6 +165,7 @@ test("a group that calls is seen again when another group gives up, and when a p
 
 test("whoever has declined behind the lock, and is asked again to join, is rung there and on a device that opens then", async () => {
   const { a, b, gid } = await trio();
+  await sayIn(b, gid, "Hello");
   const tablet = await b.another();
   await a.app.peerDevices.ensurePeerDeviceBundles(b.app.relayAccountId ?? "");
   await b.app.appLock.setAppPin("830571");

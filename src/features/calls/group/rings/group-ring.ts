@@ -96,6 +96,7 @@ export class GroupRing extends Family {
     const { cid, gid } = message;
     if (isOwnCopy) {
       engine.onSiblingCtl(message, relayAt);
+      if (message.kind === "join" || message.kind === "invite") this.app.requests.acceptRequest(conversation);
       if (message.kind === "join") this.#over(gid, cid, "answeredElsewhere");
       if (message.kind === "leave" && message.end) this.#over(gid, cid, "noAnswer");
       return;

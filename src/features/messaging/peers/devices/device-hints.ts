@@ -105,8 +105,15 @@ export class DeviceHints {
     log("security", "dl_inband", { from: shortId(peer), seq: list.seq, dropped: dropped.length });
   }
 
-  /** Whether an envelope is to be dropped unread, since its sender's account doesn't have the device. */
-  async dlRefusesSender(peer: string, device: string): Promise<boolean | "later"> {
+  /**
+   * Whether an envelope is to be dropped unread, since its sender's account doesn't have the device. When the relay took it only tells whether
+   * the user hears of it.
+   */
+  async dlRefusesSender(
+    peer: string,
+    device: string,
+    relayAt = Number.POSITIVE_INFINITY,
+  ): Promise<boolean | "later"> {
     const { connection, log, peerDevices, sessions } = this.app;
     const holds = () => this.#admits(peer, device);
     if (holds()) return false;
@@ -122,7 +129,7 @@ export class DeviceHints {
     }
     log("security", "dl_dropped", { from: shortId(peer) });
     this.app.aside("session_forget_fail", sessions.forget(address));
-    if (this.#wasRemoved(peer, device)) this.#notice(peer, address);
+    if (relayAt > this.#removedAt(peer, device)) this.#notice(peer, address);
     return true;
   }
 
@@ -143,12 +150,17 @@ export class DeviceHints {
     return isHere && (!signed || signed.get(device)?.hasLapsed === false);
   }
 
-  /** Not one that somebody invented, nor one that the list still names, though its certificate has run out. */
-  #wasRemoved(peer: string, device: string): boolean {
+  /**
+   * What it wrote before, another device of theirs has sent again. Never for one that somebody invented, nor for one that the list still
+   * names, though its certificate has run out.
+   */
+  #removedAt(peer: string, device: string): number {
     const { peerDevices } = this.app;
     const list = peerDevices.signedListOf(peer);
-    if (list?.revoked.has(device)) return true;
-    return peerDevices.peerDevSeen.get(peer)?.has(device) === true && !list?.certs.has(device);
+    const at = list?.revoked.get(device);
+    if (at !== undefined) return at * 1000;
+    const isGone = peerDevices.peerDevSeen.get(peer)?.has(device) === true && !list?.certs.has(device);
+    return isGone ? Number.NEGATIVE_INFINITY : Number.POSITIVE_INFINITY;
   }
 
   #notice(peer: string, address: string): void {

@@ -7,7 +7,7 @@ import { fromBase64, fromUtf8, toBase64, utf8 } from "#crypto/primitives/encodin
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { AccountGoneException } from "#net/api/relay-errors.ts";
 import { newConversation } from "#records/conversation.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -261,10 +261,15 @@ test("what a removed device writes is read by nobody, and friends write to it no
   const { peerDevices, peerKeys, sessions } = tablet.app;
   const identity = fromBase64(peerKeys.peerIdKeys.get(ann) ?? "");
   const signed = fromBase64(peerDevices.peerDeviceSpk.get(ann)?.get(device) ?? "");
-  for (const text of ["give me", "your money"]) {
+  const yesterday = a.clock.now() - hours(24);
+  for (const [text, at] of [
+    ["dated back", yesterday],
+    ["give me", undefined],
+    ["your money", undefined],
+  ] as const) {
     const body = utf8(JSON.stringify({ mid: text, text }));
     const ciphertext = await sessions.ratchetEncryptToDevice(ann, device, identity, signed, body);
-    await a.app.incoming.handleIncoming({ id: text, from: idOf(b), ciphertext });
+    await a.app.incoming.handleIncoming({ id: text, from: idOf(b), ciphertext, at });
   }
   await a.clock.skip(minutes(1));
   expect(atA.messages.map(({ text }) => text)).toEqual([

@@ -17,6 +17,7 @@ import { mostDevices } from "#records/wire-names.ts";
 import { sessionAddress } from "../../sessions/session-address.ts";
 import { PeerBundles } from "../peer-bundles.ts";
 import { SenderChecks } from "../sender-checks.ts";
+import { bringUpToDate } from "./bring-up-to-date.ts";
 import { DeviceHints } from "./device-hints.ts";
 
 /** A device for which its account has signed. */
@@ -241,35 +242,32 @@ export class PeerDevices extends Family {
 
   /** Those for which sessions are made, with their signed prekeys. */
   setPeerDevices(peer: string, records: readonly PeerDevice[], prekeys: ReadonlyMap<string, string>): void {
-    const { contacts, groups, profile, protection, rows, sessions } = this.app;
+    const { contacts, groups, profile, rows, sessions } = this.app;
     const before = this.peerDevices.get(peer);
     const ids = new Set(records.map(({ id }) => id));
     const theirs = new Map([...prekeys].filter(([id]) => ids.has(id)));
     rows.peerDevices.set(peer, records.length > 0 ? records : undefined);
     rows.peerDeviceSpk.set(peer, theirs.size > 0 ? theirs : undefined);
-    if (!before || records.every(({ id }) => before.some((known) => known.id === id))) return;
+    const added = records.filter(({ id }) => before && !before.some((known) => known.id === id));
+    if (added.length === 0) return;
     profile.sendAgain(peer);
-    protection.askAgain(peer);
     sessions.certified.tellAgain(peer);
     if (contacts.hasContact(peer)) this.app.aside("group_told_fail", groups.states.tellNewDevice(peer));
+    for (const { id } of added) {
+      const { issuedAt = 0 } = this.peerDevSeen.get(peer)?.get(id) ?? {};
+      this.app.aside("redrive_fail", bringUpToDate(this.app, peer, id, issuedAt * 1000));
+    }
   }
 
-  /** Only the first time counts: how long a device has been known tells whether it may speak for the account. */
+  /** Of `t`, only the first time counts: how long a device has been known tells whether it may speak for the account. */
   #noteSeen(peer: string, rows: readonly DeviceRow[], keys: ReadonlyMap<string, DeviceKeys>): void {
     const seen = new Map(this.peerDevSeen.get(peer));
     const t = Math.floor(this.app.clock.now() / 1000);
     for (const { device_id: id, cert } of rows) {
       const text = asText(asObject(cert)?.msg);
-      if (
-        typeof id !== "string" ||
-        !id ||
-        seen.has(id) ||
-        text === undefined ||
-        shaHex(text) !== keys.get(id)?.ch
-      )
-        continue;
+      if (typeof id !== "string" || !id || text === undefined || shaHex(text) !== keys.get(id)?.ch) continue;
       const parts = deviceCertMsg.parseCert(text);
-      if (parts) seen.set(id, { t, dsk: parts.signingKey });
+      if (parts) seen.set(id, { t, dsk: parts.signingKey, ...seen.get(id), issuedAt: parts.issuedAt });
     }
     if (seen.size > 0) this.app.rows.peerDevSeen.set(peer, seen);
   }
@@ -286,7 +284,7 @@ export class PeerDevices extends Family {
     this.app.aside("dl_hint_fail", this.#hints.onPeerDlHint(peer, dls, dl));
   }
 
-  dlRefusesSender(peer: string, device: string): Promise<boolean | "later"> {
-    return this.#hints.dlRefusesSender(peer, device);
+  dlRefusesSender(peer: string, device: string, relayAt?: number): Promise<boolean | "later"> {
+    return this.#hints.dlRefusesSender(peer, device, relayAt);
   }
 }

@@ -72,6 +72,18 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
     },
     refused: (app, { wire = "" }) => app.outbox.notSent.refuse(wire),
   },
+  /**
+   * One that a removed device of the user wrote. Most have it, and know it by its wire id, so it wakes nobody. In a group, the content names
+   * those who may have it, under "among".
+   */
+  takenOver: {
+    async pack(app, item) {
+      const packed = await packMessage(app, item);
+      if (typeof packed === "string") return packed;
+      return { ...packed, options: { ...packed.options, wake: "none", pv: undefined } };
+    },
+    taken: ({ redrive }, { wire = "" }) => redrive.noteLeft(wire),
+  },
   /** The content has the operation under "ctl", and what the user's other devices are told under "siblings". */
   control: { pack: packControl, taken: noteControl },
   unsend: {
@@ -155,7 +167,7 @@ export function joinRead(items: readonly OutboxItem[]): OutboxItem[] {
   return first ? portions(ids, mostReceipts).map((some) => newItem("read", first, { ids: some })) : [];
 }
 
-async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
+async function packMessage(app: AppState, item: OutboxItem): Promise<Exclude<Packed, ForSiblings>> {
   const { connection, conversations, gate, media, messageStore, outbox, outgoing, takenBack } = app;
   const { to, wire = "" } = item;
   const inGroup = groupIdOf(item.chat) !== undefined;
@@ -281,11 +293,11 @@ export function copyAnew(app: AppState, conversation: Conversation, message: Mes
 
 async function packCopy(app: AppState, item: OutboxItem): Promise<Packed> {
   const { devices } = app;
-  // Right after a start nobody has asked for them yet.
-  if (devices.ownDevices.length === 0 && !(await devices.refreshDevices())) return "wait";
+  if (devices.hasOthers === undefined) await devices.refreshDevices();
+  if (devices.hasOthers === undefined) return "wait";
   const { onlyDev, ...told } = item.content;
   const goesAgain = typeof onlyDev === "string";
-  if (goesAgain ? !devices.siblingKeys(onlyDev) : devices.siblingDevices().length === 0) return "void";
+  if (goesAgain ? !devices.siblingKeys(onlyDev) : !devices.hasOthers) return "void";
   const copy = goesAgain ? await withFile(app, item, told) : told;
   // What follows nothing that was told somebody is a letter of its own.
   const body = copy.to === undefined ? copy : { ss: copy };

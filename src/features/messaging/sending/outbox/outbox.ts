@@ -133,10 +133,13 @@ export class Outbox extends Family {
     return items.filter(({ to }) => !contacts.isOfficial(to)).map((item) => this.#addressed(item));
   }
 
-  /** What is for a whole group names its members, since nobody who is added after the first try gets it with a later one. */
+  /**
+   * What is for a whole group names its members, since nobody who is added after the first try gets it with a later one. Some items bring
+   * their own.
+   */
   #addressed(item: OutboxItem): OutboxItem {
     const group = item.to === wholeGroup && this.app.groups.groupOf(groupIdOf(item.chat) ?? "");
-    return group ? { ...item, content: { ...item.content, among: [...group.members] } } : item;
+    return group ? { ...item, content: { among: [...group.members], ...item.content } } : item;
   }
 
   /** Nothing of it has left before, so nobody can have it. */
@@ -156,8 +159,7 @@ export class Outbox extends Family {
   /** The item that takes a copy to the user's other devices; none when there are known to be none. */
   copyOf(about: Pick<OutboxItem, "chat" | "to" | "wire">, copy: Json): OutboxItem[] {
     const { devices, relayAccountId } = this.app;
-    const isAlone = devices.ownDevices.length > 0 && devices.siblingDevices().length === 0;
-    if (!relayAccountId || isAlone) return [];
+    if (!relayAccountId || devices.hasOthers === false) return [];
     return [newItem("copy", { ...about, to: relayAccountId }, { to: about.to, ...copy })];
   }
 

@@ -27,7 +27,7 @@ test("a device can ask for what the others of its user have had", async () => {
   const bea = atA.contact.accountId ?? "";
   const began = a.clock.now();
   for (const text of ["one", "two"]) await outgoing.sendMessage(atA, text);
-  await a.clock.skip(seconds(10));
+  await a.clock.skip(minutes(20));
   const tablet = await b.another();
   const device = tablet.app.devices.deviceId ?? "";
   await a.clock.skip(minutes(1));
@@ -49,7 +49,7 @@ test("what a device has asked for on a line that was dead goes once there is one
   const { outgoing, redrive, relayAccountId = "" } = a.app;
   const began = a.clock.now();
   for (const text of ["one", "two"]) await outgoing.sendMessage(atA, text);
-  await a.clock.skip(seconds(10));
+  await a.clock.skip(minutes(20));
   const tablet = await b.another();
   await a.clock.skip(minutes(1));
   a.wire.swallow();
@@ -68,6 +68,7 @@ test("a copy that is asked for right after a start goes once the device has been
   const began = a.clock.now();
   for (const text of ["one", "two"]) await say(a, b, text);
   const [ann, bob] = [idOf(a), idOf(b)];
+  await a.clock.skip(minutes(20));
   const newer = await b.another();
   await a.clock.skip(minutes(1));
   await a.stop();
@@ -156,7 +157,7 @@ test("a photo that a device has asked for goes once the relay takes its file aga
   await say(a, b, "hello");
   const began = a.clock.now();
   await sendPicture(a, b);
-  await a.clock.skip(seconds(10));
+  await a.clock.skip(minutes(20));
   const tablet = await b.another();
   await a.clock.skip(minutes(6));
   a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });

@@ -51,7 +51,7 @@ export class Redrive extends Family {
   readonly #owed = new Map<string, Owed>();
   /** Texts that are just being written anew. */
   readonly #renewed = new Set<string>();
-  /** When the relay took a message in this run, by wire id. */
+  /** When the relay took a message in this run, by wire id. What was written without a line has left much later. */
   readonly #leftAt = new RecentMap<number>(10_000);
 
   override joined(): void {
@@ -65,6 +65,7 @@ export class Redrive extends Family {
   /** The history has an index of such messages, so a pass costs next to nothing while there are none. */
   async redriveUndelivered({ onlyPeer, minAgeSec = 20 }: RedriveOptions = {}): Promise<void> {
     const { clock, connection, conversations, gate, log, media, messageStore } = this.app;
+    const { peerDevices, relayAccountId = "" } = this.app;
     if (!connection.channelJoined) return;
     await this.#sendOwed();
     const now = clock.now();
@@ -74,6 +75,8 @@ export class Redrive extends Family {
       const peer = chat?.group ? undefined : chat?.contact.accountId;
       if (!chat || !peer || (onlyPeer !== undefined && peer !== onlyPeer) || !this.#mayGet(peer)) continue;
       const { wireId: wire } = message;
+      // A removed device may have told this one of texts that it never sent. What it did send, another one has taken over.
+      if (isCopy(message) && !peerDevices.hasGiven(relayAccountId, wire)) continue;
       // An earlier pass is taking its file to the relay.
       if (media.uploads.isInFlight(wire) || this.#awaitsReceipt(message)) continue;
       const pass = { now, minAgeSec: this.#askedFor.has(wire) ? 0 : minAgeSec };
@@ -200,7 +203,7 @@ export class Redrive extends Family {
     since: unknown,
     wires?: ReadonlySet<string>,
   ): Promise<void> {
-    const { connection, conversations, gate, log, messageStore, peerDevices } = this.app;
+    const { connection, conversations, gate, log, peerDevices } = this.app;
     const now = connection.sharedNow;
     const floor = copyResend.floorOf(since, now, retentionWindow);
     const left = new Set<string>();
@@ -215,7 +218,7 @@ export class Redrive extends Family {
     const chat = conversations.byAccount(peer);
     if (!chat) return;
     const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
-    const delivered = (await messageStore.loadDelivered(chat.contact.id, floor)) as SentMessage[];
+    const delivered = await this.#deliveredSince(chat.contact.id, floor);
     const missed = delivered.filter(
       (message) =>
         // Its reader may have opened it on another device, before this one was there.
@@ -247,6 +250,20 @@ export class Redrive extends Family {
       ...(older > 0 && { left: older }),
       from_s: Math.floor((now - floor) / 1000),
     });
+  }
+
+  /** What was written before may have left since. */
+  async #deliveredSince(chat: string, floor: number): Promise<SentMessage[]> {
+    const { connection, messageStore } = this.app;
+    const written = await messageStore.loadDelivered(chat, floor);
+    const known = new Set(written.map(({ wireId }) => wireId));
+    const from = connection.fromShared(floor);
+    const late = [...this.#leftAt].flatMap(([wire, at]) => (at >= from && !known.has(wire) ? wire : []));
+    const left = await messageStore.messagesByWire(chat, late, byUser);
+    const arrived = left.filter(
+      ({ deleted, status }) => !deleted && (status === "delivered" || status === "read"),
+    );
+    return [...arrived, ...written] as SentMessage[];
   }
 
   /** A text that the relay has forgotten before anybody fetched it. */

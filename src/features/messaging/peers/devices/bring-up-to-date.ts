@@ -1,0 +1,26 @@
+import type { AppState } from "#core/hall.ts";
+import { isDeviceName } from "#records/wire-names.ts";
+
+/**
+ * Sends a device, of a peer or of the user, again what has left since then: it is new, or couldn't open what came. What another device of
+ * its user has opened counts too.
+ */
+export async function bringUpToDate(
+  app: AppState,
+  account: string,
+  device: unknown,
+  since: unknown,
+): Promise<void> {
+  if (account === app.relayAccountId) {
+    if (!isDeviceName(device)) return;
+    await app.selfSync.copyAgain(device, since);
+    return app.book.compareWith(device);
+  }
+  app.protection.askAgain(account);
+  await app.groups.exchange.giveAgain(account);
+  app.redrive.rearm(account);
+  await app.redrive.redriveUndelivered({ onlyPeer: account, minAgeSec: 0 });
+  if (!isDeviceName(device)) return;
+  await app.redrive.resendOpenedElsewhere(account, device, since);
+  await app.controls.changes.tellAgain(account, device, since);
+}

@@ -1,0 +1,28 @@
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { NoticePanel } from "#ui/over/notices/snack-place.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./due-notice.module.css";
+
+/** Reminds of what is due where the system may not. Short notices cover it for their time. */
+export function DueNotice() {
+  const { notices } = useAppState();
+  const due = useApp(({ notices, snacks }) => (snacks.shown ? undefined : notices.due));
+  const open = useAction(notices.openDue.bind(notices));
+  const close = useAction(notices.closeDue.bind(notices));
+  return (
+    <div className={styles.place} role="status">
+      {due && (
+        <div className={styles.notice} data-testid="due-notice">
+          <NoticePanel kind="info" message={["{0}", `${due.title}: ${due.body}`]}>
+            <button type="button" onClick={() => open.run(due)}>
+              <Text>Open</Text>
+            </button>
+            <IconButton icon="close" label="Close" onClick={() => close.run(due)} />
+          </NoticePanel>
+        </div>
+      )}
+    </div>
+  );
+}
