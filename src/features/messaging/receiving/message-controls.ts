@@ -280,10 +280,14 @@ function onMessage<Fields extends { op: string; target: string }>(
 async function takeBack(
   app: AppState,
   message: Message,
-  { conversation, fields }: ChatControl<{ mode?: string | undefined }>,
+  { conversation, fields }: ChatControl<{ mode?: string | undefined; target: string }>,
 ): Promise<void> {
-  const { clock, conversations, media, messageStore, notices } = app;
+  const { clock, controls, conversations, media, messageStore, notices, takenBack } = app;
   const chat = conversation.contact.id;
+  if (message.mine) {
+    takenBack.note(chat, fields.target);
+    controls.changes.noteUnsent(chat, fields.target);
+  }
   notices.retractMsgNotif(conversation, message);
   await lowerUnread(app, conversation, [message]);
   const leavesMark = fields.mode === "stone";
