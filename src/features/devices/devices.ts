@@ -22,6 +22,7 @@ import { namedKeys, type VouchedDevice, vouchedDevices } from "./certificates/vo
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { joinAgain } from "./join-again.ts";
 import { areWordsElsewhere, isReadyToShed, maybeShedWords } from "./shed-words.ts";
+import { takeOver } from "./take-over.ts";
 import { ThisDevice } from "./this-device.ts";
 import { rememberRemovals, removeAgain } from "./undone-removals.ts";
 
@@ -60,6 +61,7 @@ export class Devices extends ThisDevice {
   #readOn: number | undefined;
   #ownDeviceList: Json | undefined;
   #refreshes = new Rounds(() => this.#refresh());
+  readonly #takeOvers = new Rounds(() => takeOver(this.app));
   /** The devices that peers were last told of. */
   #toldIds = "";
   /** The lists of which the user's other devices were told in this run, or have told. */
@@ -259,6 +261,7 @@ export class Devices extends ThisDevice {
       reply.device_list !== undefined && (await this.#maintainDeviceList(reply.device_list ?? undefined));
     // Peers are told next, and would turn a new device away by the list that was here before.
     if (kept === "overtaken" && !again) return this.#ask({ again: true });
+    this.app.aside("take_over_fail", this.#takeOvers.run());
     await maybeShedWords(this.app, this.#wasReadyToShed);
     if (reply.rotation !== undefined) await this.#followRotation();
     await this.#refreshLinkedCards();
