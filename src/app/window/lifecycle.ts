@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { isInCall } from "#features/calls/live/pause-for-calls.ts";
 import type { Timer } from "#platform/clock.ts";
 
 const minute = 60_000;
@@ -27,6 +28,12 @@ export class Lifecycle extends Family {
   /** That, or a field holds something that is kept nowhere else. The browser then asks before it closes the window. */
   get holdsUnkept(): boolean {
     return this.isSending || this.#fields > 0;
+  }
+
+  /** Settles once a restart would neither cut off a call nor anything that is being sent. */
+  async whenFree(): Promise<void> {
+    const { app } = this;
+    await app.until(() => app.ended.aborted || !(isInCall(app) || this.isSending));
   }
 
   /** For such a field, until the function that it gives is called. */
