@@ -64,9 +64,8 @@ function isInView(app: AppState): boolean {
 }
 
 /** What takes the whole window waits for the end of a call, and for the computer to be unlocked. */
-function mayInterrupt({ calls }: AppState): boolean {
-  const isFree = calls.engine.phase === "idle" && !calls.live && !calls.groupRing.ringing;
-  return isFree && !calls.keyguard.phoneLocked;
+function mayInterrupt({ calls, lifecycle }: AppState): boolean {
+  return !lifecycle.hasCall && !calls.keyguard.phoneLocked;
 }
 
 /** Whoever looks at the quiet session isn't told how the real account is. */

@@ -1,5 +1,4 @@
 import { Family } from "#core/family.ts";
-import { isInCall } from "#features/calls/live/pause-for-calls.ts";
 import type { Timer } from "#platform/clock.ts";
 
 const minute = 60_000;
@@ -30,10 +29,16 @@ export class Lifecycle extends Family {
     return this.isSending || this.#fields > 0;
   }
 
+  /** One rings, or the user is in it. */
+  get hasCall(): boolean {
+    const { engine, groupRing, live } = this.app.calls;
+    return engine.phase !== "idle" || Boolean(live || groupRing.ringing);
+  }
+
   /** Settles once a restart would neither cut off a call nor anything that is being sent. */
   async whenFree(): Promise<void> {
-    const { app } = this;
-    await app.until(() => app.ended.aborted || !(isInCall(app) || this.isSending));
+    const { ended } = this.app;
+    await this.app.until(() => ended.aborted || !(this.hasCall || this.isSending));
   }
 
   /** For such a field, until the function that it gives is called. */
