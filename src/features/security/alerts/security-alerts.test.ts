@@ -120,8 +120,8 @@ test("a wrong PIN on a new device alarms all but the one on which it was typed, 
   const [a] = await phones(1, { registered: true });
   await a.app.accountPin.setVelmuraPin(pin);
   const [b] = [await linkedTo(a), await linkedTo(a)];
-  await a.app.devices.refreshDevices();
-  dismiss(a);
+  a.screen.allowed = true;
+  for (const { app } of [a, b]) app.securityAlerts.settle(() => true);
   expect((await b.app.accountPin.confirmVelmuraPin("271828"))?.text).toContain("4 tries left");
   await a.clock.settle();
   expect([shownKind(a), shownKind(b)]).toEqual(["pin_wrong", undefined]);
