@@ -25,10 +25,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
     !app.lifecycle.isSending,
   pinSetUp: (app) =>
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && needsPin(app) && !isSignedOut(app),
-  securityAlert: (app) =>
-    isAccountShown(app) &&
-    isInView(app) &&
-    (!!app.securityAlerts.securityAlert || app.accountPin.isSignedOut || app.newWords.isLeftBehind),
+  securityAlert: (app) => isAccountShown(app) && isInView(app) && app.securityAlerts.hasCard,
   held: (app) => isAccountShown(app) && isHeld(app),
   numberCheck: (app) =>
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && app.discovery.verify.verifyHeld,
