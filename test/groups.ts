@@ -13,13 +13,13 @@ export async function trio(
   return { a, b, c, gid: await makeGroup(a, [b, c]) };
 }
 
-/** Gives the group's id, once the members have heard of it. Like after a first word there, they are rung and get its files. */
+/** Gives the group's id, once the members have heard of it. To them it is as if a friend had put them there. */
 export async function makeGroup(maker: Phone, others: readonly Phone[], name = "Sailors"): Promise<string> {
   const { admin } = maker.app.groups;
   const group = (await admin.createGroup(name, others.map(idOf)))?.group;
   if (!group) throw new Error(admin.lastGroupError);
-  await maker.clock.settle();
   for (const { app } of others) app.groups.welcome.admit(group.id);
+  await maker.clock.settle();
   return group.id;
 }
 

@@ -72,6 +72,7 @@ test("a second window says that photos would be lost with the first one, and lea
   await useIt.click();
   await second.getByTestId("home-screen").waitFor();
   await first.getByText("Velmura is open in another window").waitFor();
+  await inWindow(second, ({ accountPin }) => accountPin.deferPinSetup());
   await second.getByTestId(`chat-${chatId}`).click();
   const field = second.getByRole("textbox", { name: "Message" });
   await expect.poll(() => field.inputValue()).toBe("half a thought");

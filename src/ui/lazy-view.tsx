@@ -11,17 +11,17 @@ type PropsOf<View> = View extends ComponentType<infer Props> ? Props & object : 
  *
  * One that can't be loaded fails like one that can't be drawn: the user is told, a page closes, and a layer's screen
  * offers "Try again". Showing it again loads it again. Import nothing but types from its file in the usual way, or the
- * build puts it into the first script after all.
+ * build puts it into the first script after all. `Meanwhile` stands in its place until then, and is given the same.
  */
 export function lazyView<Module, Name extends keyof Module & string>(
   load: () => Promise<Module>,
   name: Name,
+  Meanwhile: ComponentType<PropsOf<Module[Name]>> = Waiting,
 ): FunctionComponent<PropsOf<Module[Name]>> {
   type Props = PropsOf<Module[Name]>;
   // Remembered, so that a view that was shown before is there in its first frame.
   let loaded: ComponentType<Props> | undefined;
 
-  // biome-ignore lint/correctness/noComponentHookFactories: called once for each view, at the top of a module
   function LazyView(props: Props) {
     const [{ View, failure }, settle] = useState<{ View?: typeof loaded; failure?: unknown }>({
       View: loaded,
@@ -37,13 +37,13 @@ export function lazyView<Module, Name extends keyof Module & string>(
       );
     }, [View]);
     if (failure) throw failure;
-    return View ? <View {...props} /> : <Waiting />;
+    return View ? <View {...props} /> : <Meanwhile {...props} />;
   }
   LazyView.displayName = name;
   return LazyView;
 }
 
-function Waiting() {
+export function Waiting() {
   return (
     <div className={styles.waiting}>
       <ProgressRing size={28} label="Loading…" />

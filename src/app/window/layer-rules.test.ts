@@ -73,5 +73,7 @@ test("a newer build waits for photos that were sent and aren't on the disk yet, 
   await appLock.unlock();
   await sending;
   expect(storeBoot.isOpen).toBe(true);
+  // This relay lets the device in again after the unlock.
+  connection.upgradeRequired = true;
   expect(shown()).toEqual(["main", "update"]);
 });

@@ -83,13 +83,13 @@ export class Devices extends ThisDevice {
   }
 
   /** What the list calls a device. Two of the same kind are told apart by their ids. Nothing for one that isn't listed or has no name. */
-  listedName(device: string): string | undefined {
+  listedName(device: string | undefined): string | undefined {
     const nameOf = ({ label }: OwnDevice) => shownName(label);
     const row = this.#ownDevices.find(({ device_id }) => device_id === device);
     const name = row && nameOf(row);
     if (!name) return undefined;
     const isShared = this.#ownDevices.some((other) => other !== row && nameOf(other) === name);
-    return isShared ? `${name} (${device.slice(0, 4)})` : name;
+    return isShared ? `${name} (${row.device_id.slice(0, 4)})` : name;
   }
 
   /** Those for which the account has signed. */

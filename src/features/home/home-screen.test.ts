@@ -2,13 +2,43 @@ import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
 import { allowNotices, tapInWindow } from "#test/notices.ts";
-import { gone } from "#test/window.ts";
+import { comes, gone } from "#test/window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
 const resize = (page: Page, width: number) => page.setViewportSize({ width, height: 640 });
 const messageField = (page: Page) => page.getByRole("textbox", { name: "Message" });
 const listWidth = (page: Page) => page.getByTestId("desktop-master").evaluate((list) => list.clientWidth);
+
+test("what is typed before the code of the first chat is there stands in its field, and in no other", async () => {
+  const home = await atHome({ width: 1280, height: 800 });
+  const { page } = home;
+  const [bea, cem] = [await friendOf(home, "Bea"), await friendOf(home, "Cem")];
+  const open = ({ chatId }: typeof bea) => page.getByTestId(`chat-${chatId}`).click();
+  const arrives = Promise.withResolvers<void>();
+  await page.route(/chat-detail-screen/, async (route) => {
+    await arrives.promise;
+    await route.continue();
+  });
+  const isAskedFor = page.waitForRequest(/chat-detail-screen/, { timeout: 0 });
+  // Without waiting for the page's "load" event, which that code may hold up.
+  await page.reload({ waitUntil: "commit" });
+  await comes(page, () => window.velmura?.app.storeBoot.dataReady);
+  await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
+  await inWindow(page, ({ home }, id) => home.drafts.set(id, { text: "Hey, " }), bea.chatId);
+  await isAskedFor;
+
+  await open(bea);
+  await page.keyboard.type("Cara here");
+  await open(cem);
+  await page.keyboard.type("Are you ");
+  arrives.resolve();
+  await page.keyboard.type("at home today?", { delay: 40 });
+  await expect.poll(() => messageField(page).inputValue()).toBe("Are you at home today?");
+  await open(bea);
+  await page.keyboard.type(". And you?");
+  await expect.poll(() => messageField(page).inputValue()).toBe("Hey, Cara here. And you?");
+});
 
 test("the layout follows the width, and the list stays as the user left it", async () => {
   const { page } = await atHome();

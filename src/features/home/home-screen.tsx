@@ -9,6 +9,7 @@ import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
 import { SightScope } from "#ui/reach.tsx";
 import { TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
 import { DetailPane } from "./detail-pane.tsx";
+import { loadChatPage } from "./home.ts";
 import { HomeRail } from "./home-rail.tsx";
 import styles from "./home-screen.module.css";
 import { followNavRequests } from "./nav-requests.ts";
@@ -31,6 +32,7 @@ export function HomeScreen() {
   useEffect(() => home.fitInto({ isNarrow: !wide }), [home, wide]);
   useEffect(() => followNavRequests(app), [app]);
   useEffect(() => app.zidure.refreshes.follow(), [app]);
+  useChatAhead();
   useRingQuestion();
   useGroupCallNews();
   useDiscoveryPrompts();
@@ -62,6 +64,17 @@ export function HomeScreen() {
       </ShareInArea>
     </TwoPaneScope>
   );
+}
+
+/** The first chat that is opened is there at once, as the later ones are. */
+function useChatAhead(): void {
+  const areShown = useApp(({ storeBoot }) => storeBoot.dataReady);
+  useEffect(() => {
+    // Not every browser tells when it is idle.
+    const whenIdle = window.requestIdleCallback ?? queueMicrotask;
+    // One that fails is loaded again with the click, and the user is told then.
+    if (areShown) whenIdle(() => void loadChatPage().catch(() => {}));
+  }, [areShown]);
 }
 
 /** Once the chat has closed, the cursor is back where it was in the list. */

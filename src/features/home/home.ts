@@ -7,10 +7,12 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { WordRows } from "#storage/rows/word-rows.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { TypedAhead } from "./typed-ahead.tsx";
 
 export const unfinished = "Send or discard what you have begun first";
 
-export const ChatPage = lazyView(() => import("#features/chat/chat-detail-screen.tsx"), "ChatDetailScreen");
+export const loadChatPage = () => import("#features/chat/chat-detail-screen.tsx");
+export const ChatPage = lazyView(loadChatPage, "ChatDetailScreen", TypedAhead);
 
 export function isPageOf({ View, props }: Page, conversation: Conversation | undefined): boolean {
   return View === ChatPage && (props as ChatDetailProps).conversation === conversation;

@@ -148,7 +148,7 @@ export const accountCalls = {
       body: { pin, ...proofs },
       limit: 15_000,
       ok: 204,
-      errors: [pinError, on(503, deletedNothing), notByRelay, failed("delete account")],
+      errors: [pinError, notByRelay, on(503, deletedNothing), failed("delete account")],
     }),
 };
 

@@ -104,9 +104,9 @@ export class BackupPlaces extends Family {
   async #renew(known: BackupPlace, s: PlaceSettings, secret?: string): Promise<BackupPlace> {
     const renewed = { ...known, on: true, s: known.kind === "cloud" ? known.s : { ...known.s, ...s } };
     if (secret) await this.app.secureStore.backupSecret(known.id).save(secret);
-    await this.#savePlaces(this.backupPlaces.map((one) => (one.id === known.id ? renewed : one)));
     // It was checked just now.
     await this.forgetFailure(known.id);
+    await this.#savePlaces(this.backupPlaces.map((one) => (one.id === known.id ? renewed : one)));
     return renewed;
   }
 

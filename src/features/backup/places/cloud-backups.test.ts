@@ -286,14 +286,34 @@ test("what the cloud had before somebody came back stays until that very backup 
   expect(kept(a).map(({ region }) => region)).toEqual(["in"]);
 });
 
+test("a backup counts as sent where only the answer was lost, and so do the changes after it", async () => {
+  const { a, b } = await friends();
+  await backsUpToCloud(a);
+  for (const count of [1, 2]) {
+    await say(a, b, "hello");
+    a.relay.test.withholdReply("/cloud/eu/v1/done");
+    const sent = a.app.backups.run.backupNow();
+    await a.clock.skip(minutes(2));
+    expect([await sent, kept(a).length]).toEqual([true, count]);
+  }
+});
+
+/** The cloud gets this one, but the line dies before it can say so. */
+async function loseLine(a: Phone): Promise<boolean> {
+  a.relay.test.withholdReply("/cloud/eu/v1/done");
+  const lost = a.app.backups.run.backupNow();
+  await a.clock.settle();
+  a.wire.cut();
+  await a.clock.skip(minutes(2));
+  a.wire.mend();
+  return lost;
+}
+
 test("a backup that arrived without an answer goes with the next one", async () => {
   const [a] = await phones(1, { registered: true });
   await backsUpToCloud(a);
   const { run } = a.app.backups;
-  a.relay.test.withholdReply("/cloud/eu/v1/done");
-  const lost = run.backupNow();
-  await a.clock.skip(minutes(2));
-  expect(await lost).toBe(false);
+  expect(await loseLine(a)).toBe(false);
   const [first] = kept(a);
   expect(first).toBeDefined();
   expect(await run.backupNow()).toBe(true);
@@ -326,10 +346,7 @@ test("nor does one whose answer was lost, also when the clock was ahead before",
   expect(await run.backupNow()).toBe(true);
   a.clockLead = 0;
   await say(a, b, "hello");
-  a.relay.test.withholdReply("/cloud/eu/v1/done");
-  const lost = run.backupNow();
-  await a.clock.skip(minutes(2));
-  expect([await lost, kept(a).length]).toEqual([false, 2]);
+  expect([await loseLine(a), kept(a).length]).toEqual([false, 2]);
   await a.clock.skip(minutes(5));
   expect(await run.backupNow()).toBe(true);
   expect(kept(a)).toHaveLength(1);

@@ -278,8 +278,6 @@ export class BackupRestore extends Family {
     outgoing.numberAbove(read.largest);
     // Only the device that they were written on goes on sending them. First, or one that is cut off here would seem to send them for ever.
     if (read.unsent.length > 0) await outbox.notSent.refuseAll(read.unsent);
-    // What was deleted in this run may be here again.
-    for (const { id } of read.chats.values()) this.app.conversations.byId(id)?.removed.clear();
     const chats = this.#chatsOf(read);
     await this.#takeFormerKeys(read);
     await this.#restoreFields(read, chats, true);
@@ -287,10 +285,10 @@ export class BackupRestore extends Family {
       .restore({ ...job, root: storage.root, now: connection.sharedNow })
       .catch(async (error) => {
         // What came before it was stopped stays.
-        if (this.app.storeBoot.isOpen) await this.#showRestored();
+        if (this.app.storeBoot.isOpen) await this.#showAgain(read);
         throw error;
       });
-    await this.#showRestored();
+    await this.#showAgain(read);
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
     // Another device of the user has sent what holds now.
@@ -354,6 +352,19 @@ export class BackupRestore extends Family {
         logError(this.app.log, "backup_fields", error);
       }
     }
+  }
+
+  /** Also what had been deleted in this run, where it is in the history again. */
+  async #showAgain({ chats }: Opened): Promise<void> {
+    const { conversations, messages, messageStore } = this.app;
+    // What was deleted while this went on is still there, as if it had come back.
+    await messages.commitPendingDelete();
+    for (const { id } of chats.values()) {
+      const { removed = new Set<string>() } = conversations.byId(id) ?? {};
+      for (const one of [...removed])
+        if (await messageStore.messageRef(id, `local:${one}`)) removed.delete(one);
+    }
+    await this.#showRestored();
   }
 
   async #showRestored(): Promise<void> {

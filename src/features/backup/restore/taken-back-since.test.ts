@@ -1,4 +1,7 @@
 import { expect, test } from "vitest";
+import { Visit } from "#features/chat/visit.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 import { importFile } from "#test/backups.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
@@ -24,19 +27,20 @@ test("what was taken back since a backup goes again from the computer that resto
   }
   await a.clock.skip(minutes(1));
   const path = await a.app.backups.archives.exportBackupToFile();
+  const takeBack = async ({ app: { messages } }: Phone, chat: Conversation) => {
+    for (const message of chat.messages) {
+      if (message.text !== "stays" && message.mine) await messages.deleteForThem(chat, message);
+      if (message.text === "both") await messages.unsend(chat, message);
+    }
+  };
+  // The computer that breaks has told the tablet so.
+  await takeBack(a, chatOf(a, b));
+  await a.clock.skip(minutes(1));
   await a.stop();
   await a.clock.jump(hours(24));
-  for (const chat of [chatOf(tablet, b), groupChat(tablet, gid)]) {
-    const both = chat.messages.find(({ text }) => text === "both");
-    if (both) await tablet.app.messages.deleteForThem(chat, both);
-  }
+  await takeBack(tablet, groupChat(tablet, gid));
   await b.app.messages.unsend(chatOf(b, tablet), theirs);
   await b.app.messages.unsend(groupChat(b, gid), theirsInGroup);
-  for (const chat of [chatOf(tablet, b), groupChat(tablet, gid)])
-    for (const message of chat.messages) {
-      if (message.text === "both") await tablet.app.messages.unsend(chat, message);
-      if (message.text === "peer") await tablet.app.messages.deleteForThem(chat, message);
-    }
   await a.clock.skip(minutes(1));
   await b.restart();
   await tablet.restart();
@@ -61,7 +65,7 @@ test("what was cleared or deleted by mistake shows at once when a backup is impo
   await b.app.messages.unsend(chatOf(b, a), theirs);
   await a.clock.settle();
   const texts = () => chatOf(a, b).messages.map(({ text }) => text);
-  const [, one] = [0, chatOf(a, b).messages[0]];
+  const [one] = chatOf(a, b).messages;
   if (one) await a.app.messages.deleteForMe(chatOf(a, b), one);
   await a.clock.settle();
   expect(texts()).toEqual(["two", "three"]);
@@ -74,6 +78,20 @@ test("what was cleared or deleted by mistake shows at once when a backup is impo
   expect(texts()).toEqual(["theirs", "one", "two", "three"]);
   await a.clock.skip(minutes(1));
   expect(texts()).toEqual(["one", "two", "three"]);
+});
+
+test("a text that was taken back can't be quoted again once an older backup is imported", async () => {
+  const { a, b, atA } = await friends();
+  await a.clock.skip(minutes(1));
+  const path = await a.app.backups.archives.exportBackupToFile();
+  const theirs = await say(b, a, "theirs");
+  const { draft } = new Visit(a.app, atA);
+  draft.armReply(atA.messages.at(-1) as Message);
+  expect(draft.oneShot.reply?.reply).toBe("theirs");
+  await b.app.messages.unsend(chatOf(b, a), theirs);
+  await a.clock.settle();
+  await importFile(a, path);
+  expect(draft.oneShot.reply).toBeUndefined();
 });
 
 test("a text for one look that was deleted can't be looked at again from a backup", async () => {

@@ -13,26 +13,37 @@ interface Sent {
 }
 
 /**
+ * Sends what `upload` does. Where the place has all of it, only the answer was lost: that counts as sent, or a whole backup would follow
+ * each hour.
+ */
+export async function send(
+  upload: () => Promise<void>,
+  destination: BackupDestination,
+  sent: Sent,
+): Promise<void> {
+  try {
+    await upload();
+  } catch (error) {
+    const there = await look(destination, sent).catch(() => undefined);
+    if (there?.last?.size !== sent.size) throw error;
+  }
+}
+
+/**
  * Fails unless a place has the whole chain, which it may lack although it has taken the last part without a complaint. Gives all that
  * the place keeps, or nothing where it can't be asked.
  */
 export async function confirmArrival(
   app: AppState,
   destination: BackupDestination,
-  { before, chain, size }: Sent,
+  sent: Sent,
 ): Promise<readonly RemoteBackup[] | undefined> {
-  const look = async () => {
-    const kept = await destination.list();
-    const members = kept.filter(({ name }) => BackupChain.chainOf(name) === chain);
-    const isThere = ({ name }: RemoteBackup) => members.some((one) => one.name === name);
-    const last = members.find(({ name }) => !before.some((one) => one.name === name));
-    return { kept, last: before.every(isThere) ? last : undefined };
-  };
+  const { size } = sent;
   try {
-    let { kept, last } = await look();
+    let { kept, last } = await look(destination, sent);
     if (!last) {
       await app.clock.sleep(slowToShow);
-      ({ kept, last } = await look());
+      ({ kept, last } = await look(destination, sent));
     }
     if (last && (last.size === 0 || last.size === size || (await isWhole(app, destination, last, size))))
       return kept;
@@ -41,6 +52,15 @@ export async function confirmArrival(
     return undefined;
   }
   throw new BackupDestError("cut", "The backup did not arrive there whole. The next try sends a new one.");
+}
+
+/** All that the place keeps, and what it has got last, if it has the rest of the chain too. */
+async function look(destination: BackupDestination, { before, chain }: Sent) {
+  const kept = await destination.list();
+  const members = kept.filter(({ name }) => BackupChain.chainOf(name) === chain);
+  const isThere = ({ name }: RemoteBackup) => members.some((one) => one.name === name);
+  const last = members.find(({ name }) => !before.some((one) => one.name === name));
+  return { kept, last: before.every(isThere) ? last : undefined };
 }
 
 /** Not every place tells sizes as they are. So a file is fetched before it is called cut, and then deleted. */

@@ -11,7 +11,7 @@ import {
   type RemoteBackup,
 } from "../places/destination.ts";
 import type { BackupPlace } from "../places/place.ts";
-import { confirmArrival } from "./arrival.ts";
+import { confirmArrival, send } from "./arrival.ts";
 import type { Run } from "./backup-run.ts";
 import { pruneBackups } from "./prune.ts";
 
@@ -62,9 +62,11 @@ async function sendChainMember(
   const { chain, size, state } = base;
   // Before it is there: if the answer is lost, nothing else would tell whose it is, and nobody would delete it.
   await app.backups.chains.noteWhose(chain, "device");
-  await destination.upload(base.path, BackupNames.make(run.startedAt, chain), onProgress);
+  const name = BackupNames.make(run.startedAt, chain);
+  const whole = { chain, size, before: [] };
+  await send(() => destination.upload(base.path, name, onProgress), destination, whole);
   await app.program.platform.archives.keepState({ from: state, to: app.backups.chains.pathFor(place.id) });
-  const kept = await confirmArrival(app, destination, { chain, size, before: [] });
+  const kept = await confirmArrival(app, destination, whole);
   if (kept) await pruneBackups(app, destination, kept, chain);
   app.log("backup", "place_ok", { kind: place.kind, mode: "base", why: sent, mb: inMb(size) });
   return size;
@@ -111,18 +113,20 @@ async function sendDelta(
     app.log("backup", "place_ok", { kind, mode: "unchanged", seq: last.seq });
     return 0;
   }
+  const changes = { chain: last.chain, size, before: members };
   try {
     // Names count by the second, and one that is taken would be replaced.
     const time = Math.max(startedAt, ...members.map((member) => madeAt(member) + 1000));
     // If this is cut off once the place has it, the next run mustn't take it for a sign that the disk was set back.
     await places.noteStatuses(new Map([[placeId, { ...status, named: time }]]));
-    await destination.upload(path, BackupNames.make(time, last.chain), onProgress);
+    const name = BackupNames.make(time, last.chain);
+    await send(() => destination.upload(path, name, onProgress), destination, changes);
     await archives.keepState({ from: state, to: since });
   } catch (error) {
     if (error instanceof BackupDestError && error.code === "chain") return "chain_full";
     throw error;
   }
-  await confirmArrival(app, destination, { chain: last.chain, size, before: members });
+  await confirmArrival(app, destination, changes);
   app.log("backup", "place_ok", { kind, mode: "delta", seq, msgs, files, kb: Math.floor(size / 1024) });
   return size;
 }

@@ -7,13 +7,21 @@ export const backupTask = "app.velmura.backup";
 const hour = 3_600_000;
 const day = 24 * hour;
 const lowBattery = 15;
-type Codes = ReadonlySet<string | undefined>;
-/** Of places that can't be reached, aren't where they were, or have passing trouble. They are tried each hour. */
-const passing: Codes = new Set(["network", "config", "cut"]);
-/** Of places that have said no. They are tried after a day: somebody may have made room, or changed what isn't allowed. */
-const refusing: Codes = new Set(["space", "refused"]);
-/** Of all that would fail again each hour until the user does something about it. */
-const inVain: Codes = new Set([...refusing, keepsCutting, "too_large"]);
+/** How long a place is left alone after a failure, by its code. After any other, it is tried again as if it hadn't been. */
+const pauses: ReadonlyMap<string | undefined, number> = new Map([
+  // It can't be reached, isn't where it was, or has passing trouble.
+  ["network", hour],
+  ["config", hour],
+  ["unavailable", hour],
+  ["cut", hour],
+  // It has said no. Somebody may make room, or change what isn't allowed.
+  ["space", day],
+  ["refused", day],
+  ["auth", day],
+  // Only the user can change that, so it has time until the planned hour.
+  ["too_large", Infinity],
+  [keepsCutting, Infinity],
+]);
 
 /**
  * When backups run by themselves. Behind the lock and without a window, the host makes them. One that couldn't run, as while
@@ -67,15 +75,16 @@ export class BackupSchedule extends Family {
   /** When a place that has said no is tried again, if nobody else got that backup. */
   get #askAgainAt(): number {
     const { placeStatus, placesOn } = this.app.backups.places;
-    const hasRefused = placesOn.some(({ id }) => refusing.has(placeStatus.get(id)?.code));
-    return hasRefused && this.#sentInVainAt > 0 ? this.#sentInVainAt + day : Infinity;
+    const shortest = Math.min(...placesOn.map(({ id }) => pauses.get(placeStatus.get(id)?.code) ?? 0));
+    return this.#sentInVainAt > 0 ? this.#sentInVainAt + shortest : Infinity;
   }
 
   /** When a backup last went to places that all keep cutting it, or don't take it, or 0. A whole one would be made each hour. */
   get #sentInVainAt(): number {
     const { placeStatus, placesOn } = this.app.backups.places;
     const statuses = placesOn.map(({ id }) => placeStatus.get(id));
-    return Math.min(...statuses.map((one) => (inVain.has(one?.code) && one?.lastTry) || 0));
+    const isInVain = (code?: string) => (pauses.get(code) ?? 0) > hour;
+    return Math.min(...statuses.map((one) => (isInVain(one?.code) && one?.lastTry) || 0));
   }
 
   /**
@@ -89,9 +98,11 @@ export class BackupSchedule extends Family {
     const now = clock.now();
     const held = Math.min(this.backupRetryAt ?? 0, now + hour);
     return placesOn.flatMap(({ id }) => {
-      const { code, lastTry = 0 } = placeStatus.get(id) ?? {};
+      const { code, lastOk = 0, lastTry = 0 } = placeStatus.get(id) ?? {};
       const at = Math.max(lastTry > now ? now : lastTry + hour, held);
-      return passing.has(code) ? [{ id, at }] : [];
+      // After a failure that the user has mended since, there is no code any more.
+      const isMissed = code === undefined ? lastTry > lastOk : pauses.get(code) === hour;
+      return isMissed ? [{ id, at }] : [];
     });
   }
 

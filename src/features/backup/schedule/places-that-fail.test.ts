@@ -5,6 +5,7 @@ import { hours, minutes } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { mailServer } from "#test/servers/mail-server.ts";
+import { serve } from "#test/servers/server.ts";
 import { UserHome } from "#test/user-home.ts";
 // The clock can't see it being loaded by the first run.
 import "../places/destination-for.ts";
@@ -104,3 +105,46 @@ test.each([503, 429])(
     expect(places.isFailing(id)).toBe(false);
   },
 );
+
+test("a key that may not write any more costs no backup each hour, and with a new one the storage has its own soon", async () => {
+  const { id, objects, phone, refusals } = await withBucket();
+  const { places, run, schedule } = phone.app.backups;
+  refusals.PUT = [403, ""];
+  await schedule.setBackupPlan(inThreeDays);
+  await pass(phone, 12);
+  expect([places.placeStatus.get(id)?.code, sealed(phone)]).toEqual(["auth", 1]);
+  await places.addBackupPlace("cloud", { region: "eu" });
+  expect(await run.backupNow()).toBe(true);
+  refusals.PUT = undefined;
+  const { s } = places.backupPlaces.find((place) => place.id === id) ?? expect.fail();
+  await places.addBackupPlace("s3", s, bucketKey.secret);
+  await phone.clock.skip(hours(1) + minutes(1));
+  expect(objects.size).toBe(1);
+});
+
+test("nothing is sealed for a server that lacks the folder above the one for backups", async () => {
+  const answers: Record<string, number> = { PROPFIND: 404, MKCOL: 409 };
+  const { url } = await serve(({ method = "" }, response) =>
+    response.writeHead(answers[method] ?? 409).end(),
+  );
+  const [phone] = await phones(1, { registered: true });
+  const { places, schedule } = phone.app.backups;
+  const { id } = await places.addBackupPlace("webdav", { url, user: "u" }, "pw");
+  await schedule.setBackupPlan(inThreeDays);
+  await pass(phone, 3);
+  expect([places.placeStatus.get(id)?.code, sealed(phone)]).toEqual(["config", 0]);
+});
+
+test("a computer whose clock was wrong for a while sends the cloud what it has missed", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { places, schedule } = phone.app.backups;
+  const { id } = await places.addBackupPlace("cloud", { region: "eu" });
+  await places.addBackupPlace("folder", { ...(await phone.platform.backupFolders.passFor("downloads")) });
+  phone.clockLead = minutes(20);
+  await schedule.setBackupPlan(inThreeDays);
+  await phone.clock.skip(minutes(5));
+  expect(places.isFailing(id)).toBe(true);
+  phone.clockLead = 0;
+  await phone.clock.skip(hours(2));
+  expect(places.isFailing(id)).toBe(false);
+});

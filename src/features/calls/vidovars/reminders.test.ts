@@ -34,7 +34,7 @@ test("a stranger's call waits with their request, and one who is blocked rings n
   expect(remindersOf(b)).toEqual(["Call me"]);
   await b.app.blocks.setBlocked(idOf(a), true);
   await a.clock.jump(day);
-  expect(remindersOf(b)).toEqual(["Call me"]);
+  expect([namesAt(b), remindersOf(b)]).toEqual([[], ["Call me"]]);
 });
 
 test("a stranger's group reminds of nothing before the user has written there, and costs no friend's reminder", async () => {

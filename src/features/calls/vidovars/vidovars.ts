@@ -61,17 +61,12 @@ export class VidovArs extends Family {
   readonly #reminding = new Rounds(() => this.#remind());
   readonly #sending = new Rounds(() => whenThereIsRoom(this.app, () => this.#sendOwedCards()));
 
-  /** Those of the user's list. What a stranger plans isn't there before they are let in, with their request or their group. */
+  /** Those of the user's list. What strangers and blocked people plan isn't there, unless it is for a group that is welcome. */
   get callSchedules(): ReadonlyMap<string, CallSchedule> {
-    const { connection, gate, groups, requests, rows } = this.app;
+    const { connection, rows } = this.app;
     const now = connection.relayNow;
-    const isStrangers = ({ gid, isGroup, org }: CallSchedule) => {
-      if (!isGroup) return requests.isRequest(org);
-      const group = groups.groupOf(gid);
-      return group !== undefined && !groups.isWelcome(group) && !gate.admits(org);
-    };
     const isListed = (schedule: CallSchedule) =>
-      !schedule.removed && !isLongOver(schedule, now) && !isStrangers(schedule);
+      !schedule.removed && !isLongOver(schedule, now) && this.#isLetIn(schedule);
     return new Map([...rows.callSchedules.all].filter(([, schedule]) => isListed(schedule)));
   }
 
@@ -429,7 +424,7 @@ export class VidovArs extends Family {
   }
 
   async #remind(): Promise<void> {
-    const { clock, notices, settings, storeBoot } = this.app;
+    const { blocks, clock, notices, settings, storeBoot } = this.app;
     // What fell due while the computer slept is shown before the next reminder of that call takes its place.
     await this.app.aside("notif_due_fail", notices.showDueNotices());
     // Behind the lock everybody would be a stranger.
@@ -438,7 +433,8 @@ export class VidovArs extends Family {
     const lead = settings.scheduleReminderMin * 60_000;
     const coming = [...this.callSchedules.values()]
       .flatMap((schedule) => {
-        const isWanted = !this.#isOut(schedule) && this.#mayRing(schedule);
+        // Nobody who is blocked can have the user's computer ring.
+        const isWanted = !this.#isOut(schedule) && !blocks.blocksMessages(schedule.org);
         const times = isWanted ? occurrences(schedule, now, remindedAhead).filter((time) => time > now) : [];
         const [next] = times;
         return next === undefined ? [] : { schedule, next, times };
@@ -468,10 +464,8 @@ export class VidovArs extends Family {
     );
   }
 
-  /** Nobody who is blocked or a stranger can have the user's computer ring. */
-  #mayRing({ gid, isGroup, org }: CallSchedule): boolean {
-    const { blocks, gate, groups } = this.app;
-    if (blocks.blocksMessages(org)) return false;
+  #isLetIn({ gid, isGroup, org }: CallSchedule): boolean {
+    const { gate, groups } = this.app;
     const group = isGroup ? groups.groupOf(gid) : undefined;
     return gate.admits(org) || (group !== undefined && groups.isWelcome(group));
   }

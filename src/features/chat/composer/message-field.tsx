@@ -1,11 +1,4 @@
-import {
-  type KeyboardEvent,
-  type RefObject,
-  type SyntheticEvent,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-} from "react";
+import { type KeyboardEvent, type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { useInReach } from "#ui/reach.tsx";
@@ -87,7 +80,8 @@ function useCursor(field: RefObject<HTMLElement | null>): void {
   const asked = useVisit(({ draft }) => draft.focusAsked);
   const inReach = useInReach();
   const given = useRef<number>(undefined);
-  useEffect(() => {
+  // Before the next key, which would go nowhere.
+  useLayoutEffect(() => {
     if (!inReach || given.current === asked) return;
     given.current = asked;
     if (asked > 0 || !matchMedia("(pointer: coarse)").matches) field.current?.focus({ preventScroll: true });

@@ -1,6 +1,6 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
-import { GlassCard } from "#ui/elements/cards.tsx";
+import { CardNote, GlassCard } from "#ui/elements/cards.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { scanCode } from "#ui/scan/scan-code.ts";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
@@ -11,7 +11,9 @@ import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { deviceIcon } from "../device-icon.ts";
+import { devicesUnknown } from "../screen/device-texts.ts";
 import { openDevices } from "../screen/open-devices.ts";
+import { useOtherDevices } from "../screen/use-other-devices.ts";
 import { otherDevice } from "./device-label.ts";
 import styles from "./sync.module.css";
 import { SyncProgress } from "./sync-progress.tsx";
@@ -40,7 +42,7 @@ function Choose() {
   const here = usePlace();
   const { linking } = useAppState();
   const { devices } = here.app;
-  const siblings = useApp(({ devices }) => devices.ownDevices) && devices.siblingDevices();
+  const siblings = useOtherDevices();
   const show = useAction(() => linking.sync.startLanSyncListen());
   const scan = useAction(async () => {
     const code = await scanCode(here);
@@ -49,7 +51,9 @@ function Choose() {
   return (
     <>
       <SettingsLabel as="h2" text="With a linked device" />
-      {siblings.length > 0 ? (
+      {!siblings ? (
+        <CardNote text={devicesUnknown} />
+      ) : siblings.length > 0 ? (
         <ListPanel>
           {siblings.map(({ device_id: id, label }) => {
             const name = devices.listedName(id);

@@ -2,7 +2,7 @@ import type { PageProps } from "#core/pages.ts";
 import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
-import { GlassCard } from "#ui/elements/cards.tsx";
+import { CardNote, GlassCard } from "#ui/elements/cards.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
@@ -13,7 +13,9 @@ import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { deviceIcon } from "../device-icon.ts";
+import { devicesUnknown } from "../screen/device-texts.ts";
 import { openDevices } from "../screen/open-devices.ts";
+import { useOtherDevices } from "../screen/use-other-devices.ts";
 import styles from "./transfer.module.css";
 import { transferLine } from "./transfer-texts.ts";
 
@@ -48,10 +50,11 @@ export function TransferScreen({ send, close }: TransferScreenProps) {
 function Pick({ send }: { send: boolean }) {
   const here = usePlace();
   const { linking } = useAppState();
-  const devices = useApp(({ devices }) => devices.ownDevices) && here.app.devices.siblingDevices();
+  const devices = useOtherDevices();
   const start = useAction((device: string) =>
     send ? linking.transfer.startHistorySend(device) : linking.transfer.startHistoryReceive(device),
   );
+  if (!devices) return <CardNote text={devicesUnknown} />;
   if (devices.length === 0) {
     return (
       <GlassCard inset="16px 18px" radius={16}>

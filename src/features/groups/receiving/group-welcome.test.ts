@@ -71,6 +71,36 @@ test("whoever has made a stranger's group learns nothing of the user before they
   expect([groupChat(b, gid).group.name, new Set(statuses)]).toEqual(["Mother", new Set(["read"])]);
 });
 
+test("what the user does in a stranger's group on one device makes it welcome on all", async () => {
+  const [stranger, b] = await phones(2, { registered: true });
+  const tablet = await b.another();
+  const [voted, timed, renamed] = [
+    await add(stranger, "A", b),
+    await add(stranger, "B", b),
+    await add(stranger, "C", b),
+  ];
+  for (const gid of [timed, renamed])
+    await stranger.app.groups.admin.groupPromote(groupChat(stranger, gid), idOf(b));
+  await stranger.app.cards.polls.createGroupPoll(groupChat(stranger, voted), "When?", ["Sat", "Sun"]);
+  await b.clock.settle();
+  const [poll] = await writtenAt(tablet, voted);
+  if (poll) await tablet.app.cards.polls.votePoll(groupChat(tablet, voted), poll, 0);
+  await tablet.app.disappearing.setDisappearing(groupChat(tablet, timed), 3600);
+  await tablet.app.groups.admin.groupRename(groupChat(tablet, renamed), "D");
+  await b.clock.settle();
+  const welcome = [voted, timed, renamed].map((gid) => b.app.groups.isWelcome(groupChat(b, gid).group));
+  expect(welcome).toEqual([true, true, true]);
+});
+
+test("the files of a group come as soon as the user adds whoever has put them there", async () => {
+  const [stranger, b] = await phones(2, { registered: true });
+  await post(stranger, await add(stranger, "Mum", b));
+  expect(await filesAt(b)).toEqual([]);
+  await b.app.contacts.addContact("", "", idOf(stranger));
+  await b.clock.settle();
+  expect(await filesAt(b)).toHaveLength(1);
+});
+
 test("nobody in a stranger's group hears that the user has left it, nor brings them back", async () => {
   const [stranger, second, b] = await phones(3, { registered: true });
   const gid = await add(stranger, "Mum", second, b);

@@ -16,8 +16,9 @@ export class GroupWelcome extends Family {
 
   override async groupChanged(group: Group, before: Group | undefined): Promise<void> {
     const { gate, relayAccountId: me } = this.app;
-    if (!isMember(group, me) || isMember(before, me)) return;
     const by = asText(group.signed?.meta.by) ?? group.createdBy;
+    // What the user has changed is welcome, also where another of their devices did it.
+    if (!isMember(group, me) || (isMember(before, me) && by !== me)) return;
     if (gate.admits(by)) this.admit(group.id);
     else await this.#lookBackIn(group);
   }

@@ -36,6 +36,18 @@ test("a photo arrives, lies sealed, shows after a restart, and leaves the relay 
   expect(stored && (await b.app.media.files.mediaPicture(stored))).toEqual(photo);
 });
 
+test("a stranger can't tell by the relay that the user has looked at their photo", async () => {
+  const [stranger, b] = await phones(2, { registered: true });
+  await stranger.app.contacts.addContact("", "", idOf(b));
+  await say(stranger, b, "Hello");
+  const blob = await uploaded(stranger, png(40, 30), 2);
+  await stranger.app.media.held.sayHeld(String(blob.blobId));
+  const message = await receiveMedia(stranger, b, { kind: "image", name: "a.png", ...blob });
+  expect(await b.app.media.downloads.ensureMediaLocal(chatOf(b, stranger), message)).toBeDefined();
+  await b.clock.settle();
+  await stranger.app.relay.downloadBlob(String(blob.blobId));
+});
+
 test.each(["accepted", "blocked and unblocked"])(
   "a stranger's files take no room until they are tapped, or the stranger is %s",
   async (answer) => {

@@ -193,7 +193,9 @@ export class Downloads extends Family implements Retriable {
     if (outcome === "here") {
       media.files.noteFound(whole);
       this.#change(item, { mediaPath: whole, mediaGone: false });
-      if (program.countedBlobs.takeCounted(blobId)) void media.held.sayHeld(blobId, message.mine);
+      // The blob's end would tell a stranger that the user has seen it.
+      if (program.countedBlobs.takeCounted(blobId) && !this.isUnwelcome(conversation))
+        void media.held.sayHeld(blobId, message.mine);
       if (!isMediaV2(message.mediaKey)) void media.posters.posterForIncoming(message);
       void this.app.safety.verdicts.ensureMediaVerdict(message, { inSight: false });
     } else if (isLost) {

@@ -105,8 +105,9 @@ export class Messages extends Family {
 
   /** The user has done so on another device. The copy of the message may still be to come. */
   async followDeleteForThem(conversation: Conversation, wire: string): Promise<void> {
-    const { conversations, messageStore, takenBack } = this.app;
+    const { controls, conversations, messageStore, takenBack } = this.app;
     takenBack.keep(conversation.contact.id, wire);
+    controls.changes.noteUnsent(conversation.contact.id, wire);
     const stored = await messageStore.messageByWire(conversation.contact.id, wire, byUser);
     if (!stored) return;
     const message = conversations.asItStands(conversation, stored) ?? stored;

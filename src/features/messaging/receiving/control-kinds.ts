@@ -119,7 +119,8 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     },
     async member(app, told) {
       const { conversation, fields, from, group, isOwnCopy } = told;
-      if (!isOwnCopy && !isAdmin(group, from)) return { lacks: "state" };
+      if (isOwnCopy) app.requests.acceptRequest(conversation);
+      else if (!isAdmin(group, from)) return { lacks: "state" };
       const who = app.contacts.groupSenderLabel(from);
       await app.disappearing.followDisappearing(conversation, who, fields.sec, timeOf(app, told));
       app.log("group", "disappear_recv", { sec: fields.sec });

@@ -178,7 +178,7 @@ interface MessageControl<Fields> {
   readonly sparesOriginal?: true;
   /** In a chat of two, the user's other devices send a copy when it is done there. In a group they always do. */
   readonly fromOwnDevices?: true;
-  /** Such a copy says that the user has let a stranger in. */
+  /** Such a copy says that the user has let a stranger in. In a group each does. */
   readonly accepts?: true;
   readonly notInGroups?: true;
   /** A message that isn't loaded is a copy of what is stored. */
@@ -271,7 +271,7 @@ function onMessage<Fields extends { op: string; target: string }>(
     },
     async member(app, told) {
       if (notInGroups) return undefined;
-      if (accepts && told.isOwnCopy) app.requests.acceptRequest(told.conversation);
+      if (told.isOwnCopy) app.requests.acceptRequest(told.conversation);
       return applyOrWait(app, told, told.isOwnCopy);
     },
   });
@@ -280,10 +280,14 @@ function onMessage<Fields extends { op: string; target: string }>(
 async function takeBack(
   app: AppState,
   message: Message,
-  { conversation, fields }: ChatControl<{ mode?: string | undefined }>,
+  { conversation, fields }: ChatControl<{ mode?: string | undefined; target: string }>,
 ): Promise<void> {
-  const { clock, conversations, media, messageStore, notices } = app;
+  const { clock, controls, conversations, media, messageStore, notices, takenBack } = app;
   const chat = conversation.contact.id;
+  if (message.mine) {
+    takenBack.note(chat, fields.target);
+    controls.changes.noteUnsent(chat, fields.target);
+  }
   notices.retractMsgNotif(conversation, message);
   await lowerUnread(app, conversation, [message]);
   const leavesMark = fields.mode === "stone";

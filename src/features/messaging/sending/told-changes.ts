@@ -43,15 +43,19 @@ export class ToldChanges {
   /** The relay has taken it. */
   note(item: OutboxItem): void {
     const { chat, content, wire } = item;
-    const { connection, conversations, rows } = this.app;
+    const { connection, conversations } = this.app;
     const ctl = asObject(content.ctl);
     if (!wire || ctl?.target === undefined || !conversations.byId(chat)) return;
-    const at = connection.sharedNow;
-    if (ctl.op === "unsend") {
-      const all = [...(rows.unsent.get(chat) ?? []), [wire, at] as const];
-      rows.unsent.set(chat, new Map(all.slice(-mostRemembered)));
-    } else if (groupIdOf(chat) === undefined)
-      this.#told = [...this.#told, { item, ctl, at }].slice(-mostRemembered);
+    if (ctl.op === "unsend") this.noteUnsent(chat, wire);
+    else if (groupIdOf(chat) === undefined)
+      this.#told = [...this.#told, { item, ctl, at: connection.sharedNow }].slice(-mostRemembered);
+  }
+
+  /** By this device, or by another one of the user, which may be gone when somebody asks. */
+  noteUnsent(chat: string, wire: string): void {
+    const { connection, rows } = this.app;
+    const all = [...(rows.unsent.get(chat) ?? []), [wire, connection.sharedNow] as const];
+    rows.unsent.set(chat, new Map(all.slice(-mostRemembered)));
   }
 
   /** A device of the peer couldn't open what came since then. Their others have had it, and would show it as new. */

@@ -313,8 +313,9 @@ export class Contacts extends Family {
   }
 
   #introduce(accountId: string): void {
-    const { avatars, book, devices, profile } = this.app;
+    const { avatars, book, devices, groups, profile } = this.app;
     this.app.aside("book_fail", book.decided("answered", accountId, true));
+    this.app.aside("group_welcome_fail", groups.welcome.lookBack());
     this.app.aside("device_list_fail", devices.broadcastDeviceList({ toPeer: accountId }));
     if (avatars.hasAvatar) this.app.aside("profile_fail", profile.sendAvatarTo(accountId));
     avatars.peers.catchUp(accountId);

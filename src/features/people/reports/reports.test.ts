@@ -92,7 +92,7 @@ test("nobody gets rid of the proofs against them by moving to new words", async 
   expect(await report(a, b)).toEqual({ kept: true, total: 1, verified: 1 });
 });
 
-test("what was edited goes as context; what was deleted or is view-once doesn't go; offline nothing does", async () => {
+test("what was edited goes as context; what was deleted or is view-once doesn't go; offline nothing does, and a lost answer isn't taken for that", async () => {
   const { a, b, atA, atB } = await friends();
   await b.app.messages.editMessage(atB, await say(b, a, "rude"), "kind");
   await say(b, a, "proved");
@@ -103,7 +103,14 @@ test("what was edited goes as context; what was deleted or is view-once doesn't 
   expect(boardAt(a.relay)).toContain("UNPROVED (recv, text):\n  | kind");
   expect(boardAt(a.relay)).toContain("UNPROVED (sent, text):\n  | mine");
 
-  a.wire.cut();
+  a.relay.test.answer("/api/board/pow", 404);
+  const release = a.relay.test.holdRequests("/api/board/abuse/report");
+  const unanswered = report(a, b);
+  await a.clock.settle();
+  a.wire.refuse();
+  release();
+  await a.clock.skip(minutes(1));
+  expect(await unanswered).toBe("unanswered");
   const failing = report(a, b);
   await a.clock.skip(minutes(1));
   expect(await failing).toBeUndefined();

@@ -1,8 +1,10 @@
 import { Family } from "#core/family.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { AbuseReport, ReportResult } from "#net/api/board-api.ts";
+import { mayBeDone } from "#net/api/insist.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { isOver } from "#platform/over.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { mostInReport } from "#records/board.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { ReportedMessage, ReportedPart } from "#storage/history/messages/reported-messages.ts";
@@ -30,12 +32,12 @@ export class Reports extends Family {
     return this.app.contacts.isOfficial(account) ? undefined : account;
   }
 
-  /** Nothing when the report didn't reach the board. */
+  /** Nothing when the report didn't reach the board; "unanswered" when it may have. */
   async sendAbuseReport(
     conversation: Conversation,
     reason: string,
     { member, picked }: Reported = {},
-  ): Promise<ReportResult | undefined> {
+  ): Promise<ReportResult | "unanswered" | undefined> {
     const { board, log, quiet, relayAccountId: reporter, storeBoot } = this.app;
     const about = this.reportedIn(conversation, member);
     if (!about || !reporter || quiet.decoyActive) return undefined;
@@ -50,7 +52,7 @@ export class Reports extends Family {
       return result;
     } catch (error) {
       if (!isOver(error)) log("trust", "report_fail", { err: errorText(error) });
-      return undefined;
+      return error instanceof PlatformError && mayBeDone(error) ? "unanswered" : undefined;
     }
   }
 

@@ -30,13 +30,15 @@ export async function showReportSheet(
   await here.app.storeBoot.whenOpen();
   // Also when the user has left the chat meanwhile, who must learn that a report didn't arrive.
   showVelmuraSnack(here, reportDoneText(result), {
-    kind: result ? "success" : "error",
+    kind: typeof result === "object" ? "success" : "error",
     duration: reportNoticeLasts,
   });
 }
 
-export function reportDoneText(result: ReportResult | undefined): string {
+export function reportDoneText(result: ReportResult | "unanswered" | undefined): string {
   if (!result) return "Blocked. The report could not reach Velmura, so it stays on this device.";
+  if (result === "unanswered")
+    return "Blocked. Velmura did not answer, so the report may have arrived all the same.";
   const { kept, total, verified } = result;
   if (total === 0) return "Reported and blocked. There were no messages here to send.";
   if (!kept) return "Reported and blocked. Velmura could not verify their messages, so it kept none.";

@@ -10,11 +10,16 @@ export async function sendMail(
 ): Promise<void> {
   const { default: nodemailer } = await import("nodemailer");
   let socket: NodeSocket | undefined;
-  let isLate = false;
+  /** The server has got all of the letter, or has taken too long over it. */
+  let mayHaveIt = false;
   const timer = clock.after(limit, () => {
-    isLate = true;
+    mayHaveIt = socket !== undefined;
     socket?.raw.destroy();
   });
+  const pieces = async function* (path: string) {
+    yield* net.piecesOf(path);
+    mayHaveIt = true;
+  };
   try {
     socket = await net.dial({ host, port, secure: ssl, limit, until });
     const transport = nodemailer.createTransport({
@@ -30,13 +35,14 @@ export async function sendMail(
       from: { name: "", address: from },
       to: { name: "", address: to },
       ...(attachment && {
-        attachments: [{ filename: attachment.name, content: Readable.from(net.piecesOf(attachment.path)) }],
+        attachments: [{ filename: attachment.name, content: Readable.from(pieces(attachment.path)) }],
       }),
     });
   } catch (error) {
-    throw isLate && socket
-      ? new PlatformError("unanswered", "the mail server took too long")
-      : failureOf(error);
+    const failure = failureOf(error);
+    throw mayHaveIt && failure.code !== "answered"
+      ? new PlatformError("unanswered", "the mail server didn't say whether it took the letter")
+      : failure;
   } finally {
     timer.stop();
     await socket?.close();
@@ -57,6 +63,7 @@ function failureOf(error: unknown): PlatformError {
     const isTls = /certificate|ssl|tls/i.test(message);
     return isTls ? new PlatformError("tls", message) : platformError(new PlatformError("reset", message));
   }
+  if (code === "ETIMEDOUT") return new PlatformError("timeout", message);
   if (code?.startsWith("E")) return new PlatformError("answered", response ?? message, responseCode);
   return platformError(error);
 }

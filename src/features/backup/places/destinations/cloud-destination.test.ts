@@ -52,7 +52,8 @@ test("a part that fails is sent again, and an upload that can't go on is given u
 
   const cases = [
     [{ link2: () => [500] }, "network", "kept failing (status 500). It is tried again later."],
-    [{ link1: () => [403] }, "auth", "refused an upload link"],
+    [{ link1: () => [403] }, "network", "refused an upload link"],
+    [{ link1: () => [507] }, "space", "no room"],
     [{ parts: () => [200, {}] }, "network", "gave no upload links."],
     [{ parts: () => [200, { parts: [{ n: 2, url: "link2" }] }] }, "network", "gave no upload links."],
     [{ done: () => [409, { error: "chain_full" }] }, "chain", "This backup chain is full"],
@@ -100,7 +101,7 @@ test("a file that has gone is not sent as an empty backup", async () => {
 test("each refusal has its own words, and a damaged answer is an empty one", async () => {
   const [phone] = await phones(1);
   const cases = [
-    [[401, { error: "stale" }], "auth", "clock is off"],
+    [[401, { error: "stale" }], "network", "clock is off"],
     [[401], "auth", "did not accept this device’s key"],
     [[404], "not_found", "no longer on"],
     [[409, { error: "exists" }], "refused", "(409)"],

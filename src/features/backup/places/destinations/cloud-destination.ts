@@ -180,9 +180,11 @@ export class CloudDestination implements BackupDestination {
         if (status === 200 && headers.etag) return headers.etag;
         if (status === 403)
           throw new BackupDestError(
-            "auth",
+            "network",
             `${cloud} refused an upload link (it may have expired). The backup is tried again later.`,
           );
+        // Its disk is full.
+        if (status === 507) throw refusalOf(status);
         failure = `status ${status}`;
       } catch (error) {
         if (!(error instanceof PlatformError) || ["gone", "aborted"].includes(error.code)) throw error;
@@ -264,7 +266,7 @@ function numberIn(value: unknown): number {
 function refusalOf(status: number, word = ""): BackupDestError {
   if (status === 401 && word === "stale")
     return new BackupDestError(
-      "auth",
+      "network",
       "This device’s clock is off by more than five minutes. Set the time automatically, then try again.",
     );
   if (status === 401) return new BackupDestError("auth", `${cloud} did not accept this device’s key.`);

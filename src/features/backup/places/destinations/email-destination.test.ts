@@ -1,3 +1,4 @@
+import type { Socket } from "node:net";
 import type { SMTPServerOptions } from "smtp-server";
 import { expect, test } from "vitest";
 import { minutes } from "#test/clock.ts";
@@ -53,18 +54,28 @@ test("one that is too large, or that nobody may send, isn't, and the user learns
   );
 });
 
-test("a server that takes too long over a letter may deliver it, and one that isn't reached can't", async () => {
+test("a server that takes too long over a letter, or hangs up once it has it, may deliver it, and one that isn't reached can't", async () => {
   let begun = () => {};
   const hasBegun = new Promise<void>((resolve) => {
     begun = resolve;
   });
   const slow = await mailbox({ onData: (stream) => void stream.resume().once("end", begun) });
+  const hasty = await mailbox({
+    onData(stream) {
+      stream.resume().once("end", () => {
+        for (const { _socket } of (this as unknown as { connections: Set<{ _socket: Socket }> }).connections)
+          _socket.destroy();
+      });
+    },
+  });
   const silent = await mailbox({}, { ssl: "1" });
   const sent = slow.destination().upload((await archive(slow.phone, 6)).path, backup);
   const late = expect(sent).rejects.toMatchObject({ code: "refused" });
   await hasBegun;
   await slow.phone.clock.skip(minutes(5));
   await late;
+  const unanswered = hasty.destination().upload((await archive(hasty.phone, 6)).path, backup);
+  await expect(unanswered).rejects.toMatchObject({ code: "refused" });
   // It waits for TLS to begin later, so no connection comes about.
   const unsent = silent.destination().upload((await archive(silent.phone, 6)).path, backup);
   await expect(inItsTime(silent.phone, unsent, minutes(1))).rejects.toMatchObject({ code: "network" });

@@ -256,8 +256,8 @@ function refusalOf({ code }: FtpReply): BackupDestError {
       "refused",
       "Your server refused the file operation. Check the folder and its permissions.",
     );
-  // The protocol keeps these numbers for what passes, such as too many users at once.
-  const passes = code >= 400 && code < 500;
+  // The protocol keeps these numbers for what passes, such as too many users at once. But many say 451 where their disk is full.
+  const passes = code >= 400 && code < 500 && code !== 451;
   return new BackupDestError(passes ? "network" : "refused", `Your server refused the request (${code}).`);
 }
 

@@ -82,7 +82,11 @@ export class WebDavDestination implements BackupDestination {
 
   async #files(): Promise<RemoteBackup[]> {
     const { body, status } = await this.#find("1");
-    if (status === 404) return [];
+    if (status === 404) {
+      // One that can't be made is told now, or a whole backup would be sealed for it.
+      await this.#ensureFolder();
+      return [];
+    }
     if (status !== 207) throw refusalOf(status);
     return elementsOf(body, "response").flatMap((response) => {
       const inside = (name: string) => elementsOf(response, name)[0]?.text.trim();

@@ -29,10 +29,8 @@ export function V4DeskCommunities() {
   const [loading, setLoading] = useState(true);
   const posts = useApp(() => memberships.newestWith());
   const tones = useMemo(() => tonesOf(posts), [posts]);
-  const { isAnswered, isMember } = useApp(() => {
-    const joined = [...memberships.mine.values()].filter(Membership.isActive);
-    return { isAnswered: joined.every((one) => reading.hasFetched(one)), isMember: joined.length > 0 };
-  });
+  const isAnswered = useApp(() => reading.hasFetchedAll);
+  const isMember = useApp(() => [...memberships.mine.values()].some(Membership.isActive));
 
   async function reload(): Promise<void> {
     setLoading(true);

@@ -71,6 +71,12 @@ export class CommunityReading extends Family {
     return this.#fetched.has(membership);
   }
 
+  /** Whether the posts of each community that the user is in are here. */
+  get hasFetchedAll(): boolean {
+    const { mine } = this.app.zidure.communities.memberships;
+    return [...mine.values()].every((one) => !Membership.isActive(one) || this.hasFetched(one));
+  }
+
   /**
    * Changes something on top of how the service describes a community now. It is tried again when another device of the staff was
    * quicker. `send` gets what tells the service which description it builds on.

@@ -39,14 +39,12 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
     return { membership, posts, rev: revOf(posts ?? []) };
   });
   const reads = useApp(({ zidure }) => zidure.communities.memberships.readsAsMember(community));
-  const [fetched, setFetched] = useState<"answered" | "refused">();
+  const [answer, setAnswer] = useState<{ problem: string | undefined }>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: also when the user has left the community from here, or joined it
   useEffect(() => {
     app.aside(
       "community_read_fail",
-      reading
-        .refreshThread(community, post)
-        .then((refusal) => setFetched(refusal === undefined ? "answered" : "refused")),
+      reading.refreshThread(community, post).then((problem) => setAnswer({ problem })),
     );
   }, [app, community, post, reading, reads]);
 
@@ -99,12 +97,12 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
           )}
           {membership
             ? rows.length < 2 &&
-              (fetched === "answered" ? (
-                <V4Empty icon="chatBubbleOutline" title="No comments yet" text="Start the conversation." />
+              (!answer || answer.problem ? (
+                <Waiting busy={!answer} />
               ) : (
-                <Waiting busy={!fetched} />
+                <V4Empty icon="chatBubbleOutline" title="No comments yet" text="Start the conversation." />
               ))
-            : fetched && <CommunityGone />}
+            : answer && <CommunityGone problem={answer.problem} />}
         </div>
       </PageScaffold>
       {reads && root && <V4ReplyFab onTap={() => attempt(here, reply)} testId="v4-thread-reply" />}

@@ -35,7 +35,7 @@ export function V4Follows({ voice, mine, tab: first }: V4FollowsProps & PageProp
   const [tab, setTab] = useState<0 | 1>(first);
   const [tabs, load, forget] = useLists(voice.id);
   const { error, list, loading } = tabs[tab];
-  const isPublic = useApp(({ zidure }) => zidure.followLists.followListsPublic ?? true);
+  const isPublic = useApp(({ zidure }) => zidure.followLists.followListsPublic);
   const name = `@${voice.handle}`;
   const isLoaded = list !== undefined;
   useEffect(() => {
@@ -47,7 +47,10 @@ export function V4Follows({ voice, mine, tab: first }: V4FollowsProps & PageProp
     if (!refusal && !here.gone) forget();
   });
 
-  const refresh = () => load(tab);
+  const refresh = () => {
+    load(tab);
+    if (mine) void here.app.zidure.followLists.followCounts(voice.id);
+  };
   return (
     <PageScaffold
       appBar={
@@ -66,7 +69,7 @@ export function V4Follows({ voice, mine, tab: first }: V4FollowsProps & PageProp
           testIds={["v4-follows-tab-followers", "v4-follows-tab-following"]}
         />
       </div>
-      {mine && (
+      {mine && isPublic !== undefined && (
         <VelmuraSwitchTile
           title="Show these lists on my profile"
           subtitle="Off: people still see how many, never who. You are then not named in other people's lists either."

@@ -196,19 +196,25 @@ function Nothing({ noReposts, searched }: { noReposts: boolean; searched: boolea
   return <V4Empty icon="editNote" title="Nothing yet" text="What you post shows here." />;
 }
 
-/** What the user has posted as their @handle, also just now. */
+/** What the user has posted as their @handle, also just now. Beside it, `useRows` shows what they have posted in their communities. */
 function useOwnCards(voice: PublicEcho | undefined) {
   const app = useAppState();
   const id = voice?.id;
   const [loading, setLoading] = useState(0);
   const load = useCallback(() => {
-    if (id === undefined) return;
+    const { communities, posts } = app.zidure;
     setLoading((now) => now + 1);
-    const loaded = app.zidure.posts.loadPublicPosts(id).finally(() => setLoading((now) => now - 1));
-    app.aside("profile_read_fail", loaded);
+    const loaded = Promise.all([id && posts.loadPublicPosts(id), communities.reading.refreshAll()]);
+    app.aside(
+      "profile_read_fail",
+      loaded.finally(() => setLoading((now) => now - 1)),
+    );
   }, [app, id]);
   useLayoutEffect(load, [load]);
-  const isAnswered = useApp(({ zidure }) => id === undefined || zidure.posts.fetchedAt(id) > 0);
+  const isAnswered = useApp(
+    ({ zidure: { communities, posts } }) =>
+      (id === undefined || posts.fetchedAt(id) > 0) && communities.reading.hasFetchedAll,
+  );
   const posts = useApp(({ zidure }) => zidure.posts.of(id ?? ""));
   const cards = useMemo(
     () =>
