@@ -25,10 +25,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
     !app.lifecycle.isSending,
   pinSetUp: (app) =>
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && needsPin(app) && !isSignedOut(app),
-  securityAlert: (app) =>
-    isAccountShown(app) &&
-    isInView(app) &&
-    (!!app.securityAlerts.securityAlert || app.accountPin.isSignedOut || app.newWords.isLeftBehind),
+  securityAlert: (app) => isAccountShown(app) && isInView(app) && app.securityAlerts.hasCard,
   held: (app) => isAccountShown(app) && isHeld(app),
   numberCheck: (app) =>
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && app.discovery.verify.verifyHeld,
@@ -64,9 +61,8 @@ function isInView(app: AppState): boolean {
 }
 
 /** What takes the whole window waits for the end of a call, and for the computer to be unlocked. */
-function mayInterrupt({ calls }: AppState): boolean {
-  const isFree = calls.engine.phase === "idle" && !calls.live && !calls.groupRing.ringing;
-  return isFree && !calls.keyguard.phoneLocked;
+function mayInterrupt({ calls, lifecycle }: AppState): boolean {
+  return !lifecycle.hasCall && !calls.keyguard.phoneLocked;
 }
 
 /** Whoever looks at the quiet session isn't told how the real account is. */

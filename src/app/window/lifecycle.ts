@@ -29,6 +29,18 @@ export class Lifecycle extends Family {
     return this.isSending || this.#fields > 0;
   }
 
+  /** One rings, or the user is in it. */
+  get hasCall(): boolean {
+    const { engine, groupRing, live } = this.app.calls;
+    return engine.phase !== "idle" || Boolean(live || groupRing.ringing);
+  }
+
+  /** Settles once a restart would neither cut off a call nor anything that is being sent. */
+  async whenFree(): Promise<void> {
+    const { ended } = this.app;
+    await this.app.until(() => ended.aborted || !(this.hasCall || this.isSending));
+  }
+
   /** For such a field, until the function that it gives is called. */
   holdField(): () => void {
     this.#fields++;

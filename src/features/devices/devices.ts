@@ -22,6 +22,7 @@ import { namedKeys, type VouchedDevice, vouchedDevices } from "./certificates/vo
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { joinAgain } from "./join-again.ts";
 import { areWordsElsewhere, isReadyToShed, maybeShedWords } from "./shed-words.ts";
+import { takeOver } from "./take-over.ts";
 import { ThisDevice } from "./this-device.ts";
 import { rememberRemovals, removeAgain } from "./undone-removals.ts";
 
@@ -60,6 +61,7 @@ export class Devices extends ThisDevice {
   #readOn: number | undefined;
   #ownDeviceList: Json | undefined;
   #refreshes = new Rounds(() => this.#refresh());
+  readonly #takeOvers = new Rounds(() => takeOver(this.app));
   /** The devices that peers were last told of. */
   #toldIds = "";
   /** The lists of which the user's other devices were told in this run, or have told. */
@@ -81,13 +83,13 @@ export class Devices extends ThisDevice {
   }
 
   /** What the list calls a device. Two of the same kind are told apart by their ids. Nothing for one that isn't listed or has no name. */
-  listedName(device: string): string | undefined {
+  listedName(device: string | undefined): string | undefined {
     const nameOf = ({ label }: OwnDevice) => shownName(label);
     const row = this.#ownDevices.find(({ device_id }) => device_id === device);
     const name = row && nameOf(row);
     if (!name) return undefined;
     const isShared = this.#ownDevices.some((other) => other !== row && nameOf(other) === name);
-    return isShared ? `${name} (${device.slice(0, 4)})` : name;
+    return isShared ? `${name} (${row.device_id.slice(0, 4)})` : name;
   }
 
   /** Those for which the account has signed. */
@@ -259,6 +261,7 @@ export class Devices extends ThisDevice {
       reply.device_list !== undefined && (await this.#maintainDeviceList(reply.device_list ?? undefined));
     // Peers are told next, and would turn a new device away by the list that was here before.
     if (kept === "overtaken" && !again) return this.#ask({ again: true });
+    this.app.aside("take_over_fail", this.#takeOvers.run());
     await maybeShedWords(this.app, this.#wasReadyToShed);
     if (reply.rotation !== undefined) await this.#followRotation();
     await this.#refreshLinkedCards();

@@ -41,6 +41,33 @@ test("what was written on a removed laptop reaches whoever was off, and nobody w
   expect(await textsAt(newcomer, gid)).toEqual([]);
 });
 
+test.each(["gets lost", "finds the program killed"])(
+  "what was written on a removed laptop reaches whoever was off when the relay's answer to the new list %s",
+  async (how) => {
+    const { a, b } = await friends();
+    const laptop = await a.another();
+    await a.clock.skip(minutes(1));
+    const toFriend = chatOf(laptop, b);
+    await b.stop();
+    await laptop.app.outgoing.sendMessage(toFriend, "To you");
+    await a.clock.skip(minutes(1));
+    a.relay.test.withholdReply("PUT /api/devices/list");
+    const removed = a.app.devices.revokeDevice(nameOf(laptop));
+    await a.clock.settle();
+    if (how === "gets lost") {
+      await a.clock.skip(minutes(1));
+      expect(await removed).toBeUndefined();
+    } else {
+      await a.kill();
+      await a.start();
+    }
+    await a.clock.skip(minutes(5));
+    await b.start();
+    await a.clock.skip(minutes(5));
+    expect(await textsOf(b, a)).toEqual(["To you"]);
+  },
+);
+
 test("what was written on a removed laptop reaches all other computers of both sides, but for what was taken back", async () => {
   const { a, b } = await friends();
   const gid = await makeGroup(a, [b]);

@@ -2,18 +2,32 @@ import type { AppState } from "#core/hall.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { addresseeOf, newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { shortId } from "#platform/log-text.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
 
 const thirtyDays = 30 * 86_400_000;
 
 /**
- * A device was removed. Whoever hasn't fetched yet what it wrote refuses that from now on. So this device sends it again, as its own, as far
- * as it is in the history here.
+ * Devices were removed. Whoever hasn't fetched yet what they wrote refuses that from now on. So the device that has signed the list without
+ * them sends it again, as its own, as far as it is in the history here.
  */
-export async function takeOver(app: AppState, device: string): Promise<void> {
-  const { connection, conversations, gate, groups, log, messageStore, outbox, storeBoot } = app;
+export async function takeOver(app: AppState): Promise<void> {
+  const { log, outbox, peerDevices, relayAccountId = "", rows, storeBoot } = app;
   await storeBoot.whenOpen();
+  const list = peerDevices.signedListOf(relayAccountId);
+  for (const device of [...rows.toTakeOver.all.keys()]) {
+    // The relay has yet to take the list without it.
+    if (!list || list.certs.has(device)) continue;
+    const items = await itemsOf(app, device);
+    if (items.length > 0) await whenThereIsRoom(app, () => outbox.add(items));
+    rows.toTakeOver.delete(device);
+    log("device", "taken_over", { id: shortId(device), n: items.length });
+  }
+}
+
+async function itemsOf(app: AppState, device: string): Promise<OutboxItem[]> {
+  const { connection, conversations, gate, groups, messageStore } = app;
   const written = await messageStore.loadWrittenOn(device, connection.sharedNow - thirtyDays);
-  const items = written.flatMap(([id, message]) => {
+  return written.flatMap(([id, message]) => {
     const chat = conversations.byId(id);
     const to = chat && addresseeOf(chat);
     const { sentAt, ts, viewOnce, wireId: wire } = message;
@@ -21,7 +35,4 @@ export async function takeOver(app: AppState, device: string): Promise<void> {
     const among = chat.group && groups.courses.membersSince(chat.group, sentAt ?? ts);
     return among || gate.admits(to) ? newItem("takenOver", { chat: id, to, wire }, { among }) : [];
   });
-  if (items.length === 0) return;
-  await whenThereIsRoom(app, () => outbox.add(items));
-  log("device", "taken_over", { id: shortId(device), n: items.length });
 }

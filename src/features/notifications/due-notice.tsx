@@ -5,10 +5,12 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./due-notice.module.css";
 
-/** Reminds of what is due where the system may not. Short notices cover it for their time. */
+/** Reminds of what is due where the system may not. It gives way to short notices and to cards about the account. */
 export function DueNotice() {
   const { notices } = useAppState();
-  const due = useApp(({ notices, snacks }) => (snacks.shown ? undefined : notices.due));
+  const due = useApp(({ notices, securityAlerts, snacks }) =>
+    snacks.shown || securityAlerts.hasCard ? undefined : notices.due,
+  );
   const open = useAction(notices.openDue.bind(notices));
   const close = useAction(notices.closeDue.bind(notices));
   return (

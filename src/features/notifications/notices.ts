@@ -38,8 +38,8 @@ export class Notices extends Door {
     slot: this.app.slot,
     showHere: (id, notice) => this.#showHere(id, notice),
   });
-  /** What the system may not show, the oldest first. */
-  #due: readonly DueNotice[] = [];
+  /** What the system may not show, by its id. Each keeps its place, so that none changes under the user's hand. */
+  readonly #due = new Map<string, DueNotice>();
   /** One for each chat, by the account that it is with, or by the id of a group. */
   #notices = new Map<string, ChatNotice>();
   /** Of how many messages the host has told already, by account, and since when that counts. */
@@ -54,11 +54,12 @@ export class Notices extends Door {
 
   /** Stays in the window until the user has opened or closed it. */
   get due(): DueNotice | undefined {
-    return this.#isHidden ? undefined : this.#due[0];
+    return this.#isHidden ? undefined : this.#due.values().next().value;
   }
 
   #showHere(id: string, notice?: DueNotice): void {
-    this.#due = [...this.#due.filter((one) => one.id !== id), ...(notice ? [notice] : [])];
+    if (notice) this.#due.set(id, notice);
+    else this.#due.delete(id);
     this.app.changed();
   }
 
@@ -78,7 +79,7 @@ export class Notices extends Door {
   }
 
   override storeClosed(): void {
-    this.#due = [];
+    this.#due.clear();
     this.#spoken = [];
     this.clearAllMsgNotifs();
   }

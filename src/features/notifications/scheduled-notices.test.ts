@@ -120,6 +120,17 @@ test("what the system may not show, the window shows until it is answered, and a
   expect([due(), seen()]).toEqual([undefined, []]);
 });
 
+test("what falls due next doesn't take the place of the reminder that the user is about to open", async () => {
+  const { phone } = await withPing();
+  phone.screen.allowed = false;
+  const sooner = { name: "", action: "Call Ben", at: phone.clock.now() + minutes(5) };
+  await phone.app.pings.addPing(chat(person("c1")), undefined, sooner);
+  for (const wait of [6, 5]) {
+    await phone.clock.skip(minutes(wait));
+    expect(phone.app.notices.due?.body).toBe("Call Ben");
+  }
+});
+
 test("a call that nobody was reminded of outside the window is told of at its next time too", async () => {
   const [phone] = await phones(1, { registered: true });
   const at = phone.clock.now() + minutes(10);

@@ -70,8 +70,11 @@ export class UpdateAttempt {
     if (!this.busy) this.#set({ phase: "ready" });
   }
 
-  /** Never fails: what went wrong is in `step`. */
-  async go(relay: boolean): Promise<void> {
+  /**
+   * Never fails: what went wrong is in `step`. During the download somebody may have called, or the user begun to send something,
+   * so the restart is due only `whenFree`.
+   */
+  async go(relay: boolean, whenFree: () => Promise<void>): Promise<void> {
     if (this.busy) return;
     const { build, platform } = this.machine;
     const { route } = this.gate;
@@ -82,7 +85,9 @@ export class UpdateAttempt {
     if (!info && relay) return this.#openExternal();
     if (!info) return this.#fail(`Could not reach ${webHostOf(build)}. Check your connection and try again.`);
     const path = await this.#download(info);
-    if (path) await this.#installVerified(path, info);
+    if (!path) return;
+    await whenFree();
+    await this.#installVerified(path, info);
   }
 
   async #download(info: UpdateInfo): Promise<string | undefined> {

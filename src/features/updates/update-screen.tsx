@@ -25,7 +25,7 @@ export function UpdateScreen() {
   const update = () => {
     // The relay may let this build in again.
     if (relay) app.aside("connect_fail", app.connection.connectChannel());
-    return attempt.go(relay);
+    return attempt.go(relay, () => app.lifecycle.whenFree());
   };
   const message = until
     ? `This test build of Velmura stopped working on ${until}. Get the new one to carry on — your chats stay right here on this device.`

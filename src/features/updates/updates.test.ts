@@ -95,7 +95,7 @@ async function phoneWithRelease() {
   /** "Update now". Gives what the screen says of a failure. */
   async function update(): Promise<string | undefined> {
     const { attempt } = phone.program.updates;
-    await attempt.go(false);
+    await attempt.go(false, () => phone.app.lifecycle.whenFree());
     return "error" in attempt.step ? attempt.step.error : undefined;
   }
   const logged = (event: string) => phone.log.filter((line) => line.includes(`[update] ${event}`));
@@ -190,6 +190,26 @@ test.each([
   await writeFile(join(folder, left), archive);
   expect(await update()).toBeUndefined();
   expect([machine.asked, machine.installed]).toEqual([asked, [sha256Hex(archive)]]);
+});
+
+test("a downloaded update waits for what the user has begun to send meanwhile", async () => {
+  const { machine, phone, update } = await phoneWithRelease();
+  let finish = () => {};
+  const updating = update();
+  const sending = phone.app.media.handovers.during(
+    () =>
+      new Promise<void>((done) => {
+        finish = done;
+      }),
+  );
+  const { attempt } = phone.program.updates;
+  await phone.app.until(() => "progress" in attempt.step && attempt.step.progress === 1);
+  await Promise.race([updating, phone.clock.skip(minutes(1))]);
+  expect([machine.asked, machine.installed]).toEqual([["all"], []]);
+  finish();
+  await sending;
+  expect(await updating).toBeUndefined();
+  expect(machine.installed).toHaveLength(1);
 });
 
 test("a changed package is discarded, and the next try takes the release that has replaced it", async () => {

@@ -7,7 +7,6 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
-import { takeOver } from "../take-over.ts";
 import { type Ark, makeArk, readArk } from "./ark.ts";
 import { signStatement } from "./signed-statement.ts";
 
@@ -29,7 +28,7 @@ export async function keepListCurrent(
   certs: ReadonlyMap<string, string>,
   published: PublishedList | undefined,
 ): Promise<"overtaken" | undefined> {
-  const { clock, devices, log, peerDevices, relay, secureStore } = app;
+  const { clock, devices, log, peerDevices, relay, rows, secureStore } = app;
   const identityEpoch = await secureStore.identityEpoch.read();
   const kept = peerDevices.signedListOf(account);
   const told = deviceCertMsg.parseList(String(published?.msg));
@@ -54,16 +53,22 @@ export async function keepListCurrent(
     ...{ arkEpoch: ark.epoch, arkX: ark.x, arkKem: ark.kem },
   });
   const list = { ...(await signStatement(identity, msg, deviceTrust.ctxList)), ark_kem: toBase64(ark.kem) };
+  // Whoever has found a lost device may have written there.
+  const isLost = (id: string) => devices.ownDevices.some((row) => row.device_id === id && row.blocked);
+  // Before the list goes: once the relay has it, its answer may get lost, or the program be killed.
+  for (const id of removed) rows.toTakeOver.set(id, isLost(id) ? undefined : true);
+  await app.aside("take_over_fail", rows.saved());
   try {
     const taken = await relay.putDeviceList(list);
     await devices.takeOwnList({ ...list, seq: taken });
     log("device", "dl_published", { seq: taken, n: certs.size, gone: removed.length });
-    // Whoever has found a lost device may have written there.
-    const isLost = (id: string) => devices.ownDevices.some((row) => row.device_id === id && row.blocked);
-    for (const id of removed) if (!isLost(id)) app.aside("take_over_fail", takeOver(app, id));
   } catch (error) {
     log("device", "dl_put_fail", { e: errorText(error) });
-    if (error instanceof RelayException && error.message === "dl_seq") return "overtaken";
+    if (error instanceof RelayException && error.message === "dl_seq") {
+      // The other holder does it.
+      for (const id of removed) rows.toTakeOver.delete(id);
+      return "overtaken";
+    }
   }
   return undefined;
 }

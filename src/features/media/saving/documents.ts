@@ -74,7 +74,7 @@ export async function exportSealedMediaToDevice(
   messages: readonly Message[],
   note?: string,
 ): Promise<void> {
-  const { files, saving } = here.app.media;
+  const { files, handovers, saving } = here.app.media;
   if (messages.length === 0) return;
   const batch: Message[] = [];
   for (const message of messages)
@@ -83,10 +83,13 @@ export async function exportSealedMediaToDevice(
   const folder = await chooseFolder(here, notSaved);
   if (!folder) return;
   const saved: Saved[] = [];
-  for (const message of batch) {
-    const one = await saving.saveInto(folder, message);
-    if (one) saved.push(one);
-  }
+  // Whoever closes the window meanwhile would believe that they have all of them.
+  await handovers.during(async () => {
+    for (const message of batch) {
+      const one = await saving.saveInto(folder, message);
+      if (one) saved.push(one);
+    }
+  });
   if (!saved[0] || batch.length === 1) return tellSaved(here, folder, saved[0], notSaved, note);
   const kind = saved.length === batch.length ? "success" : "info";
   tell(here, ["Saved {0} of {1} files", saved.length, batch.length], kind, note);

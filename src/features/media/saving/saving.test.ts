@@ -203,6 +203,7 @@ test("whoever comes back to an export that the lock has cut off reads how many f
   await desktop.picks("Work");
   const exporting = exportSealedMediaToDevice(here, items);
   await expect.poll(async () => (await desktop.saved()).length, { interval: 1 }).toBeGreaterThan(0);
+  expect(app.lifecycle.holdsUnkept).toBe(true);
   here.closed = true;
   await app.appLock.lockNow();
   await exporting;

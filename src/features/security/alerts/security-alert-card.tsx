@@ -1,4 +1,5 @@
 import { useId, useState } from "react";
+import { asText } from "#core/json.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
@@ -38,12 +39,13 @@ const enterWords: AlertButton = {
 export function SecurityAlertCard() {
   const app = useAppState();
   const { account, leftBehind, notice, signedOut } = useApp(
-    ({ accountPin, newWords, relayAccountId, securityAlerts }) => ({
+    ({ accountPin, devices, newWords, relayAccountId, securityAlerts }) => ({
       account: relayAccountId,
       leftBehind: newWords.isLeftBehind,
       notice: securityAlerts.securityAlert,
       signedOut: accountPin.isSignedOut,
-      // The buttons depend on these.
+      // The texts and buttons depend on these.
+      devices: devices.ownDevices,
       hasPin: accountPin.accountPinSet,
       oldBackupsAt: accountPin.oldBackupsAt,
     }),
@@ -54,7 +56,8 @@ export function SecurityAlertCard() {
     return <Card title="Enter your Velmura PIN" line={besideWords} buttons={[enterPin]} />;
   if (signedOut) return <Card title="Signed out of your account" line={line} buttons={[enterPin]} />;
   if (notice) {
-    const words = { title: securityNoticeTitle(notice), line: securityNoticeLine(notice) };
+    const device = app.devices.listedName(asText(notice.detail.device_id));
+    const words = { title: securityNoticeTitle(notice), line: securityNoticeLine(notice, device) };
     return <Card key={notice.id} {...words} buttons={alertButtons(app, notice)} />;
   }
   const later: AlertButton = { label: "Later", kind: "secondary", run: () => app.newWords.putOffWords() };

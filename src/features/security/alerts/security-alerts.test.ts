@@ -116,14 +116,16 @@ test("what the user changes here raises no alert here, though the relay tells of
   expect(shownKind(a)).toBeUndefined();
 });
 
-test("a wrong PIN on a new device alarms all but the one on which it was typed", async () => {
+test("a wrong PIN on a new device alarms all but the one on which it was typed, and says which of the same kind that is", async () => {
   const [a] = await phones(1, { registered: true });
   await a.app.accountPin.setVelmuraPin(pin);
-  const b = await linkedTo(a);
-  dismiss(a);
+  const [b] = [await linkedTo(a), await linkedTo(a)];
+  a.screen.allowed = true;
+  for (const { app } of [a, b]) app.securityAlerts.settle(() => true);
   expect((await b.app.accountPin.confirmVelmuraPin("271828"))?.text).toContain("4 tries left");
   await a.clock.settle();
   expect([shownKind(a), shownKind(b)]).toEqual(["pin_wrong", undefined]);
+  expect(a.screen.all.at(-1)?.body).toContain(`(${b.app.devices.deviceId?.slice(0, 4)})" at `);
 });
 
 test("the passkey's loss of its power is an alert only where it wasn't turned off", async () => {

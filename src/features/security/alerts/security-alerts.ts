@@ -20,6 +20,12 @@ export class SecurityAlerts extends Family {
     return this.#waiting[0];
   }
 
+  /** Whether a card of the account's lies over the chats. */
+  get hasCard(): boolean {
+    const { accountPin, newWords } = this.app;
+    return this.securityAlert !== undefined || accountPin.isSignedOut || newWords.isLeftBehind;
+  }
+
   override async load(): Promise<void> {
     this.#waiting = (await this.app.secureStore.securityAlerts.read()).flatMap(readStored);
   }

@@ -142,7 +142,9 @@ export function securityNoticeTitle({ kind }: SecurityNotice): string {
   return wording.get(kind)?.[0] ?? "Your account changed";
 }
 
-export function securityNoticeLine({ kind, at, detail }: SecurityNotice): Words {
+/** `listed` is what the account's list calls the notice's device. The relay's word for it may be that of others too. */
+export function securityNoticeLine({ kind, at, detail: told }: SecurityNotice, listed?: string): Words {
+  const detail = listed === undefined ? told : { ...told, label: listed };
   const when = whenSentence(at);
   const whenOf = (field: string) => whenSentence(readTime(detail[field]));
   const dateOf = (field: string) => {

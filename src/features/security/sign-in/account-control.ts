@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { asText } from "#core/json.ts";
 import { isRefusal, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isFullDisk } from "#platform/platform.ts";
@@ -14,7 +15,7 @@ import { accountControlSentence, noSession, unprovenDevice } from "./account-con
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
   const { accountPin, appLock, log, relay, secureStore, settings, website } = app;
   if (!settings.connectedMode || !(await secureStore.token.read())) return;
-  // What is being changed here may be undone a moment later, as a move that a new PIN ends is asked for again.
+  // A new PIN ends this device's move to new words, which is then asked for again. The relay is to tell of both at once.
   await accountPin.changesDone();
   const { pinSetAt } = accountPin;
   try {
@@ -58,7 +59,8 @@ async function takeFresh(app: AppState): Promise<void> {
     const [lead] = alarming;
     if (lead) {
       await securityAlerts.raise(alarming);
-      notices.notifySecurity(securityNoticeTitle(lead), securityNoticeLine(lead));
+      const device = devices.listedName(asText(lead.detail.device_id));
+      notices.notifySecurity(securityNoticeTitle(lead), securityNoticeLine(lead, device));
     }
   }
   await devices.noteRemovals(fresh);
@@ -110,6 +112,7 @@ export async function notMe(
   const newVerifier = await accountPin.newVerifierFor(newPin);
   if (!verifier || !newVerifier) return accountPin.noIdentity;
   const lockRecord = await appLock.recordOf(newPin);
+  // A move that another device has stopped isn't asked for again.
   await newWords.refreshRotation();
   const move = await newWords.rotationRecord();
   // What comes of it has to be kept here, so nothing is sent that the disk has no room for.

@@ -158,7 +158,8 @@ export class DeviceHints {
     const { peerDevices } = this.app;
     const list = peerDevices.signedListOf(peer);
     const at = list?.revoked.get(device);
-    if (at !== undefined) return at * 1000;
+    // The list has whole seconds.
+    if (at !== undefined) return at * 1000 + 999;
     const isGone = peerDevices.peerDevSeen.get(peer)?.has(device) === true && !list?.certs.has(device);
     return isGone ? Number.NEGATIVE_INFINITY : Number.POSITIVE_INFINITY;
   }
