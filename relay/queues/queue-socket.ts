@@ -54,6 +54,7 @@ export class QueueSocket extends FrameSocket {
       if (!this.joined) return;
       try {
         relay.devices.seen(account, device);
+        this.#tellGone();
         // What was sent into a connection that was already ending has reached nobody.
         relay.push.wakeIfWaiting({ account, device });
       } catch (error) {
@@ -203,6 +204,17 @@ export class QueueSocket extends FrameSocket {
       !this.#isHiding(this.account);
     const version = this.relay.keys.version(account);
     return { account_id: given, online: isSeen || null, ...(version !== undefined && { kv: version }) };
+  }
+
+  /** A window that is closed has no time to say it. Only those hear it who could see the account until now. */
+  #tellGone(): void {
+    const { account } = this;
+    const { online } = this.relay;
+    if (online.of(account).length > 0 || this.#isHiding(account)) return;
+    for (const other of this.#asked.pausing)
+      for (const socket of online.of(other))
+        if (socket.#asksAbout(account) && !this.#isHiding(other))
+          socket.emit("presence:state", { account_id: account, online: false });
   }
 
   #asksAbout(account: string): boolean {

@@ -30,6 +30,11 @@ export class OncePer {
     return passed >= this.pause || passed < 0;
   }
 
+  /** Those whose pause isn't over. */
+  get pausing(): string[] {
+    return Array.from(this.#last, ([name]) => name).filter((name) => !this.isDue(name));
+  }
+
   /** It has happened just now. */
   note(name: string): void {
     this.#last.set(name, this.clock.now());

@@ -17,7 +17,7 @@ export class PresenceAnnouncer extends Family {
   readonly #asked = new OncePer(this.app.clock, 60_000);
   readonly #answered = new OncePer(this.app.clock, 20_000);
 
-  /** Nobody else says it at once: the relay only stops saying "online". */
+  /** The relay says it only to those who have the user in sight, and to nobody while they hide from somebody. */
   override hangUp(): Promise<void> {
     return this.announcePause();
   }

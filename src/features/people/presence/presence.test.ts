@@ -228,7 +228,7 @@ test("whoever turns from one device to another stays online for their friends", 
   expect(seen).toEqual([false, true]);
 });
 
-test("a window that is closed without a word goes offline by itself, and only its watchers hear of it", async () => {
+test("a window that is closed without a word is offline at once, and only its watchers hear of it", async () => {
   const { a, b } = await talking();
   const account = idOf(a);
   const heard: unknown[] = [];
@@ -239,7 +239,7 @@ test("a window that is closed without a word goes offline by itself, and only it
   await a.clock.settle();
   end();
   await a.kill();
-  await b.clock.skip(seconds(101));
+  await b.clock.skip(seconds(1));
   expect(heard).toEqual([true, false]);
 });
 
