@@ -41,15 +41,19 @@ export async function openV4Composer(
     const isLocked = communityId !== undefined && (lockCommunity || parent !== undefined);
     return openFor(here, { community: communityId ?? "", isLocked, parent, form });
   }
-  if (!(await showCreateHandle(here)) || here.gone) return false;
-  const posted = await echoesRoute<PublicDraftOptions, boolean>(here, V4PublicComposer, { form, quote });
-  return posted === true;
+  return openInPublic(here, { form, quote });
 }
 
-/** Lets the user write on at what they have kept for a community. True when it was posted. */
-export function openCommunityDraft(here: Place, draft: EchoDraft): Promise<boolean> {
-  const community = draft.target.replace(/^c:/, "");
+/** Lets the user write on at what they have kept. True when it was posted. */
+export async function openDraft(here: Place, { id: draft, target }: EchoDraft): Promise<boolean> {
+  if (!target.startsWith("c:")) return openInPublic(here, { draft });
+  const community = target.slice(2);
   return openFor(here, { community, isLocked: community !== "", draft });
+}
+
+async function openInPublic(here: Place, options: PublicDraftOptions): Promise<boolean> {
+  if (!(await showCreateHandle(here)) || here.gone) return false;
+  return (await echoesRoute<PublicDraftOptions, boolean>(here, V4PublicComposer, options)) === true;
 }
 
 async function openFor(here: Place, options: CommunityDraftOptions): Promise<boolean> {
