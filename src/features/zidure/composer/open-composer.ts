@@ -4,7 +4,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { CommunityDraftOptions } from "../communities/composer/community-draft.ts";
 import { v4PostPlaces } from "../communities/composer/post-places.ts";
-import { echoesRoute } from "../front/routes.tsx";
+import { echoesFormRoute } from "../front/routes.tsx";
 import { showCreateHandle } from "../profiles/handle/show-create-handle.ts";
 import type { EchoDraft } from "../state/v4-records.ts";
 import type { PublicDraftOptions } from "./public-draft.ts";
@@ -42,7 +42,7 @@ export async function openV4Composer(
     return openFor(here, { community: communityId ?? "", isLocked, parent, form });
   }
   if (!(await showCreateHandle(here)) || here.gone) return false;
-  const posted = await echoesRoute<PublicDraftOptions, boolean>(here, V4PublicComposer, { form, quote });
+  const posted = await echoesFormRoute<PublicDraftOptions, boolean>(here, V4PublicComposer, { form, quote });
   return posted === true;
 }
 
@@ -53,5 +53,5 @@ export function openCommunityDraft(here: Place, draft: EchoDraft): Promise<boole
 }
 
 async function openFor(here: Place, options: CommunityDraftOptions): Promise<boolean> {
-  return (await echoesRoute<CommunityDraftOptions, boolean>(here, V4CommunityComposer, options)) === true;
+  return (await echoesFormRoute<CommunityDraftOptions, boolean>(here, V4CommunityComposer, options)) === true;
 }
