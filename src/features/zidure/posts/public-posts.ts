@@ -153,6 +153,7 @@ export class PublicPosts extends Keeper {
   beginPublicRead(echo: string, post?: string): void {
     this.#readers.set(echo, (this.#readers.get(echo) ?? 0) + 1);
     if (post) this.#opened.set(echo, [...(this.#opened.get(echo) ?? []), post].slice(-mostOpened));
+    this.app.log("echo", "thread_read");
   }
 
   /** The same for somebody who reads it as it is now. They end it also when it couldn't be fetched, and get to know why. */
