@@ -36,6 +36,13 @@ test("somebody comes in by what a friend has shared, and back into a paid commun
   await page.getByText("To come back, you would have to pay the full price.").waitFor();
   await page.getByRole("button", { name: "Cancel", exact: true }).click();
 
+  // What the user knows of it is from before.
+  granted(await inWindow(page, ({ zidure }, id) => zidure.communities.joining.leave(id), id));
+  granted(await bea.settings.updateSettings(id, { hidden: true }));
+  await page.getByRole("button", { name: "Refresh" }).click();
+  await page.getByTestId("v4-c-locked").waitFor();
+  await page.getByText("Exclusive", { exact: true }).waitFor();
+
   const own = await inWindow(page, async ({ zidure: { communities } }) => {
     const look = { title: "Cooks", blurb: "", rules: "", adult: false, topics: ["food"], hidden: true };
     const terms = { ...look, handle: "cooks", prices: { month: 30 } };
