@@ -9,7 +9,7 @@ vi.setConfig({ testTimeout: 180_000 });
 test("somebody comes in by what a friend has shared, and back into a paid community of their own without paying", async () => {
   const { friend, page, relay } = await atZidure({ handle: "ana", size: { width: 390, height: 800 } });
   const bea = friend.app.zidure.communities;
-  const id = await communityOf(friend);
+  const id = await communityOf(friend, [], { hidden: false });
   const openShared = async (link: string | undefined) => {
     await page.getByTestId("v4-search").fill(`Find :::it in Zidure on Velmura velmura-community:${link}`);
     await page.keyboard.press("Enter");
