@@ -107,13 +107,20 @@ export class VoiceInbox extends Keeper {
     await this.#decide(key, null);
   }
 
-  #decide(key: string, name: string | null): Promise<void> {
-    return this.app.book.decided("voiceBlock", key, name, () => this.followBlock(key, name));
+  async #decide(key: string, name: string | null): Promise<void> {
+    this.#put(key, name);
+    await this.app.book.decided("voiceBlock", key, name, () => this.document.save());
   }
 
-  /** As the user has decided, here or on another device, or as a backup has it. Without a name, they are let in again. */
+  /** As another device of the user, or a backup, has it. Without a name, they are let in again. */
   async followBlock(key: string, name: string | null): Promise<void> {
     if (!this.document.isOpen) throw new Over("the inbox is closed");
+    this.#put(key, name);
+    await this.document.save();
+  }
+
+  /** It counts at once. */
+  #put(key: string, name: string | null): void {
     const blocked = new Map(this.#blocked.value);
     const wasBlocked = blocked.delete(key);
     if (name !== null) blocked.set(key, name.slice(0, longestName));
@@ -121,7 +128,6 @@ export class VoiceInbox extends Keeper {
     if (name !== null) this.app.zidure.requests.dropBlocked();
     else if (wasBlocked) this.#unmute(key);
     this.app.changed();
-    await this.document.save();
   }
 
   /** Whoever is blocked by a menu is muted as well. */
