@@ -14,7 +14,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { useRefresh, V4Pull } from "../elements/pages/refreshing.tsx";
-import { useTabInFront } from "../front/use-tab-in-front.ts";
+import { useEchoInFront } from "../front/use-echo-in-front.ts";
 import varo from "../private-varos/private-varos.module.css";
 import { PostBar } from "./post-bar.tsx";
 import styles from "./public-varos.module.css";
@@ -43,14 +43,7 @@ export function PublicVaroScreen({ id, close }: { id: string } & PageProps) {
       if (posts.viewingEcho === id) posts.viewingEcho = undefined;
     };
   }, [id, isFollowed, posts]);
-  const inFront = useTabInFront();
-  useEffect(() => {
-    if (!isFollowed || !inFront) return;
-    posts.echoInFront = id;
-    return () => {
-      if (posts.echoInFront === id) posts.echoInFront = undefined;
-    };
-  }, [id, inFront, isFollowed, posts]);
+  useEchoInFront(id);
 
   if (!echo)
     return (
