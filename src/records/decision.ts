@@ -19,6 +19,7 @@ export type DecisionKind =
   | "timer"
   | "tune"
   | "unfollowed"
+  | "voiceBlock"
   | "work";
 
 /** Of which decision something is part that an account keeps. "here": it holds on this device alone, as does every secret. */

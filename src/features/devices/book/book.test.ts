@@ -145,6 +145,11 @@ const decisions: Readonly<
     },
     seen: ({ app }) => [...app.zidure.privateVaros.optOut],
   },
+  voiceBlock: {
+    decide: ({ app: { zidure } }, _, again) =>
+      again ? zidure.inbox.unblockEchoSender("their key") : zidure.inbox.blockEchoKey("their key", "@dan"),
+    seen: ({ app }) => app.zidure.inbox.echoBlockedList,
+  },
 };
 
 test.each(Object.entries(decisions))(
@@ -270,13 +275,15 @@ test("what a kill has cut short, once it was entered, holds after the next start
   await a.clock.skip(minutes(1));
   const { rows } = a.app;
   const [madeAt, key] = [a.clock.now(), `a:${idOf(b)}`];
-  for (const [name, value] of Object.entries({ "status ": "at sea", [`protect ${key}`]: true }))
+  const decided = { "status ": "at sea", [`protect ${key}`]: true, "voiceBlock their key": "@dan" };
+  for (const [name, value] of Object.entries(decided))
     rows.decisions.set(name, { value, at: 1, madeAt, isDue: true });
   await rows.saved();
   await a.kill();
   await a.start();
   await a.clock.skip(minutes(1));
   expect([a, other].map(({ app }) => app.handles.myStatus)).toEqual(["at sea", "at sea"]);
+  expect([...a.app.zidure.inbox.blockedEchoKeys]).toEqual([["their key", "@dan"]]);
   expect(b.app.handles.statusOf(idOf(a))).toBe("at sea");
   expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
 });

@@ -210,6 +210,12 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     here: ({ zidure }) => new Map(Array.from(zidure.privateVaros.optOut, (id) => [id, true] as const)),
     take: ({ zidure }, id, out) => zidure.privateVaros.optOut.put(id, out === true),
   }),
+  /** By the public key of whoever is blocked there, with the name that they had. */
+  voiceBlock: row({
+    form: v.string(),
+    here: ({ zidure }) => zidure.inbox.blockedEchoKeys,
+    take: ({ zidure }, key, name) => zidure.inbox.followBlock(key, name),
+  }),
 };
 
 const none: ReadonlyMap<string, never> = new Map<string, never>();

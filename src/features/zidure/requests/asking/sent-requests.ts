@@ -150,7 +150,7 @@ export class SentRequests extends Keeper {
     const sent = this.#byToken(token);
     if (!sent || this.app.connection.sharedNow - sent.at > answeredWithin) return false;
     // The user may have thought better of it meanwhile.
-    if (this.app.zidure.inbox.blocksVoice({ id: sent.voice, line: [] })) return false;
+    if (this.app.zidure.inbox.blocksVoice(sent.voice)) return false;
     return sent.account === undefined || sent.account === account;
   }
 
