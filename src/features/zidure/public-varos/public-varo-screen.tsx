@@ -110,7 +110,9 @@ interface ThreadsProps {
 function Threads({ echo, newestFirst, failed }: ThreadsProps) {
   const { connection } = useAppState();
   const { halfLifeDays, id } = echo;
-  const posts = useApp(({ zidure }) => zidure.posts.of(id));
+  const posts = useApp(({ zidure }) =>
+    zidure.posts.of(id).filter((post) => !zidure.inbox.blocksAuthor(post)),
+  );
   const moderates = useApp(({ zidure }) => zidure.activity.isModOf(echo));
   // A like moves nothing from under the finger: they are put in order when the posts are fetched.
   const tops = useMemo(

@@ -43,13 +43,17 @@ export function PublicThread({
   const app = useAppState();
   const here = usePlace();
   const { follows, keys, likes, moderation, posting, posts, profile } = app.zidure;
-  const { echo, myVoice, stored } = useApp(({ zidure }) => ({
+  const { blocked, echo, myVoice, stored } = useApp(({ zidure }) => ({
+    blocked: zidure.inbox.blockedEchoKeys,
     echo: zidure.posts.publicEchoOf(echoId),
     myVoice: zidure.profile.myVoice,
     stored: zidure.posts.publicPosts.get(echoId),
   }));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the echo's posts comes with a new list
-  const nodes = useMemo(() => publicThreadNodes(app, echoId), [app, echo, echoId, stored]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the echo's posts, and of who is blocked, comes with a new list
+  const nodes = useMemo(
+    () => publicThreadNodes(app, echoId, rootId),
+    [app, blocked, echo, echoId, rootId, stored],
+  );
   const root = nodes.findLast(({ id }) => id === rootId);
   const isModerator = useApp(
     ({ zidure }) => echo !== undefined && follows.attuned.has(echoId) && zidure.activity.isModOf(echo),

@@ -9,7 +9,7 @@ vi.setConfig({ testTimeout: 180_000 });
 test("somebody comes in by what a friend has shared, and back into a paid community of their own without paying", async () => {
   const { friend, page, relay } = await atZidure({ handle: "ana", size: { width: 390, height: 800 } });
   const bea = friend.app.zidure.communities;
-  const id = await communityOf(friend);
+  const id = await communityOf(friend, [], { hidden: false });
   const openShared = async (link: string | undefined) => {
     await page.getByTestId("v4-search").fill(`Find :::it in Zidure on Velmura velmura-community:${link}`);
     await page.keyboard.press("Enter");
@@ -38,6 +38,13 @@ test("somebody comes in by what a friend has shared, and back into a paid commun
   await page.getByTestId("v4-c-leave").click();
   await page.getByText("To come back, you would have to pay the full price.").waitFor();
   await page.getByRole("button", { name: "Cancel", exact: true }).click();
+
+  // What the user knows of it is from before.
+  granted(await inWindow(page, ({ zidure }, id) => zidure.communities.joining.leave(id), id));
+  granted(await bea.settings.updateSettings(id, { hidden: true }));
+  await page.getByRole("button", { name: "Refresh" }).click();
+  await page.getByTestId("v4-c-locked").waitFor();
+  await page.getByText("Exclusive", { exact: true }).waitFor();
 
   const own = await inWindow(page, async ({ zidure: { communities } }) => {
     const look = { title: "Cooks", blurb: "", rules: "", adult: false, topics: ["food"], hidden: true };
