@@ -62,6 +62,14 @@ export function gone(all: Locator): Promise<void> {
   return all.first().waitFor({ state: "detached" });
 }
 
+/** Has another window come to the front, or this one again. */
+export function setInFront(page: Page, inFront: boolean): Promise<void> {
+  return page.evaluate((inFront) => {
+    document.hasFocus = () => inFront;
+    window.dispatchEvent(new Event(inFront ? "focus" : "blur"));
+  }, inFront);
+}
+
 /** Sets the computer to light or dark, and waits until the window has followed. */
 export async function showIn(page: Page, colorScheme: "light" | "dark"): Promise<void> {
   await page.emulateMedia({ colorScheme });

@@ -230,7 +230,6 @@ export class AppState extends AppStateBase {
   readonly sealing = new Sealing(this);
   readonly devices = new Devices(this);
   readonly selfSync = new SelfSync(this);
-  readonly book = new Book(this);
   readonly linking = new Linking(this);
   readonly contacts = new Contacts(this);
   readonly contactsFile = new ContactsFile(this);
@@ -259,6 +258,8 @@ export class AppState extends AppStateBase {
   readonly reruv = new Reruv(this);
   readonly backups = new Backups(this);
   readonly zidure = new Zidure(this);
+  /** After all that it has decisions of: what a kill has cut short is done once they are open. */
+  readonly book = new Book(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);
   readonly storeBoot = new StoreBoot(this);

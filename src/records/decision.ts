@@ -4,6 +4,7 @@ import type { Json } from "#platform/platform.ts";
 /** What the user decides once for all of their devices. `features/devices/book/decisions.ts` has a row for each. */
 export type DecisionKind =
   | "answered"
+  | "asked"
   | "audience"
   | "block"
   | "codes"
@@ -18,6 +19,7 @@ export type DecisionKind =
   | "timer"
   | "tune"
   | "unfollowed"
+  | "voiceBlock"
   | "work";
 
 /** Of which decision something is part that an account keeps. "here": it holds on this device alone, as does every secret. */

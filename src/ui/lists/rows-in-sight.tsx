@@ -10,6 +10,8 @@ interface RowsInSightProps<Item> extends ItemsProps<Item> {
   dividerIndent?: number;
   /** Each new object scrolls its item into sight. */
   scrollTo?: { readonly item: Item } | undefined;
+  /** For a list that grows while somebody reads it: what comes further up doesn't move what they have before them. */
+  steady?: boolean;
 }
 
 /**
@@ -23,6 +25,7 @@ export function RowsInSight<Item>({
   keyOf,
   dividerIndent,
   scrollTo,
+  steady = false,
   children,
 }: RowsInSightProps<Item>) {
   const lang = useLang();
@@ -37,6 +40,7 @@ export function RowsInSight<Item>({
     keyAt: useCallback((row: number) => keyOf(items[row] as Item), [items, keyOf]),
     spare: 6,
     kept: stop,
+    steady,
     held: held === undefined ? -1 : items.findIndex((item) => keyOf(item) === held),
   });
   useLayoutEffect(() => {

@@ -20,12 +20,14 @@ interface Lines {
   kept: number;
   /** The same for another one, if there is any. */
   held?: number;
+  /** What comes or goes above the first line in sight doesn't move it. */
+  steady?: boolean;
 }
 
 /** Works out which lines of a list are in sight, within the nearest element around it that has `data-scrolls`. */
 export function useLines(
   list: RefObject<HTMLElement | null>,
-  { count, height, keyAt, gap = 0, spare, kept, held = -1 }: Lines,
+  { count, height, keyAt, gap = 0, spare, kept, held = -1, steady = false }: Lines,
 ) {
   const above = useRoomAbove(list);
   const lines = useVirtualizer<Element, HTMLElement>({
@@ -33,6 +35,9 @@ export function useLines(
     gap,
     overscan: spare,
     scrollMargin: above,
+    anchorTo: steady ? "end" : "start",
+    // Otherwise whoever is at the end would be taken along when that grows.
+    scrollEndThreshold: -1,
     getScrollElement: () => scrollerOf(list.current),
     estimateSize: () => height,
     // biome-ignore lint/correctness/useExhaustiveDependencies: only a new function here makes it take a new height

@@ -44,6 +44,18 @@ const decisions: Readonly<
     seen: ({ app: { flashes } }, { friend, stranger }) =>
       [friend, stranger].map((one) => flashes.audience.flashAudienceAllows(idOf(one))),
   },
+  asked: {
+    decide: async ({ app: { zidure } }, { friend }, again) => {
+      if (again) return;
+      const theirs = friend.app.zidure;
+      for (const { access } of [zidure, theirs]) await access.acceptEchoConsent();
+      await theirs.profile.createVoice("ben", "Ben", "", "paw:0");
+      await theirs.profile.updateVoice(true);
+      const { voice } = await zidure.profile.voiceByHandle("ben");
+      if (voice) await zidure.sentRequests.sendVoiceRequest(voice, "Shall we sail?");
+    },
+    seen: ({ app }) => [...app.zidure.sentRequests.sentRequests.values()],
+  },
   block: {
     decide: ({ app }, { friend }, again) =>
       again ? app.blocks.setBlockFlag(idOf(friend), 2, true) : app.blocks.setBlocked(idOf(friend), true),
@@ -132,6 +144,11 @@ const decisions: Readonly<
       return privateVaros.fadeEcho(chat);
     },
     seen: ({ app }) => [...app.zidure.privateVaros.optOut],
+  },
+  voiceBlock: {
+    decide: ({ app: { zidure } }, _, again) =>
+      again ? zidure.inbox.unblockEchoSender("their key") : zidure.inbox.blockEchoKey("their key", "@dan"),
+    seen: ({ app }) => app.zidure.inbox.echoBlockedList,
   },
 };
 
@@ -258,13 +275,15 @@ test("what a kill has cut short, once it was entered, holds after the next start
   await a.clock.skip(minutes(1));
   const { rows } = a.app;
   const [madeAt, key] = [a.clock.now(), `a:${idOf(b)}`];
-  for (const [name, value] of Object.entries({ "status ": "at sea", [`protect ${key}`]: true }))
+  const decided = { "status ": "at sea", [`protect ${key}`]: true, "voiceBlock their key": "@dan" };
+  for (const [name, value] of Object.entries(decided))
     rows.decisions.set(name, { value, at: 1, madeAt, isDue: true });
   await rows.saved();
   await a.kill();
   await a.start();
   await a.clock.skip(minutes(1));
   expect([a, other].map(({ app }) => app.handles.myStatus)).toEqual(["at sea", "at sea"]);
+  expect([...a.app.zidure.inbox.blockedEchoKeys]).toEqual([["their key", "@dan"]]);
   expect(b.app.handles.statusOf(idOf(a))).toBe("at sea");
   expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
 });

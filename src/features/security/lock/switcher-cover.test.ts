@@ -2,14 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { inWindow } from "#test/at-home.ts";
 import { reaches, twoWindows } from "#test/calls/call-windows.ts";
-
-/** Has another window come to the front, or this one again. */
-function setInFront(page: Page, inFront: boolean): Promise<void> {
-  return page.evaluate((inFront) => {
-    document.hasFocus = () => inFront;
-    window.dispatchEvent(new Event(inFront ? "focus" : "blur"));
-  }, inFront);
-}
+import { setInFront } from "#test/window.ts";
 
 /** Has this window come to the front by a click there. Both happen in the page, since the cover fades sooner than a busy test clicks. */
 function bringBack(page: Page, x: number, y: number): Promise<void> {

@@ -14,7 +14,7 @@ import type { EchoPost } from "#records/zidure/public-post.ts";
 import { echoNameNow } from "../requests/met-in-zidure.ts";
 import { VoiceRequest } from "../requests/voice-request.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
-import { Keeper } from "../state/kept-document.ts";
+import { Keeper, type Kept } from "../state/kept-document.ts";
 import { listOf, mapOf, textSet, time } from "../state/kept-forms.ts";
 
 const pause = 60_000;
@@ -48,8 +48,8 @@ export class VoiceInbox extends Keeper {
   readonly #reports = this.document.keep("reports", listOf(ReportNotice.fromJson, ReportNotice.toJson));
   readonly #reportsSeen = this.document.keep("reports_seen", time);
 
-  /** Whom the user has blocked in public: their keys, with the names that they had. */
-  readonly #blocked = this.document.keep("blocked", mapOf(asText));
+  /** Whom the user has blocked in public: their keys, with the names that they had. Replaced with each change. */
+  readonly #blocked: Kept<ReadonlyMap<string, string>> = this.document.keep("blocked", mapOf(asText));
   readonly #ids = new Map<string, string>();
 
   override storeClosed(): void {
@@ -60,12 +60,23 @@ export class VoiceInbox extends Keeper {
     return this.#blocked.value;
   }
 
-  /** Whether this profile is blocked, also by a key that it had before its owner moved to new words. */
-  blocksVoice({ id, line }: Pick<PublicEcho, "id" | "line">): boolean {
+  /** Whether this profile is blocked. Its `line` has the keys that it had before its owner moved to new words. */
+  blocksVoice(id: string, line: PublicEcho["line"] = []): boolean {
     return (
       line.some((link) => this.#blocked.value.has(link.old)) ||
       [...this.#blocked.value.keys()].some((key) => this.#idOf(key) === id)
     );
+  }
+
+  /** Whether somebody who is blocked signs with this key, also where another of their keys was blocked. */
+  blocksKey(key: string): boolean {
+    const proven = this.app.rows.provenVoices.get(key);
+    return this.#blocked.value.has(key) || (proven !== undefined && this.blocksVoice(proven.profile));
+  }
+
+  /** Whether somebody who is blocked has written this, wherever it stands. */
+  blocksAuthor({ pn, voice }: EchoPost): boolean {
+    return this.blocksKey(pn) || (voice !== undefined && this.blocksVoice(voice.id));
   }
 
   /** The id of the profile that was made with this key. */
@@ -86,36 +97,53 @@ export class VoiceInbox extends Keeper {
 
   async blockEchoKey(key: string, name: string): Promise<void> {
     if (!key || this.#blocked.value.has(key)) return;
-    this.noteBlocked(key, name);
     this.app.log("echo", "v4_blocked");
-    await this.#keep();
-  }
-
-  /** In memory only: saving is up to the caller. */
-  noteBlocked(key: string, name: string): void {
-    this.#blocked.value.set(key, name.slice(0, longestName));
-    this.app.zidure.requests.dropBlocked();
+    await this.#decide(key, name);
   }
 
   async unblockEchoSender(key: string): Promise<void> {
-    if (!this.#blocked.value.delete(key)) return;
-    // Whoever is blocked by a menu is muted as well. With new words, a profile has another key than the one that its id comes from.
-    const { directory, v4 } = this.app.zidure;
-    const voice = directory.echoDirectory.find(({ conductor }) => conductor === key)?.id ?? this.#idOf(key);
-    if (voice && v4.mutedHandles.has(voice)) v4.toggleMuteHandle(voice);
+    if (!this.#blocked.value.has(key)) return;
     this.app.log("echo", "request_unblocked");
-    await this.#keep();
+    await this.#decide(key, null);
   }
 
-  /** Adds those of a backup. */
+  async #decide(key: string, name: string | null): Promise<void> {
+    this.#put(key, name);
+    await this.app.book.decided("voiceBlock", key, name, () => this.document.save());
+  }
+
+  /** As another device of the user, or a backup, has it. Without a name, they are let in again. */
+  async followBlock(key: string, name: string | null): Promise<void> {
+    if (!this.document.isOpen) throw new Over("the inbox is closed");
+    this.#put(key, name);
+    await this.document.save();
+  }
+
+  /** It counts at once. */
+  #put(key: string, name: string | null): void {
+    const blocked = new Map(this.#blocked.value);
+    const wasBlocked = blocked.delete(key);
+    if (name !== null) blocked.set(key, name.slice(0, longestName));
+    this.#blocked.value = blocked;
+    if (name !== null) this.app.zidure.requests.dropBlocked();
+    else if (wasBlocked) this.#unmute(key);
+    this.app.changed();
+  }
+
+  /** Whoever is blocked by a menu is muted as well. */
+  #unmute(key: string): void {
+    const { directory, v4 } = this.app.zidure;
+    // With new words, a profile has another key than the one that its id comes from.
+    const voice = directory.echoDirectory.find(({ conductor }) => conductor === key)?.id ?? this.#idOf(key);
+    if (voice && v4.mutedHandles.has(voice)) v4.toggleMuteHandle(voice);
+  }
+
+  /** Adds those of a backup, without whom the user has let in again since. */
   async restoreBlocked(stored: unknown): Promise<void> {
-    const blocked = asMap(stored, (name) => asText(name) ?? "");
-    const added = [...blocked].filter(
-      ([key]) => key && key.length <= longestId && !this.#blocked.value.has(key),
-    );
-    if (added.length === 0) return;
-    for (const [key, name] of added) this.noteBlocked(key, echoNameNow(name));
-    await this.#keep();
+    for (const [key, name] of asMap(stored, (name) => asText(name) ?? "")) {
+      const isKnown = this.#blocked.value.has(key) || this.app.book.last("voiceBlock", key) !== undefined;
+      if (key && key.length <= longestId && !isKnown) await this.followBlock(key, echoNameNow(name));
+    }
   }
 
   /** The newest first. */

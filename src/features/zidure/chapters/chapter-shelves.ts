@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { askFeeds, type LastPages } from "../feeds/ask-feeds.ts";
-import { isOfCommunity } from "../feeds/feed-item.ts";
+import { type FeedItem, isOfCommunity } from "../feeds/feed-item.ts";
 import { readableOf } from "../feeds/readable.ts";
 import { type Shelves, shelvesOf } from "./shelves.ts";
 
@@ -12,6 +12,7 @@ export class ChapterShelves extends Family {
   loading = false;
   /** The last time nobody answered, and there is nothing to show. */
   failed = false;
+  #items: readonly FeedItem[] = [];
   #last: LastPages = {};
   #isAsked = false;
   #turn = 0;
@@ -19,6 +20,7 @@ export class ChapterShelves extends Family {
   override storeClosed(): void {
     this.#turn++;
     this.shelves = nothing;
+    this.#items = [];
     this.#last = {};
     this.failed = false;
     this.#isAsked = false;
@@ -29,9 +31,14 @@ export class ChapterShelves extends Family {
     if (!this.#isAsked) void this.reload();
   }
 
+  /** What the user has just posted needs no refresh. */
+  addFirst(item: FeedItem): void {
+    this.#show([item, ...this.#items]);
+  }
+
   async reload(): Promise<void> {
     if (this.loading) return;
-    const { storeBoot, zidure } = this.app;
+    const { storeBoot } = this.app;
     this.#isAsked = true;
     this.loading = true;
     this.failed = false;
@@ -39,15 +46,19 @@ export class ChapterShelves extends Family {
     const turn = ++this.#turn;
     const answered = await askFeeds(this.app, "chapter", this.#last, ({ items }) => {
       // The lock may have come, or the next time.
-      if (turn !== this.#turn || !storeBoot.isOpen) return;
-      const opened = items.flatMap((item) => readableOf(this.app, item) ?? []);
-      const cards = opened.flatMap((item) => (isOfCommunity(item) ? [] : item));
-      this.shelves = shelvesOf(cards, zidure.v4, opened.filter(isOfCommunity));
-      this.app.changed();
+      if (turn === this.#turn && storeBoot.isOpen) this.#show(items);
     });
     this.loading = false;
     if (!storeBoot.isOpen) return;
     this.failed = !answered && this.shelves.read.length + this.shelves.watch.length === 0;
+    this.app.changed();
+  }
+
+  #show(items: readonly FeedItem[]): void {
+    this.#items = items;
+    const opened = items.flatMap((item) => readableOf(this.app, item) ?? []);
+    const cards = opened.flatMap((item) => (isOfCommunity(item) ? [] : item));
+    this.shelves = shelvesOf(cards, this.app.zidure.v4, opened.filter(isOfCommunity));
     this.app.changed();
   }
 }

@@ -4,7 +4,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { CommunityDraftOptions } from "../communities/composer/community-draft.ts";
 import { v4PostPlaces } from "../communities/composer/post-places.ts";
-import { echoesRoute } from "../front/routes.tsx";
+import { echoesFormRoute } from "../front/routes.tsx";
 import { showCreateHandle } from "../profiles/handle/show-create-handle.ts";
 import type { EchoDraft } from "../state/v4-records.ts";
 import type { PublicDraftOptions } from "./public-draft.ts";
@@ -53,9 +53,9 @@ export async function openDraft(here: Place, { id: draft, target }: EchoDraft): 
 
 async function openInPublic(here: Place, options: PublicDraftOptions): Promise<boolean> {
   if (!(await showCreateHandle(here)) || here.gone) return false;
-  return (await echoesRoute<PublicDraftOptions, boolean>(here, V4PublicComposer, options)) === true;
+  return (await echoesFormRoute<PublicDraftOptions, boolean>(here, V4PublicComposer, options)) === true;
 }
 
 async function openFor(here: Place, options: CommunityDraftOptions): Promise<boolean> {
-  return (await echoesRoute<CommunityDraftOptions, boolean>(here, V4CommunityComposer, options)) === true;
+  return (await echoesFormRoute<CommunityDraftOptions, boolean>(here, V4CommunityComposer, options)) === true;
 }

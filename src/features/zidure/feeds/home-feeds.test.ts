@@ -8,7 +8,7 @@ import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { titleOf } from "../chapters/shelves.ts";
 import { feedKey, isOfCommunity } from "./feed-item.ts";
 import { mergePublic, rowsOf } from "./feed-rows.ts";
-import { isWanted } from "./wants.ts";
+import { isMuted } from "./wants.ts";
 
 test("lists take turns, and a post that is in several has the first place that it gets", () => {
   const cards = (...names: string[]) => names.map((name) => card(name));
@@ -42,7 +42,6 @@ test("a feed shows neither what the user doesn't want to read nor the other form
     card("plain"),
     card("muted", { echo: "loud" }),
     repost("of muted", card("theirs", { echo: "loud" })),
-    card("blocked", { pn: "their key" }),
     card("disliked"),
     repost("of disliked", card("disliked")),
     card("for a day", { kind: "flash" }),
@@ -50,15 +49,11 @@ test("a feed shows neither what the user doesn't want to read nor the other form
     long,
     repost("of long", long),
   ];
-  const unwanted = {
-    mutedHandles: new Set(["loud"]),
-    blockedEchoKeys: new Map([["their key", "@rude"]]),
-  };
   const taste = {
     notInteresting: new Set(["dull"]),
     isDisliked: (_: string, post: string) => post === "disliked",
   };
-  const wanted = cards.filter((card) => isWanted(card, unwanted));
+  const wanted = cards.filter((card) => !isMuted(card, new Set(["loud"])));
   const shown = (form: V4Form) => rowsOf(wanted, form, taste).map(({ post }) => post.id);
   expect(shown("clip")).toEqual(["plain", "boring"]);
   expect(shown("chapter")).toEqual(["long", "of long"]);

@@ -32,10 +32,10 @@ export class HomeFeeds extends Family {
 
   /** Shows what the user has just posted, without a refresh that would take away what they are reading. */
   posted(): void {
-    const { feeds, profile } = this.app.zidure;
+    const { feeds, profile, shelf } = this.app.zidure;
     const newest = feeds.homeFeed().find(({ echo }) => echo.id === profile.myVoiceId);
     if (!newest) return;
-    for (const feed of Object.values(this.#feeds)) feed.addFirst(newest);
+    for (const feed of [...Object.values(this.#feeds), shelf]) feed.addFirst(newest);
     this.app.changed();
   }
 

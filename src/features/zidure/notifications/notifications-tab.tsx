@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useState } from "react";
+import type { AppState } from "#core/hall.ts";
 import { tabs } from "#core/tabs.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
@@ -18,8 +19,10 @@ import { useAction } from "#ui/use-action.ts";
 import { V4Band } from "../elements/forms/rules.tsx";
 import { v4MenuItem } from "../elements/menu-item.ts";
 import { V4Pull, V4RefreshButton } from "../elements/pages/refreshing.tsx";
+import { type Answer, useFresh } from "../elements/pages/use-fresh.ts";
 import { V4Empty } from "../elements/pages/v4-empty.tsx";
 import { V4Header } from "../elements/pages/v4-header.tsx";
+import { Waiting } from "../elements/pages/waiting.tsx";
 import { publicTabs } from "../front/zidure-front.ts";
 import { RequestCard } from "../requests/request-card.tsx";
 import { EchoRequestsRow } from "../requests/requests-row.tsx";
@@ -33,15 +36,18 @@ import { type NotifWhen, notifWhen, whenTitles } from "./notif-when.ts";
 import styles from "./notifications-tab.module.css";
 import { ReportNotices } from "./report-notices.tsx";
 
+/** The user has the tab before them. What they have opened from it may lie above. */
+function isVisiting({ home, zidure }: AppState): boolean {
+  return home.tab === tabs.echoes && zidure.front.tab === publicTabs.notifications;
+}
+
 /** What happened on the user's public side. */
 export function V4Notifications() {
   const here = usePlace();
   const menu = useMenu();
-  const { notifications, refreshes } = useAppState().zidure;
+  const { notifications, posts, profile, refreshes } = useAppState().zidure;
   const [filter, setFilter] = useState<NotifFilter>();
-  const visiting = useApp(
-    ({ home, zidure }) => home.tab === tabs.echoes && zidure.front.tab === publicTabs.notifications,
-  );
+  const visiting = useApp(isVisiting);
   const inSight = useInSight();
   useEffect(() => (inSight ? notifications.watch() : undefined), [inSight, notifications]);
   useEffect(() => {
@@ -50,11 +56,19 @@ export function V4Notifications() {
     return () => notifications.seen();
   }, [notifications, visiting]);
 
+  function came(): void {
+    if (!here.gone && isVisiting(here.app)) notifications.seen();
+  }
   const refresh = useAction(async () => {
     const refusal = await refreshes.refreshHome();
-    if (here.gone) return;
-    tellOutcome(here, refusal);
-    notifications.seen();
+    if (!here.gone) tellOutcome(here, refusal);
+    came();
+  });
+  const answer = useFresh(async () => {
+    const own = await profile.loadMyVoice();
+    const refusal = own && (await posts.fetchPublicPosts(own.id));
+    came();
+    return refusal;
   });
   async function choose(below: HTMLElement): Promise<void> {
     const entries = notifFilters.map(({ icon, label, value }) =>
@@ -93,7 +107,7 @@ export function V4Notifications() {
     <PageScaffold appBar={bar}>
       <V4Pull busy={refresh.busy} onRefresh={refresh.run} />
       <div className={styles.list} data-testid="notif-list">
-        {filter === "requests" ? <Requests /> : <Entries filter={filter} />}
+        {filter === "requests" ? <Requests /> : <Entries {...{ answer, filter }} />}
       </div>
     </PageScaffold>
   );
@@ -107,7 +121,12 @@ interface Row {
 
 const keyOf = ({ entry }: Row) => entry.id;
 
-function Entries({ filter }: { filter: Exclude<NotifFilter, "requests"> | undefined }) {
+interface EntriesProps {
+  filter: Exclude<NotifFilter, "requests"> | undefined;
+  answer: Answer | undefined;
+}
+
+function Entries({ answer, filter }: EntriesProps) {
   const { entries, fresh, requests, today } = useApp(({ clock, zidure }) => ({
     entries: zidure.notifications.entries,
     requests: zidure.requests.voiceRequests,
@@ -138,8 +157,10 @@ function Entries({ filter }: { filter: Exclude<NotifFilter, "requests"> | undefi
           </>
         )}
       </RowsInSight>
-      {rows.length === 0 && (
+      {rows.length > 0 ? null : answer && !answer.problem ? (
         <Nothing title={asked ? "Nothing else is new" : "Nothing new"} text={emptyTexts[filter ?? "all"]} />
+      ) : (
+        <Waiting busy={!answer} />
       )}
     </>
   );

@@ -5,7 +5,7 @@ import { postMediaOf } from "../media/post-media-of.ts";
 import { carriedBy } from "../posts/carried.ts";
 import { openClipAt, openPicturesAt, type PostBar } from "../viewer/open-viewer.ts";
 import { V4PostBubbles } from "../viewer/post-bubbles.tsx";
-import { openPublicPost } from "./open-post.ts";
+import { replyToPublicPost } from "./open-post.ts";
 
 /** Shows the pictures of a post over the whole window, beginning with this one. */
 export function openV4PublicMedia(here: Place, card: WaveCard, initial: number): Promise<void> {
@@ -19,6 +19,6 @@ export function openV4PublicClip(here: Place, card: WaveCard, clip: PublicClip):
 
 function barOf(here: Place, card: WaveCard): PostBar {
   const { echo, post } = carriedBy(card);
-  const reply = () => void openPublicPost(here, echo.id, post.id);
+  const reply = () => void replyToPublicPost(here, echo.id, post.id);
   return (close) => <V4PostBubbles card={card} onReply={reply} close={close} />;
 }

@@ -11,12 +11,22 @@ export async function openPublicPost(here: Place, echo: string, post: string): P
   tellOutcome(here, await showPublicPost(here, echo, post));
 }
 
-/** The same, but gives what went wrong, if anything did. */
-export async function showPublicPost(here: Place, echo: string, post: string): Promise<string | undefined> {
+/** The same for a user who wants to answer it: what they type goes into their reply. */
+export async function replyToPublicPost(here: Place, echo: string, post: string): Promise<void> {
+  tellOutcome(here, await showPublicPost(here, echo, post, { writes: true }));
+}
+
+/** Opens a post as well, but gives what went wrong, if anything did. */
+export async function showPublicPost(
+  here: Place,
+  echo: string,
+  post: string,
+  { writes = false } = {},
+): Promise<string | undefined> {
   const { posts } = here.app.zidure;
-  const reading = posts.readPublicThread(echo, { postId: post });
+  posts.beginPublicRead(echo, post);
   try {
-    const thread = { echo, post, reading, openPost: openPublicPost };
+    const thread = { echo, post, writes, openPost: openPublicPost };
     return await echoesAwareRoute<PublicThreadProps, string>(here, PublicThread, thread);
   } finally {
     posts.endPublicRead(echo);

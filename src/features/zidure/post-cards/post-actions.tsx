@@ -4,7 +4,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { V4Action } from "../elements/posts/action-buttons.tsx";
 import { V4FocusAction } from "../saved/focus-action.tsx";
 import { amplify, dislike, like, type PostDeed, repost, share } from "./menu/post-deeds.ts";
-import { openPublicPost } from "./open-post.ts";
+import { replyToPublicPost } from "./open-post.ts";
 import { usePostFacts } from "./post-facts.ts";
 import { PostActionRow } from "./post-frame.tsx";
 
@@ -42,7 +42,7 @@ export function PostActions({ card, carried }: PostActionsProps) {
         tip="Reply"
         count={facts.replies > 0 ? String(facts.replies) : undefined}
         testId={`v4-comment-${post.id}`}
-        onTap={() => openPublicPost(here, echo.id, post.id)}
+        onTap={() => replyToPublicPost(here, echo.id, post.id)}
       />
       {action(amplify)}
       {action(repost)}

@@ -34,8 +34,6 @@ export class PublicPosts extends Keeper {
   /** Questions are numbered, since answers may overtake each other; and the last that was answered, by echo. */
   #asked = 0;
   readonly #answered = this.untilLock(new Map<string, number>());
-  /** Echoes of which only the latest posts are kept. */
-  readonly #shortened = this.untilLock(new Set<string>());
   /** The tab's mark asks with each change of anything, and an echo may have thousands of posts. */
   readonly #new = new WeakMap<readonly EchoPost[], { seen: number; found: readonly EchoPost[] }>();
   /** When the newest post that the user has seen was written, by echo. */
@@ -110,42 +108,22 @@ export class PublicPosts extends Keeper {
     this.#reading.delete(echo);
     this.#fetchedAt.delete(echo);
     this.#answered.delete(echo);
-    this.#shortened.delete(echo);
   }
 
   /** Fetches an echo and its posts anew. Gives what went wrong, if anything did. */
-  async loadPublicPosts(echo: string): Promise<string | undefined> {
-    const { access } = this.app.zidure;
-    if (access.publicGate) return access.publicGate;
-    try {
-      await this.reload(echo);
-      return undefined;
-    } catch (error) {
-      const refusals = { offline: notOnline, echoes_closed: switchedOff, gone: notAvailable };
-      return refusalText(this.app, error, refusals, (code) => `Could not load (${code}).`);
-    }
+  fetchPublicPosts(echo: string): Promise<string | undefined> {
+    return this.#attempt(() => this.#load(echo));
+  }
+
+  /** The same for somebody who begins to look at all of them: that counts as a view of each. */
+  loadPublicPosts(echo: string): Promise<string | undefined> {
+    return this.#attempt(() => this.reload(echo));
   }
 
   /** The same for callers with words of their own: it fails with "gone" for an echo that is no longer there. */
-  async reload(id: string): Promise<void> {
-    const { follows, pending, profile } = this.app.zidure;
-    const { changes } = profile;
-    const echo = await this.#reader(id).api.show(id);
-    if (!echo) {
-      follows.gone(id);
-      this.forget(id);
-      throw new EchoApiError("gone", 404);
-    }
-    const posts = await this.#fetch(id);
-    if (!follows.attuned.has(id)) {
-      // The user has stopped following it meanwhile.
-      if (!this.#readers.has(id)) return;
-      this.#reading.set(id, echo);
-    }
-    profile.recordCame(echo, changes);
-    this.#keep(id, posts);
-    await pending.syncMyPending(id);
-    this.app.aside("zidure_views_fail", this.#countViews(id, posts));
+  async reload(echo: string): Promise<void> {
+    const posts = await this.#load(echo);
+    this.app.aside("zidure_views_fail", this.#countViews(echo, posts));
   }
 
   /** For echoes that are followed: also tells of what is new there. Gives whether it went through. */
@@ -171,38 +149,19 @@ export class PublicPosts extends Keeper {
     }
   }
 
-  /**
-   * Opens an echo for whoever wants to read it, followed or not, with a post that has to be there. Gives what went wrong,
-   * if anything did. Either way the reader ends it with `endPublicRead`.
-   */
-  async readPublicThread(echo: string, { postId }: { postId?: string } = {}): Promise<string | undefined> {
-    const { access, follows } = this.app.zidure;
+  /** Somebody reads an echo, followed or not, with a post that has to be there. They end it with `endPublicRead`. */
+  beginPublicRead(echo: string, post?: string): void {
     this.#readers.set(echo, (this.#readers.get(echo) ?? 0) + 1);
-    if (postId) this.#opened.set(echo, [...(this.#opened.get(echo) ?? []), postId].slice(-mostOpened));
-    if (follows.attuned.has(echo)) {
-      // What is at hand may be older than the link that led here.
-      const isThere = postId ? this.find(echo, postId) : this.#posts.has(echo);
-      return isThere && !this.#shortened.has(echo) ? undefined : this.loadPublicPosts(echo);
-    }
-    if (access.publicGate) return access.publicGate;
-    try {
-      const record = await access.apiIn(echo).show(echo);
-      if (!record) return notAvailable;
-      const posts = await this.#fetch(echo);
-      if (!follows.attuned.has(echo) && this.#readers.has(echo)) this.#reading.set(echo, record);
-      if (this.publicEchoOf(echo)) this.#keep(echo, posts);
-      if (postId) void this.countPublicView(echo, postId);
-      this.app.log("echo", "thread_read");
-      return undefined;
-    } catch (error) {
-      const refusals = {
-        offline: notOnline,
-        attune_budget: usedUp,
-        gone: notAvailable,
-        echoes_closed: switchedOff,
-      };
-      return refusalText(this.app, error, refusals, (code) => `Could not load (${code}).`);
-    }
+    if (post) this.#opened.set(echo, [...(this.#opened.get(echo) ?? []), post].slice(-mostOpened));
+    this.app.log("echo", "thread_read");
+  }
+
+  /** The same for somebody who reads it as it is now. They end it also when it couldn't be fetched, and get to know why. */
+  async readPublicThread(echo: string, { postId }: { postId?: string } = {}): Promise<string | undefined> {
+    this.beginPublicRead(echo, postId);
+    const refusal = await this.fetchPublicPosts(echo);
+    if (postId && !refusal) void this.countPublicView(echo, postId);
+    return refusal;
   }
 
   /** The last reader takes the posts along, unless the echo is followed. */
@@ -276,6 +235,45 @@ export class PublicPosts extends Keeper {
     return found;
   }
 
+  /** Gives the posts of an echo that is followed or being read. */
+  async #load(id: string): Promise<readonly EchoPost[]> {
+    const { follows, pending, profile } = this.app.zidure;
+    const { changes } = profile;
+    const echo = await this.#reader(id).api.show(id);
+    if (!echo) {
+      follows.gone(id);
+      this.forget(id);
+      throw new EchoApiError("gone", 404);
+    }
+    const posts = await this.#fetch(id);
+    if (!follows.attuned.has(id)) {
+      // The user has stopped following it meanwhile.
+      if (!this.#readers.has(id)) return [];
+      this.#reading.set(id, echo);
+    }
+    profile.recordCame(echo, changes);
+    this.#keep(id, posts);
+    await pending.syncMyPending(id);
+    return posts;
+  }
+
+  async #attempt(load: () => Promise<unknown>): Promise<string | undefined> {
+    const { access } = this.app.zidure;
+    if (access.publicGate) return access.publicGate;
+    try {
+      await load();
+      return undefined;
+    } catch (error) {
+      const refusals = {
+        offline: notOnline,
+        attune_budget: usedUp,
+        gone: notAvailable,
+        echoes_closed: switchedOff,
+      };
+      return refusalText(this.app, error, refusals, (code) => `Could not load (${code}).`);
+    }
+  }
+
   /** With what the user has posted meanwhile, which the answer may be too old to have. */
   async #fetch(echo: string): Promise<readonly EchoPost[]> {
     const turn = ++this.#asked;
@@ -296,8 +294,6 @@ export class PublicPosts extends Keeper {
     const kept = this.#readers.has(echo) || this.viewingEcho === echo ? posts : this.#latest(echo, posts);
     for (const post of kept) post.liked = this.app.zidure.likes.likedByMe(echo, post.id);
     this.#posts.set(echo, kept);
-    if (kept.length < posts.length) this.#shortened.add(echo);
-    else this.#shortened.delete(echo);
     this.app.zidure.appearance.learnMyPnPhoto(echo, posts);
     this.app.zidure.inbox.postsCame(echo, posts);
     this.#fetchedAt.set(echo, this.app.clock.now());

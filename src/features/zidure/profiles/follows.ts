@@ -1,3 +1,4 @@
+import { sameData } from "#core/same-data.ts";
 import { SerialByName } from "#core/serial.ts";
 import type { KeyPair } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
@@ -130,8 +131,13 @@ export class Follows extends Keeper {
 
   /** The service's newest record takes the place of the one that is known. */
   recordChanged(echo: PublicEcho): void {
+    const { directory } = this.app.zidure;
+    const listed = directory.echoDirectory.find(({ id }) => id === echo.id);
+    const known = [this.attuned.get(echo.id), listed].filter((one) => one !== undefined);
+    // Whoever reads there asks again and again, and mostly hears the same.
+    if (known.every((one) => sameData(one, echo))) return;
     if (this.attuned.has(echo.id)) this.#attuned.value.set(echo.id, echo);
-    this.app.zidure.directory.recordChanged(echo);
+    directory.recordChanged(echo);
     this.document.save();
     this.app.changed();
   }

@@ -1,4 +1,5 @@
 import { asInteger, asObject } from "#core/json.ts";
+import { sameData } from "#core/same-data.ts";
 import { voiceId } from "#crypto/identity/identity-codes.ts";
 import { b64u, fromBase64 } from "#crypto/primitives/encoding.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
@@ -270,7 +271,7 @@ export class MyProfile extends Keeper {
   recordCame(echo: PublicEcho, asked: number): void {
     const { follows, keys } = this.app.zidure;
     if (!this.isMyVoice(echo) || !keys.isMyVoiceKey(echo.conductor)) follows.recordChanged(echo);
-    else if (asked === this.changes) this.#keep(echo);
+    else if (asked === this.changes && !sameData(this.#voice.value, echo)) this.#keep(echo);
   }
 
   #keep(voice: PublicEcho): void {

@@ -14,7 +14,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { useRefresh, V4Pull } from "../elements/pages/refreshing.tsx";
-import { useTabInFront } from "../front/use-tab-in-front.ts";
+import { useEchoInFront } from "../front/use-echo-in-front.ts";
 import varo from "../private-varos/private-varos.module.css";
 import { PostBar } from "./post-bar.tsx";
 import styles from "./public-varos.module.css";
@@ -43,14 +43,7 @@ export function PublicVaroScreen({ id, close }: { id: string } & PageProps) {
       if (posts.viewingEcho === id) posts.viewingEcho = undefined;
     };
   }, [id, isFollowed, posts]);
-  const inFront = useTabInFront();
-  useEffect(() => {
-    if (!isFollowed || !inFront) return;
-    posts.echoInFront = id;
-    return () => {
-      if (posts.echoInFront === id) posts.echoInFront = undefined;
-    };
-  }, [id, inFront, isFollowed, posts]);
+  useEchoInFront(id);
 
   if (!echo)
     return (
@@ -117,7 +110,9 @@ interface ThreadsProps {
 function Threads({ echo, newestFirst, failed }: ThreadsProps) {
   const { connection } = useAppState();
   const { halfLifeDays, id } = echo;
-  const posts = useApp(({ zidure }) => zidure.posts.of(id));
+  const posts = useApp(({ zidure }) =>
+    zidure.posts.of(id).filter((post) => !zidure.inbox.blocksAuthor(post)),
+  );
   const moderates = useApp(({ zidure }) => zidure.activity.isModOf(echo));
   // A like moves nothing from under the finger: they are put in order when the posts are fetched.
   const tops = useMemo(

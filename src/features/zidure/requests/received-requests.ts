@@ -80,7 +80,7 @@ export class ReceivedRequests extends Keeper {
         // Meanwhile the lock may have come, behind which nothing is kept in memory, or the profile was deleted.
         if (!this.document.isWritable || !zidure.profile.myVoice) return;
         if (request === "later" || (request && this.#received.value.length >= mostHeld)) continue;
-        if (request && !inbox.blockedEchoKeys.has(request.pub)) {
+        if (request && !inbox.blocksKey(request.pub)) {
           count++;
           this.#add(request);
         }
@@ -97,8 +97,7 @@ export class ReceivedRequests extends Keeper {
     const { inbox } = this.app.zidure;
     for (const request of requests.flatMap(readRequest)) {
       const { id, invite, pub, voice } = request;
-      const isBlocked =
-        inbox.blockedEchoKeys.has(pub) || inbox.blocksVoice({ id: voice?.id ?? "", line: [] });
+      const isBlocked = inbox.blocksKey(pub) || (voice !== undefined && inbox.blocksVoice(voice.id));
       if (inbox.isHandled(id) || isBlocked || !this.#mayAsk(invite)) continue;
       if (this.#received.value.length >= mostHeld) break;
       this.#add(request);
@@ -168,17 +167,17 @@ export class ReceivedRequests extends Keeper {
     await this.#close(request, { answered: request.id });
   }
 
-  /** Also drops what they ask later, on this device. */
+  /** Also drops what they ask later. */
   async blockVoiceRequest(request: VoiceRequest): Promise<void> {
-    this.app.zidure.inbox.noteBlocked(request.pub, VoiceRequest.metAs(request));
+    await this.app.zidure.inbox.blockEchoKey(request.pub, VoiceRequest.metAs(request));
     this.app.log("echo", "request_blocked");
     await this.#close(request, { answered: request.id });
   }
 
   /** Forgets those of senders who are blocked. */
   dropBlocked(): void {
-    const { blockedEchoKeys } = this.app.zidure.inbox;
-    this.#received.value = this.#received.value.filter(({ pub }) => !blockedEchoKeys.has(pub));
+    const { inbox } = this.app.zidure;
+    this.#received.value = this.#received.value.filter(({ pub }) => !inbox.blocksKey(pub));
   }
 
   #drop(id: string): void {
@@ -202,7 +201,12 @@ export class ReceivedRequests extends Keeper {
    * says who has written it.
    */
   async #noteInto(chat: Conversation, request: VoiceRequest): Promise<void> {
-    const { clock, conversations, messageStore } = this.app;
+    const { clock, conversations, invites, messageStore, zidure } = this.app;
+    const { accountId = "" } = chat.contact;
+    const { preAuth } = parseInvite(request.invite) ?? {};
+    // The same person may have deleted the chat since, and knows the answer by this.
+    if (preAuth && zidure.met.echoesNameOf(accountId) === VoiceRequest.metAs(request))
+      invites.notePreAuthOut(accountId, preAuth);
     const note = request.note.trim();
     const id = `echoreq:${request.id}`;
     if (!note || (await messageStore.messageRef(chat.contact.id, `local:${id}`))) return;
@@ -224,8 +228,7 @@ export class ReceivedRequests extends Keeper {
       .map((one) => voiceSeal.open(voiceBoxKeyPair(one), voice, sealed))
       .find((plain) => plain !== undefined);
     const request = opened && VoiceRequestCodec.decode(voice, opened, at, id);
-    if (!request || inbox.blockedEchoKeys.has(request.pub) || keys.isMyVoiceKey(request.pub))
-      return undefined;
+    if (!request || inbox.blocksKey(request.pub) || keys.isMyVoiceKey(request.pub)) return undefined;
     if (!this.#mayAsk(request.invite)) return undefined;
     if (request.kind === "mark") {
       const echo = this.#knownEcho(request.echo ?? "");
@@ -239,7 +242,7 @@ export class ReceivedRequests extends Keeper {
         found?.handle === request.handle &&
         found?.conductor === request.pub &&
         EchoPublicCrypto.voiceKeyOf(found) === request.pub;
-      if (!found || !isTheirs || inbox.blocksVoice(found)) return undefined;
+      if (!found || !isTheirs || inbox.blocksVoice(found.id, found.line)) return undefined;
       const { avatar, handle, id, pav, title } = found;
       return { ...request, voice: { id, handle, title, pav, avatar } };
     } catch {

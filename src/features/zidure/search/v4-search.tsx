@@ -24,6 +24,7 @@ import { V4HomeMark } from "../elements/pages/home-mark.tsx";
 import { V4Empty } from "../elements/pages/v4-empty.tsx";
 import { createdAt, type FeedItem, feedKey, isOfCommunity } from "../feeds/feed-item.ts";
 import { FeedPost, tonesOf } from "../feeds/feed-post.tsx";
+import { useTabInFront } from "../front/use-tab-in-front.ts";
 import { communitiesFor, completionsFor, peopleFor, v4SearchWords } from "./name-match.ts";
 import { openDirect, openOrFind } from "./open-direct.ts";
 import { openFilter } from "./topic-filter.tsx";
@@ -77,6 +78,10 @@ function SearchHeader() {
   const here = usePlace();
   const { search } = useAppState().zidure;
   const field = useRef<HTMLInputElement>(null);
+  const isOpened = useTabInFront();
+  useEffect(() => {
+    if (isOpened) field.current?.focus();
+  }, [isOpened]);
   const { filtered, query } = useApp(({ zidure }) => ({
     filtered: zidure.v4.topicsFiltered,
     query: search.query,

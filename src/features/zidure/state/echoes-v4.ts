@@ -85,11 +85,6 @@ export class EchoesV4 extends Keeper {
     return this.#mutedHandles.value;
   }
 
-  /** Whom the user has blocked, by their public keys. */
-  get blockedEchoKeys(): ReadonlyMap<string, string> {
-    return this.app.zidure.inbox.blockedEchoKeys;
-  }
-
   get notInteresting(): ReadonlySet<string> {
     return this.#notInteresting.value;
   }

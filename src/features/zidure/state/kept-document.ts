@@ -116,16 +116,16 @@ export class KeptDocument extends Family {
 
   /**
    * Changes that come together are written together. A failure is logged; the next change writes all of it again. Of a full disk the
-   * user is told, once until it can be written again.
+   * user is told, once until it can be written again. Whoever waits for it learns of neither.
    */
-  save(): void {
+  save(): Promise<void> {
     const saved = this.saved().catch((error) => {
       const isFull = isFullDisk(error);
       if (isFull && !this.#isCramped) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
       this.#isCramped ||= isFull;
       throw error;
     });
-    this.app.aside("zidure_save_fail", saved);
+    return this.app.aside("zidure_save_fail", saved);
   }
 
   /** Settles when all changes so far are on the disk. */

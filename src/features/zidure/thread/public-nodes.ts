@@ -6,11 +6,18 @@ import type { ThreadNode } from "./thread-node.ts";
 
 export type PublicNode = ThreadNode<WaveCard>;
 
-/** The posts of an echo that is followed or open, in the order in which the service has them. */
-export function publicThreadNodes(app: AppState, echoId: string): readonly PublicNode[] {
-  const { posts } = app.zidure;
+/**
+ * The posts of an echo that is followed or open, in the order in which the service has them. Of those that somebody has written who is
+ * blocked, only the one that was opened is there: what hangs below the others isn't shown without them.
+ */
+export function publicThreadNodes(app: AppState, echoId: string, opened: string): readonly PublicNode[] {
+  const { inbox, posts } = app.zidure;
   const echo = posts.publicEchoOf(echoId);
-  return echo ? posts.of(echoId).map((post) => publicNodeOf(app, { echo, post })) : [];
+  if (!echo) return [];
+  return posts
+    .of(echoId)
+    .filter((post) => post.id === opened || !inbox.blocksAuthor(post))
+    .map((post) => publicNodeOf(app, { echo, post }));
 }
 
 export function publicNodeOf({ zidure }: AppState, card: WaveCard): PublicNode {

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
@@ -8,6 +8,8 @@ import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { tellAfterPost } from "../composer/after-post.ts";
+import { useFresh } from "../elements/pages/use-fresh.ts";
+import { useEchoInFront } from "../front/use-echo-in-front.ts";
 import { PostMenuButton } from "../post-cards/menu/post-menu-button.tsx";
 import { likesOf } from "../post-cards/post-facts.ts";
 import { showV4ReportSheet } from "../post-cards/sheets/report-sheet.tsx";
@@ -21,8 +23,8 @@ export interface PublicThreadProps {
   echo: string;
   /** The post that it begins with. */
   post: string;
-  /** Ends once the echo has been read, with what went wrong, if anything did. */
-  reading: Promise<string | undefined>;
+  /** It was opened for an answer. */
+  writes: boolean;
   /** Opens another post. */
   openPost: (here: Place, echo: string, post: string) => Promise<void>;
 }
@@ -34,33 +36,38 @@ export interface PublicThreadProps {
 export function PublicThread({
   echo: echoId,
   post: rootId,
-  reading,
+  writes,
   openPost,
   close,
 }: PublicThreadProps & PageProps<string>) {
   const app = useAppState();
   const here = usePlace();
   const { follows, keys, likes, moderation, posting, posts, profile } = app.zidure;
-  const { echo, myVoice, stored } = useApp(({ zidure }) => ({
+  const { blocked, echo, myVoice, stored } = useApp(({ zidure }) => ({
+    blocked: zidure.inbox.blockedEchoKeys,
     echo: zidure.posts.publicEchoOf(echoId),
     myVoice: zidure.profile.myVoice,
     stored: zidure.posts.publicPosts.get(echoId),
   }));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the echo's posts comes with a new list
-  const nodes = useMemo(() => publicThreadNodes(app, echoId), [app, echo, echoId, stored]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the echo's posts, and of who is blocked, comes with a new list
+  const nodes = useMemo(
+    () => publicThreadNodes(app, echoId, rootId),
+    [app, blocked, echo, echoId, rootId, stored],
+  );
   const root = nodes.findLast(({ id }) => id === rootId);
   const isModerator = useApp(
     ({ zidure }) => echo !== undefined && follows.attuned.has(echoId) && zidure.activity.isModOf(echo),
   );
-  const [read, setRead] = useState(false);
+  useEchoInFront(echoId);
+  const answer = useFresh(() => posts.fetchPublicPosts(echoId));
+  const [isRead, refusal] = [answer !== undefined, answer?.problem];
   useEffect(() => {
-    void reading.then((refusal) => {
-      // What is at hand can be read, though its latest replies may be missing.
-      if (refusal && !posts.find(echoId, rootId)) return close(refusal);
-      setRead(true);
-      if (!here.gone) tellOutcome(here, refusal);
-    });
-  }, [close, echoId, here, posts, reading, rootId]);
+    if (!isRead) return;
+    if (!refusal) void posts.countPublicView(echoId, rootId);
+    // What is at hand can be read, though its latest replies may be missing.
+    else if (posts.find(echoId, rootId)) tellOutcome(here, refusal);
+    else close(refusal);
+  }, [close, echoId, here, isRead, posts, refusal, rootId]);
   const freshOf = ({ id, source }: PublicNode) => posts.find(echoId, id) ?? source.post;
 
   /** A repost shows the likes of the post that it reposts, so that one is liked. */
@@ -81,9 +88,10 @@ export function PublicThread({
     <ThreadPage<PublicNode>
       title={echo ? PublicEcho.display(echo) : "Post"}
       rootId={rootId}
+      writes={writes}
       nodes={nodes}
-      waiting={!read && !root}
-      closedNote={(read && !echo) || echo?.closed ? "This is closed — read-only now." : undefined}
+      waiting={!isRead && !root}
+      closedNote={(isRead && !echo) || echo?.closed ? "This is closed — read-only now." : undefined}
       myTag={keys.myTagIn(echoId)}
       home={echo && profile.isMyVoice(echo) ? echo : undefined}
       likesOf={(node) => {

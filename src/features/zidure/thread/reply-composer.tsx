@@ -20,6 +20,9 @@ interface ReplyComposerProps {
   post: ReturnType<typeof useShortPost>;
   myTag: string | undefined;
   home: PublicEcho | undefined;
+  /** The thread isn't there yet, and nothing can be sent to it. */
+  waiting: boolean;
+  autofocus: boolean;
   /** Gives what went wrong, if anything did. */
   onSend: (parent: string, text: string) => Promise<string | undefined>;
   postAs: ThreadPostAs | undefined;
@@ -30,6 +33,8 @@ export function ReplyComposer({
   post: { change, field, posted, refused, written },
   myTag,
   home,
+  waiting,
+  autofocus,
   onSend,
   postAs,
 }: ReplyComposerProps) {
@@ -38,7 +43,7 @@ export function ReplyComposer({
 
   const send = useAction(async () => {
     const reply = words.trim();
-    if (!reply || !(await thinkTwice(here, reply, "echo_reply")) || here.gone) return;
+    if (!reply || waiting || !(await thinkTwice(here, reply, "echo_reply")) || here.gone) return;
     const sendIt = asVoice && postAs ? postAs.send : onSend;
     // Without their @handle, these words would go out under the mark.
     const isNameless = asVoice && !postAs;
@@ -76,11 +81,12 @@ export function ReplyComposer({
           {...field}
           onEnter={() => send.run()}
           maxLines={5}
+          autofocus={autofocus}
           capitalization="sentences"
           bare
           testId="thread-field"
         />
-        <SendButton busy={send.busy} onTap={() => send.run()} testId="thread-send" />
+        <SendButton busy={send.busy || waiting} onTap={() => send.run()} testId="thread-send" />
       </div>
     </div>
   );

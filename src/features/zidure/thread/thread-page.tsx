@@ -1,12 +1,12 @@
 import { type ReactNode, useCallback, useMemo, useRef, useState } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { BackButton } from "#ui/elements/buttons/back-button.tsx";
-import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { Waiting } from "../elements/pages/waiting.tsx";
 import type { EchoQuoteData } from "../post-cards/quote-data.ts";
 import { ReplyComposer } from "./reply-composer.tsx";
 import styles from "./thread.module.css";
@@ -52,8 +52,10 @@ interface ThreadPageProps<Node> extends ThreadDeeds<Node> {
   rootId: string;
   /** All that there is, the root among them. */
   nodes: readonly Node[];
-  /** They are still being fetched. */
+  /** They are still being fetched. A reply can be begun, and sent once they are there. */
   waiting?: boolean;
+  /** The user has come to write: the field has the cursor. Otherwise the keys scroll. */
+  writes?: boolean;
   /** Stands in the place of the composer when nobody can reply. */
   closedNote?: string | undefined;
   /** The user's mark there. */
@@ -72,6 +74,7 @@ export function ThreadPage<Node extends ThreadNode>({
   rootId,
   nodes,
   waiting = false,
+  writes = false,
   closedNote,
   myTag,
   home,
@@ -87,6 +90,14 @@ export function ThreadPage<Node extends ThreadNode>({
   const composer = useRef<HTMLDivElement>(null);
   const { count, root, rows } = useMemo(() => threadOf(nodes, rootId, folded), [nodes, rootId, folded]);
   const items = useMemo(() => (root ? [root, ...rows] : []), [root, rows]);
+  /** What was there when the user sent a reply, until that is there as well and comes into sight. */
+  const [before, setBefore] = useState<ReadonlySet<string>>();
+  const [scrollTo, setScrollTo] = useState<{ item: ThreadRow<Node> }>();
+  const sent = before && rows.find(({ node }) => node.mine && !before.has(node.id));
+  if (sent) {
+    setBefore(undefined);
+    setScrollTo({ item: sent });
+  }
 
   const fold = useCallback((id: string) => {
     setFolded((last) => {
@@ -100,6 +111,16 @@ export function ThreadPage<Node extends ThreadNode>({
     post.change({ answers: id === rootId ? undefined : { id, tag, voice } });
     composer.current?.querySelector("textarea")?.focus();
   }
+
+  const thenShow =
+    (send: Sending): Sending =>
+    async (parent, text) => {
+      setBefore(new Set(nodes.map(({ id }) => id)));
+      const refusal = await send(parent, text);
+      if (refusal) setBefore(undefined);
+      else setFolded((last) => new Set([...last].filter((id) => id !== parent)));
+      return refusal;
+    };
 
   const counted = lang.plural(count, "1 reply", `${count} replies`);
   const bar = (
@@ -117,14 +138,25 @@ export function ThreadPage<Node extends ThreadNode>({
     </Text>
   ) : (
     <div ref={composer}>
-      <ReplyComposer {...{ rootId, post, myTag, home, onSend, postAs }} />
+      <ReplyComposer
+        {...{ rootId, post, myTag, home, waiting }}
+        autofocus={writes}
+        onSend={thenShow(onSend)}
+        postAs={postAs && { ...postAs, send: thenShow(postAs.send) }}
+      />
     </div>
   );
   return (
-    <PageScaffold appBar={bar} bottomBar={waiting ? undefined : foot}>
+    <PageScaffold appBar={bar} bottomBar={foot}>
       <div className={styles.list} data-testid="thread-page-list">
         {root ? (
-          <RowsInSight<ThreadRow<Node>> name="Replies" items={items} keyOf={({ node }) => node.id}>
+          <RowsInSight<ThreadRow<Node>>
+            name="Replies"
+            items={items}
+            keyOf={({ node }) => node.id}
+            scrollTo={scrollTo}
+            steady
+          >
             {(row, tabIndex) => (
               <ThreadPost
                 row={row}
@@ -138,9 +170,7 @@ export function ThreadPage<Node extends ThreadNode>({
             )}
           </RowsInSight>
         ) : waiting ? (
-          <div className={styles.waiting}>
-            <ProgressRing size={28} label="Loading…" />
-          </div>
+          <Waiting />
         ) : (
           <Text as="p" className={styles.gone}>
             Gone.

@@ -16,7 +16,7 @@ import { FullPages } from "../elements/pages/full-pages.tsx";
 import { postMediaOf } from "../media/post-media-of.ts";
 import { PublicPicture } from "../media/public-picture.tsx";
 import { like, type PostDeed, repost, share } from "../post-cards/menu/post-deeds.ts";
-import { openPublicPost } from "../post-cards/open-post.ts";
+import { replyToPublicPost } from "../post-cards/open-post.ts";
 import { usePostFacts } from "../post-cards/post-facts.ts";
 import styles from "./clips-viewer.module.css";
 
@@ -108,7 +108,7 @@ function Deeds({ card }: { card: WaveCard }) {
         icon="forum"
         label="Reply"
         count={replies}
-        onTap={() => void openPublicPost(here, echo.id, post.id)}
+        onTap={() => void replyToPublicPost(here, echo.id, post.id)}
         testId={`clip-reverb-${post.id}`}
       />
       <Deed

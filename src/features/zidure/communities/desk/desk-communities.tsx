@@ -13,6 +13,7 @@ import { feedKey } from "../../feeds/feed-item.ts";
 import { FeedPost, tonesOf } from "../../feeds/feed-post.tsx";
 import { useDesk } from "../../front/desk.ts";
 import { DeskHeader } from "../../front/desk-header.tsx";
+import { useTabInFront } from "../../front/use-tab-in-front.ts";
 import { publicTabs } from "../../front/zidure-front.ts";
 import { V4CommunitiesButton } from "../lists/communities-button.tsx";
 import styles from "./desk.module.css";
@@ -37,8 +38,11 @@ export function V4DeskCommunities() {
     await clock.within(longestWait, () => reading.refreshAll()).catch(() => false);
     setLoading(false);
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the tab is opened
-  useEffect(() => void attempt(here, reload), []);
+  const isOpened = useTabInFront();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each time that the tab is opened
+  useEffect(() => {
+    if (isOpened) void attempt(here, reload);
+  }, [isOpened]);
 
   const refresh = { busy: loading, onRefresh: () => void reload() };
   const bar = (

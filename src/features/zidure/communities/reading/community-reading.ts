@@ -187,8 +187,9 @@ export class CommunityReading extends Family {
   /** Fetches a community, and a post with its replies also where that is too old to come along. */
   async refreshThread(id: string, post: string): Promise<string | undefined> {
     const { memberships } = this.app.zidure.communities;
-    const isMember = memberships.readsAsMember(id);
-    const refusal = isMember ? await this.refreshCommunity(id) : (await this.visit(id)).error;
+    let refusal = memberships.readsAsMember(id) ? await this.refreshCommunity(id) : undefined;
+    // Whom the staff have put out may read on as a visitor, where others may.
+    if (!memberships.readsAsMember(id)) refusal = (await this.visit(id)).error;
     const membership = memberships.readingOf(id);
     if (refusal || !membership) return refusal;
     // A refresh has no room for all replies of a busy community.

@@ -99,9 +99,11 @@ export class CommunityStaff extends Family {
     return asObjects(answer.items);
   }
 
-  /** Learns who waits to be let in. */
+  /** Learns who waits to be let in. Whoever is blocked has to pay or have a code, or the user never hears of them. */
   async fetchRequests(membership: Membership, keys: MemberKeys): Promise<readonly JoinRequest[]> {
-    const found = readAll(await this.fetchList(membership.id, keys, "requests"), JoinRequest.fromJson);
+    const { requesters } = this.app.zidure.communities;
+    const all = readAll(await this.fetchList(membership.id, keys, "requests"), JoinRequest.fromJson);
+    const found = all.filter((one) => one.state === "paid" || !requesters.isBlocked(membership.id, one));
     this.#requests.set(membership.id, found);
     this.#count(membership);
     this.app.changed();

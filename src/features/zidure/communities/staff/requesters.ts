@@ -40,6 +40,12 @@ export class Requesters extends Family {
     );
   }
 
+  /** Whether the user has blocked whoever made a request. Nobody is asked for it. */
+  isBlocked(id: string, request: JoinRequest): boolean {
+    const key = this.#keyOf(id, request);
+    return key !== undefined && this.app.zidure.inbox.blocksKey(key);
+  }
+
   async #lookUp(id: string, request: JoinRequest, name: string): Promise<void> {
     const found = this.#found;
     const key = this.#keyOf(id, request);

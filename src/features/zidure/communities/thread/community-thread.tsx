@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { revOf } from "#records/zidure/communities/changing-record.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
@@ -16,6 +16,7 @@ import { openV4Composer } from "../../composer/open-composer.ts";
 import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4ReplyFab } from "../../elements/forms/v4-buttons.tsx";
 import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
+import { useFresh } from "../../elements/pages/use-fresh.ts";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import { Waiting } from "../../elements/pages/waiting.tsx";
 import { V4CommunityPost } from "../cards/community-post.tsx";
@@ -39,14 +40,7 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
     return { membership, posts, rev: revOf(posts ?? []) };
   });
   const reads = useApp(({ zidure }) => zidure.communities.memberships.readsAsMember(community));
-  const [answer, setAnswer] = useState<{ problem: string | undefined }>();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: also when the user has left the community from here, or joined it
-  useEffect(() => {
-    app.aside(
-      "community_read_fail",
-      reading.refreshThread(community, post).then((problem) => setAnswer({ problem })),
-    );
-  }, [app, community, post, reading, reads]);
+  const answer = useFresh(() => reading.refreshThread(community, post));
 
   const isRoot = ({ id }: CommunityPost) => id === post;
   // While somebody reads it, it doesn't vanish with a refresh.

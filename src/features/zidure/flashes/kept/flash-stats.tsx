@@ -72,9 +72,6 @@ function useFound({ id, voice }: FlashProps): Found | undefined {
       const reading = posts.readPublicThread(voice);
       const stats = (await flashes.flashStats(voice, [id])).get(id);
       await reading;
-      // What is at hand may be from before the last reply.
-      const known = posts.of(voice).filter(({ parent, removed }) => parent === id && !removed).length;
-      if ((stats?.replies ?? 0) > known) await posts.loadPublicPosts(voice);
       const author = zidure.as(voice, { voice: true });
       const dislikes = author && (await v4.myDislikes(voice, id, author));
       if (!isOver) setFound({ stats, dislikes });

@@ -55,7 +55,11 @@ function DraftRow({ draft, tabIndex }: { draft: EchoDraft; tabIndex: number }) {
   };
   const { run } = useAction(async () => {
     const isOut = community && !(membership && Membership.isActive(membership));
-    if (!isOut || !words) return void (await openDraft(here, draft));
+    if (!isOut || !words) {
+      const isPosted = await openDraft(here, draft);
+      if (isPosted && community === undefined) here.app.zidure.home.posted();
+      return;
+    }
     // The row shows two lines of it at most.
     await here.app.program.platform.desk.copy(words);
     showVelmuraSnack(here, "Open the composer and paste it there.");
