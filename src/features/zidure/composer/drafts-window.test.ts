@@ -61,6 +61,7 @@ test("a cancelled Chapter with a photo and a voice note is whole after a restart
   await removeNote.waitFor();
   await page.keyboard.press("Escape");
   await gone(removeNote);
+  await row.and(page.locator(":focus")).waitFor();
   await row.click();
   await picture.waitFor();
   await removeNote.waitFor();
