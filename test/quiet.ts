@@ -98,7 +98,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   if (official) await app.outgoing.sendMessage(official, "Marker question");
   await app.flashes.posting.postTextStory("Marker Vazad");
   app.home.drafts.set(chat.contact.id, { text: "Marker half-written" });
-  app.zidure.front.unposted.write("clip", { words: "Marker unposted" });
+  app.zidure.front.unposted.write("flash", { words: "Marker unposted" });
   const ticket = { title: "Marker ticket", body: "", category: "issue", attach: false };
   app.help.posts.keepTicket(ticket);
   app.rows.storyPostings.set("Marker posting", { left: ["Marker reader"], to: 0 });

@@ -105,10 +105,7 @@ test("a package that doesn't come up leaves the old build usable, and a good one
         ({ action }) => action === "update_applied",
       );
       const chat = conversations.all.find(({ contact }) => contact.nickname === "Bea");
-      const written = [
-        home.drafts.get(chat?.contact.id ?? "")?.text,
-        zidure.front.unposted.of("chapter").words,
-      ];
+      const written = [home.drafts.get(chat?.contact.id ?? "")?.text, zidure.drafts.all[0]?.text];
       return { number: program.build.number, applied: applied.length, written };
     });
   const written = ["half a thought", "How the lighthouse was built"];

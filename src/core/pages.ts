@@ -18,6 +18,8 @@ export interface PageOptions {
   over?: boolean;
   /** Stays when the user goes back: only its own choices close it. */
   holds?: boolean;
+  /** The user fills it in, and begins nothing else in its place meanwhile. */
+  isForm?: boolean;
   /** The log mentions neither it nor what is opened above it. */
   isUnlogged?: boolean;
   /** What stands around it: the surface of a dialog or a sheet. */
@@ -96,6 +98,7 @@ export class Pages extends Family {
       isPublic = false,
       over = false,
       holds = false,
+      isForm = false,
       isUnlogged = false,
       frame = (page) => page,
     }: PageOptions = {},
@@ -107,7 +110,7 @@ export class Pages extends Family {
       if (this.app.ended.aborted) return resolve(undefined);
       const settle = (given?: unknown) => resolve(given as Answer | undefined);
       const close = (given?: unknown) => this.close(id, given);
-      const how = { layer, area, isPublic, over, holds, isUnlogged, frame };
+      const how = { layer, area, isPublic, over, holds, isForm, isUnlogged, frame };
       const page = { id, View: View as unknown as Page["View"], props, ...how, close, settle };
       const height = layerOrder.indexOf(layer);
       this.#log("open", page, this.#all);

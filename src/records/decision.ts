@@ -4,6 +4,7 @@ import type { Json } from "#platform/platform.ts";
 /** What the user decides once for all of their devices. `features/devices/book/decisions.ts` has a row for each. */
 export type DecisionKind =
   | "answered"
+  | "asked"
   | "audience"
   | "block"
   | "codes"

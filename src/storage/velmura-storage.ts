@@ -15,6 +15,7 @@ const folders = [
   "shared",
   "contacts",
   "zidure",
+  "drafts",
   "tmp",
   "backup",
 ] as const;
@@ -228,6 +229,11 @@ export class VelmuraStorage {
     const limit = this.platform.clock.now() - age;
     const isLeft = ({ modifiedAt, name }: FileFacts) => modifiedAt <= limit && name.endsWith(".enc.part");
     return (await this.#deleteFrom("media", isLeft)) + (await this.#deleteFrom("files", isLeft));
+  }
+
+  /** Deletes all other files of this folder: nobody has their names any more. */
+  async keepOnly(folder: StorageFolder, names: ReadonlySet<string>): Promise<void> {
+    await this.#deleteFrom(folder, ({ name }) => !names.has(name));
   }
 
   async wipeAll(): Promise<void> {

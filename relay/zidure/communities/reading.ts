@@ -23,7 +23,7 @@ export class Reading {
       if (roster.known(community.id, mark)?.state === "removed") throw new Refusal(403, "removed");
       if (!member || member.state === "left") throw new Refusal(403, "not_member");
       const reads = member.state === "active" && !isLapsed(member, community, now);
-      // The devices of the staff look after a community every few minutes, and need no posts for that.
+      // The devices of the staff look after a community every half minute, and need no posts for that.
       const wantsPosts = call.query.get("posts") !== "none";
       return {
         community: this.communities.describe(community),

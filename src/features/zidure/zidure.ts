@@ -7,6 +7,8 @@ import { Broadcasts } from "./ads/broadcasts.ts";
 import { AdsPortal } from "./ads/portal.ts";
 import { ChapterShelves } from "./chapters/chapter-shelves.ts";
 import { Communities } from "./communities/communities.ts";
+import { DraftFiles } from "./composer/draft-files.ts";
+import { Drafts } from "./composer/drafts.ts";
 import { EchoDirectory } from "./feeds/directory.ts";
 import type { FeedItem } from "./feeds/feed-item.ts";
 import { Feeds } from "./feeds/feeds.ts";
@@ -58,6 +60,8 @@ export class Zidure extends Door {
   readonly publicDocument = new KeptDocument(this.app, "public");
   readonly v4Document = new KeptDocument(this.app, "v4");
   readonly seenDocument = new KeptDocument(this.app, "seen");
+  /** Of their own as well: each letter writes them again. */
+  readonly draftsDocument = new KeptDocument(this.app, "drafts");
   readonly inboxDocument = new KeptDocument(this.app, "inbox");
 
   readonly access = new ZidureAccess(this.app, this.publicDocument);
@@ -74,6 +78,8 @@ export class Zidure extends Door {
   readonly directory = new EchoDirectory(this.app, this.publicDocument);
   readonly feeds = new Feeds(this.app, this.publicDocument);
   readonly refreshes = new Refreshes(this.app);
+  readonly draftFiles = new DraftFiles(this.app);
+  readonly drafts = new Drafts(this.app, this.draftsDocument);
   readonly posting = new Posting(this.app);
   readonly moderation = new Moderation(this.app);
   readonly likes = new Likes(this.app);

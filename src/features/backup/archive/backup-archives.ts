@@ -95,7 +95,10 @@ export class BackupArchives extends Family {
     // The chats come first, and some families have yet to read what is theirs, such as the wallet.
     await this.app.until(() => storeBoot.storeSettled || !storeBoot.isOpen || ended.aborted);
     if (!storeBoot.isOpen) throw closed();
-    const hasRows = (await rows.open()) && zidure.v4Document.isWritable && zidure.inboxDocument.isWritable;
+    const { draftsDocument, inboxDocument, v4Document } = zidure;
+    const hasRows =
+      (await rows.open()) &&
+      [v4Document, inboxDocument, draftsDocument].every(({ isWritable }) => isWritable);
     const contacts = conversations.all.map(({ contact: { accountId, handle, id, nickname } }) => ({
       ...{ id, nickname, handle },
       ...(accountId && { account: accountId }),

@@ -1,7 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asMap, asObject, asText, asTexts } from "#core/json.ts";
 import { blockedWholly } from "#features/people/contacts/blocks.ts";
-import { SentVoiceRequest } from "#features/zidure/requests/asking/sent-requests.ts";
 import type { Json } from "#platform/platform.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
 import type { Rows } from "#storage/rows/rows.ts";
@@ -184,7 +183,7 @@ export const sections: readonly Section[] = [
   {
     collect: ({ rows, zidure: { inbox, sentRequests } }) => ({
       echo_handles: Object.fromEntries(rows.echoHandles.all),
-      echo_sent: Array.from(sentRequests.sentRequests.values(), SentVoiceRequest.toJson),
+      echo_sent: [...sentRequests.sentRequests.values()] as Json,
       echo_blocked: Object.fromEntries(inbox.blockedEchoKeys),
     }),
     async restore({ zidure: { inbox, met, sentRequests } }, fields) {

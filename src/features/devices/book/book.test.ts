@@ -44,6 +44,18 @@ const decisions: Readonly<
     seen: ({ app: { flashes } }, { friend, stranger }) =>
       [friend, stranger].map((one) => flashes.audience.flashAudienceAllows(idOf(one))),
   },
+  asked: {
+    decide: async ({ app: { zidure } }, { friend }, again) => {
+      if (again) return;
+      const theirs = friend.app.zidure;
+      for (const { access } of [zidure, theirs]) await access.acceptEchoConsent();
+      await theirs.profile.createVoice("ben", "Ben", "", "paw:0");
+      await theirs.profile.updateVoice(true);
+      const { voice } = await zidure.profile.voiceByHandle("ben");
+      if (voice) await zidure.sentRequests.sendVoiceRequest(voice, "Shall we sail?");
+    },
+    seen: ({ app }) => [...app.zidure.sentRequests.sentRequests.values()],
+  },
   block: {
     decide: ({ app }, { friend }, again) =>
       again ? app.blocks.setBlockFlag(idOf(friend), 2, true) : app.blocks.setBlocked(idOf(friend), true),

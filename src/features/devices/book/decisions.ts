@@ -7,6 +7,7 @@ import { findableAt } from "#features/people/discovery/findable-numbers.ts";
 import { longestStatus, validateHandle } from "#features/people/handles/handle-rules.ts";
 import { ownPicture } from "#features/people/pictures/own-picture.ts";
 import { handedOut } from "#features/security/recovery/pieces.ts";
+import { sentVoiceRequest } from "#features/zidure/requests/asking/sent-request.ts";
 import { type Conversation, syncKeyOf } from "#records/conversation.ts";
 import type { DecisionKind } from "#records/decision.ts";
 import type { Json as ControlBody } from "#records/message.ts";
@@ -58,6 +59,13 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
       const chat = conversations.byAccount(account);
       if (chat) requests.letIn(chat);
     },
+  }),
+  /** By public profile: whom the user has asked there to talk. The same request, once answered, also says by whom. */
+  asked: row({
+    form: sentVoiceRequest,
+    here: ({ zidure }) => zidure.sentRequests.sentRequests,
+    take: ({ zidure }, voice, sent) => zidure.sentRequests.follow(voice, sent),
+    weightOf: (sent) => Number(sent?.account !== undefined),
   }),
   /** Who gets the user's Flashes and sees their picture, with the chats by their keys. */
   audience: row({

@@ -393,8 +393,10 @@ export class Incoming extends Family {
    * is: without the mark, it would count as accepted after a restart.
    */
   async conversationForSender(accountId: string, preAuth?: unknown, relayAt?: number): Promise<Conversation> {
-    const { conversations, requests, storeBoot } = this.app;
+    const { conversations, relayAccountId = "", requests, storeBoot } = this.app;
     await conversations.deletionsDone();
+    // Another device of the user may have asked them to write, or have answered them.
+    if (!conversations.byAccount(accountId)) await this.afterEarlierOf([relayAccountId], accountId);
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
     const isStranger = storeBoot.isOpen && !conversations.byAccount(accountId);
     const invited = isStranger ? this.invitedBy(accountId, preAuth, relayAt) : undefined;
@@ -406,7 +408,8 @@ export class Incoming extends Family {
     if (isStranger && this.app.book.last("answered", accountId)?.value === true) requests.letIn(conversation);
     if (invited?.by === "link")
       this.app.aside("knock_name_fail", this.app.discovery.knocks.nameAnswer(conversation));
-    if (invited?.by === "request") this.app.zidure.sentRequests.noteRequestAccepted(invited.code, accountId);
+    if (typeof preAuth === "string")
+      await this.app.zidure.sentRequests.noteRequestAccepted(preAuth, conversation);
     return conversation;
   }
 

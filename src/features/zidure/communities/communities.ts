@@ -8,7 +8,6 @@ import { CommunityPayments } from "./payments/community-payments.ts";
 import { CommunityLikes } from "./posts/community-likes.ts";
 import { CommunityPosting } from "./posts/community-posting.ts";
 import { CommunityReposts } from "./posts/community-reposts.ts";
-import { Drafts } from "./posts/drafts.ts";
 import { ClaimedHandles } from "./reading/claimed-handles.ts";
 import { CommunityReading } from "./reading/community-reading.ts";
 import { Standings } from "./reading/standing.ts";
@@ -35,5 +34,4 @@ export class Communities extends Door {
   readonly posting = new CommunityPosting(this.app);
   readonly likes = new CommunityLikes(this.app);
   readonly reposts = new CommunityReposts(this.app);
-  readonly drafts = new Drafts(this.app);
 }

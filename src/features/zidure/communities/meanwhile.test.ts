@@ -358,10 +358,9 @@ test("in a window that is only open, newcomers are let in and whoever left reads
   granted(await of(c).joining.leave(id));
   granted(await of(a).posting.postToCommunity(id, "Here"));
   const before = of(a).memberships.mine.get(id)?.info.keyEpoch ?? 0;
-  await a.clock.skip(minutes(6));
+  await a.clock.skip(minutes(1));
   expect(of(a).memberships.mine.get(id)?.posts).toMatchObject([{ text: "Here" }]);
-  await of(b).reading.refreshCommunity(id);
-  expect(of(b).memberships.mine.get(id)?.state).toBe("active");
+  expect(of(b).memberships.mine.get(id)).toMatchObject({ state: "active", posts: [{ epoch: before }] });
   expect(of(a).memberships.mine.get(id)?.info.keyEpoch).toBe(before + 1);
 });
 

@@ -1,3 +1,4 @@
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { isInCall, pauseForCalls } from "#features/calls/live/pause-for-calls.ts";
 import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts";
 import { logError } from "#platform/log-error.ts";
@@ -14,13 +15,19 @@ import type { PostDraft } from "./post-draft.ts";
 const mostMedia = 10;
 const noRoom = "A post holds 10 pictures, clips and voice notes. Remove one first.";
 
-export interface AttachedPicture {
-  readonly id: number;
+interface Named {
+  /** It stays the same while it waits among the drafts. */
+  readonly id: string;
+}
+
+export interface AttachedPicture extends Named {
+  readonly kind: "image";
   /** As it will go public: a JPEG, or a GIF. */
   readonly bytes: Picture;
 }
 
-export interface AttachedClip {
+export interface AttachedClip extends Named {
+  readonly kind: "video";
   /** A copy of its own, which goes with the draft. */
   readonly path: string;
   readonly poster: Picture | undefined;
@@ -28,10 +35,13 @@ export interface AttachedClip {
   readonly seconds: number;
 }
 
-export interface AttachedNote {
+export interface AttachedNote extends Named {
+  readonly kind: "voice";
   readonly bytes: Uint8Array;
   readonly seconds: number;
 }
+
+export type Attached = AttachedPicture | AttachedClip | AttachedNote;
 
 /** Reads a picture when its turn comes, so that a large choice is never in memory at once. */
 export type ReadPicture = () => Promise<Uint8Array | undefined>;
@@ -51,6 +61,8 @@ export interface MediaRules {
   };
 }
 
+const { newId } = EchoPublicCrypto;
+
 /** What goes with the words of a post. */
 export class Attachments {
   pictures: readonly AttachedPicture[] = [];
@@ -62,7 +74,6 @@ export class Attachments {
   #starting = false;
   /** What was recorded is being read, and has its room already. */
   #ending = false;
-  #lastId = 0;
   /** Ends the work on a clip that nobody waits for any more. */
   #preparing: AbortController | undefined;
 
@@ -80,6 +91,11 @@ export class Attachments {
     return this.#count === 0;
   }
 
+  /** Clips and notes come last, as they are shown. */
+  get all(): readonly Attached[] {
+    return [...this.pictures, ...(this.clip ? [this.clip] : []), ...(this.note ? [this.note] : [])];
+  }
+
   /** Whether there is room for one more. Otherwise the user is told. */
   admits(): boolean {
     if (this.#count < mostMedia) return true;
@@ -93,9 +109,8 @@ export class Attachments {
       for (const read of chosen) {
         const picture = this.#count < mostMedia ? await this.#prepared(read) : undefined;
         if (this.here.gone) return;
-        if (picture) this.pictures = [...this.pictures, { id: ++this.#lastId, bytes: picture }];
+        if (picture) await this.#attach({ kind: "image", id: newId(), bytes: picture });
         else unused++;
-        this.draft.changed();
       }
     });
     if (unused === 1) this.#tell("1 picture could not be used.");
@@ -146,7 +161,22 @@ export class Attachments {
     }
   }
 
-  removePicture(id: number): void {
+  /** From a plain copy, which is this draft's from now on. */
+  async clipOf(path: string, durationMs: number, id = newId()): Promise<AttachedClip> {
+    const { files, videos } = this.here.app.program.platform;
+    const drawn = videos.poster(await files.addressOf(path, "video/mp4")).catch(() => undefined);
+    const [ms, seconds] = [Math.round(durationMs), Math.ceil(durationMs / 1000)];
+    return { kind: "video", id, path, poster: admitPicture(await drawn, "chosen"), ms, seconds };
+  }
+
+  put(one: Attached): void {
+    if (one.kind === "image") this.pictures = [...this.pictures, one];
+    if (one.kind === "video") this.clip = one;
+    if (one.kind === "voice") this.note = one;
+    this.draft.changed();
+  }
+
+  removePicture(id: string): void {
     this.pictures = this.pictures.filter((one) => one.id !== id);
     this.draft.changed();
   }
@@ -178,6 +208,12 @@ export class Attachments {
 
   get #count(): number {
     return this.pictures.length + (this.clip ? 1 : 0) + (this.note || this.recording || this.#ending ? 1 : 0);
+  }
+
+  /** It is kept first, since neither the lock nor a crash waits. */
+  async #attach(one: Attached): Promise<void> {
+    await this.draft.keep(one);
+    if (!this.here.gone) this.put(one);
   }
 
   #admitsClip(): boolean {
@@ -213,10 +249,8 @@ export class Attachments {
           this.#tell(tooLong);
           return;
         }
-        const poster = admitPicture(await videos.poster(address).catch(() => undefined), "chosen");
         if (smaller) await files.write(path, await this.#smaller(address));
-        const [ms, seconds] = [Math.round(durationMs), Math.ceil(durationMs / 1000)];
-        if (!this.here.gone) this.clip = { path, poster, ms, seconds };
+        await this.#attach(await this.clipOf(path, durationMs));
       } catch (error) {
         if (this.here.gone) return;
         logError(log, "public_clip_check", error);
@@ -269,7 +303,7 @@ export class Attachments {
     await this.draft.during("Preparing the voice note…", async () => {
       try {
         const bytes = await recording.stop();
-        if (!this.here.gone) this.note = { bytes, seconds };
+        await this.#attach({ kind: "voice", id: newId(), bytes, seconds });
       } catch (error) {
         logError(this.here.app.log, "public_voice_end", error);
         this.#tell("That recording could not be used — record it again.");

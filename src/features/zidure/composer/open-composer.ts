@@ -4,7 +4,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { CommunityDraftOptions } from "../communities/composer/community-draft.ts";
 import { v4PostPlaces } from "../communities/composer/post-places.ts";
-import { echoesRoute } from "../front/routes.tsx";
+import { echoesFormRoute } from "../front/routes.tsx";
 import { showCreateHandle } from "../profiles/handle/show-create-handle.ts";
 import type { EchoDraft } from "../state/v4-records.ts";
 import type { PublicDraftOptions } from "./public-draft.ts";
@@ -41,17 +41,21 @@ export async function openV4Composer(
     const isLocked = communityId !== undefined && (lockCommunity || parent !== undefined);
     return openFor(here, { community: communityId ?? "", isLocked, parent, form });
   }
-  if (!(await showCreateHandle(here)) || here.gone) return false;
-  const posted = await echoesRoute<PublicDraftOptions, boolean>(here, V4PublicComposer, { form, quote });
-  return posted === true;
+  return openInPublic(here, { form, quote });
 }
 
-/** Lets the user write on at what they have kept for a community. True when it was posted. */
-export function openCommunityDraft(here: Place, draft: EchoDraft): Promise<boolean> {
-  const community = draft.target.replace(/^c:/, "");
+/** Lets the user write on at what they have kept. True when it was posted. */
+export async function openDraft(here: Place, { id: draft, target }: EchoDraft): Promise<boolean> {
+  if (!target.startsWith("c:")) return openInPublic(here, { draft });
+  const community = target.slice(2);
   return openFor(here, { community, isLocked: community !== "", draft });
 }
 
+async function openInPublic(here: Place, options: PublicDraftOptions): Promise<boolean> {
+  if (!(await showCreateHandle(here)) || here.gone) return false;
+  return (await echoesFormRoute<PublicDraftOptions, boolean>(here, V4PublicComposer, options)) === true;
+}
+
 async function openFor(here: Place, options: CommunityDraftOptions): Promise<boolean> {
-  return (await echoesRoute<CommunityDraftOptions, boolean>(here, V4CommunityComposer, options)) === true;
+  return (await echoesFormRoute<CommunityDraftOptions, boolean>(here, V4CommunityComposer, options)) === true;
 }

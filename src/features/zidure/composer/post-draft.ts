@@ -5,7 +5,7 @@ import type { Place } from "#ui/over/place.ts";
 import { CharacterCount, withRoom } from "#ui/text/character-count.ts";
 import { insertSection, type Selection } from "../chapters/sections.ts";
 import { isGifBytes } from "../media/gifs.ts";
-import { Attachments, type MediaRules } from "./attachments.ts";
+import { type Attached, Attachments, type MediaRules } from "./attachments.ts";
 import { PostTries } from "./post-tries.ts";
 
 /** A post that is being written, apart from how it is drawn and where it goes. */
@@ -19,7 +19,6 @@ export abstract class PostDraft extends ChangeNotifier {
   busy = false;
   status = "";
   readonly media: Attachments;
-  readonly tries: PostTries;
   readonly #counter = new CharacterCount();
   /** The last text that had room. */
   #fitting = "";
@@ -27,10 +26,10 @@ export abstract class PostDraft extends ChangeNotifier {
   constructor(
     protected readonly here: Place,
     rules: MediaRules,
+    readonly tries = new PostTries(),
   ) {
     super();
     this.media = new Attachments(here, this, rules);
-    this.tries = new PostTries(here);
   }
 
   /** The form that it will be posted in. */
@@ -41,6 +40,9 @@ export abstract class PostDraft extends ChangeNotifier {
 
   /** Sections can be told apart in it. */
   abstract get hasSections(): boolean;
+
+  /** Makes what is about to be attached outlive the composer, if the whole draft does. */
+  abstract keep(one: Attached): Promise<void>;
 
   /** A text that is still being composed may be too long: cutting it would break the user's keyboard. */
   write(typed: string, { composing = false } = {}): void {

@@ -13,10 +13,9 @@ export type Brought = { readonly media: readonly string[] } | { readonly err: st
 export class PostTries {
   #last: { readonly of: readonly unknown[]; readonly media: readonly string[] } | undefined;
 
-  constructor(private readonly here: Place) {}
-
   /** `of` is all that the uploads depend on. False when it wasn't posted, which the user is told. */
   async post(
+    here: Place,
     of: readonly unknown[],
     upload: () => Promise<Brought>,
     send: (media: readonly string[]) => Promise<string | undefined>,
@@ -24,19 +23,19 @@ export class PostTries {
     const last = this.#last && sameValues(this.#last.of, of) ? this.#last : undefined;
     const brought = last ?? (await upload());
     // The lock may have come. What was uploaded goes from the service by itself.
-    if (this.here.gone) return false;
-    if ("err" in brought) return this.#refuse(brought.err);
+    if (here.gone) return false;
+    if ("err" in brought) return refuse(here, brought.err);
     this.#last = { of, media: brought.media };
     const refusal = await send(brought.media);
     if (refusal === undefined) return true;
-    if (refusal !== uncleanMedia || !last) return this.#refuse(refusal);
+    if (refusal !== uncleanMedia || !last) return refuse(here, refusal);
     // They went with an earlier version of the post, or were left for too long.
     this.#last = undefined;
-    return this.post(of, upload, send);
+    return this.post(here, of, upload, send);
   }
+}
 
-  #refuse(why: string | undefined): false {
-    if (why !== undefined && !this.here.gone) showVelmuraSnack(this.here, why, { kind: "error" });
-    return false;
-  }
+function refuse(here: Place, why: string | undefined): false {
+  if (why !== undefined && !here.gone) showVelmuraSnack(here, why, { kind: "error" });
+  return false;
 }

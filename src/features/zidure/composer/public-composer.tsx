@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -7,7 +7,6 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { useNoWayBack } from "#ui/use-way-back.ts";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
 import { EchoQuoteCard } from "../post-cards/quote-card.tsx";
@@ -19,25 +18,21 @@ import { V4FormNote } from "./form-note.tsx";
 import { PublicDraft, type PublicDraftOptions } from "./public-draft.ts";
 import { DraftStatus, PostButton } from "./sending.tsx";
 import { ToolRow } from "./tool-row.tsx";
-import { useDraft } from "./use-draft.ts";
+import { useDraft, useKeptDraft } from "./use-draft.ts";
 
 /** The page on which a public post is written. It closes with whether it was posted. */
-export function V4PublicComposer({ close, form, quote }: PublicDraftOptions & PageProps<boolean>) {
+export function V4PublicComposer({ close, ...options }: PublicDraftOptions & PageProps<boolean>) {
   const here = usePlace();
   const field = useRef<HTMLTextAreaElement>(null);
-  const [draft] = useState(() => new PublicDraft(here, { form, quote }));
-  const { becomes, isKept } = useDraft(draft, ({ form, isKept }) => ({ becomes: form, isKept }));
+  const [draft] = useState(() => new PublicDraft(here, options));
+  const { becomes, isUnderWay } = useDraft(draft, ({ form, isUnderWay }) => ({ becomes: form, isUnderWay }));
   const me = useApp(({ zidure }) => {
     const { avatar, id, pav } = zidure.profile.myVoice ?? {};
     return id ? { id, avatar, pav } : undefined;
   });
-  // Nothing is saved, and a stray Escape would lose all of it.
-  useNoWayBack(isKept);
-  useAskBeforeClosing(isKept);
-  useEffect(() => {
-    draft.begin();
-    return () => draft.end();
-  }, [draft]);
+  useNoWayBack(isUnderWay);
+  useKeptDraft(draft);
+  const { quote } = options;
   const bar = <ComposerBar draft={draft} close={close} />;
   return (
     <PageScaffold appBar={bar} bottomBar={<ToolRow draft={draft} field={field} />}>
@@ -50,7 +45,7 @@ export function V4PublicComposer({ close, form, quote }: PublicDraftOptions & Pa
             testId="v4-post-body"
           />
         </div>
-        {!form && becomes === "chapter" && <V4FormNote />}
+        {!draft.only && becomes === "chapter" && <V4FormNote />}
         <Attached draft={draft} />
         {quote && <Quoted card={quote} />}
       </div>
@@ -67,21 +62,15 @@ function Quoted({ card }: { card: WaveCard }) {
 function ComposerBar({ close, draft }: { draft: PublicDraft } & PageProps<boolean>) {
   const here = usePlace();
   const { busy, canPost } = useDraft(draft, ({ busy, canPost }) => ({ busy, canPost }));
-  const cancel = () => {
-    const isKept = draft.cancel();
-    close();
-    if (isKept) showVelmuraSnack(here, "Kept in Drafts");
-  };
   const post = useAction(async () => {
     if (!(await draft.post())) return;
-    draft.done();
     close(true);
     showVelmuraSnack(here, "Posted", { kind: "success" });
   });
   return (
     <header className={styles.top}>
       <div className={styles.bar}>
-        <TextButton label="Cancel" testId="v4-post-cancel" onPressed={busy ? undefined : cancel} />
+        <TextButton label="Cancel" testId="v4-post-cancel" onPressed={busy ? undefined : () => close()} />
         <PostButton label="Post" onPressed={canPost ? post.run : undefined} testId="v4-post-send" />
       </div>
       <DraftStatus draft={draft} />

@@ -1,11 +1,20 @@
-import { expect, test } from "vitest";
+import { readdir } from "node:fs/promises";
+import { expect, test, vi } from "vitest";
+import type { ChosenFile } from "#platform/platform.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { phones } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
+import { sample } from "#test/samples.ts";
 import { writingParts } from "#test/zidure/writing.ts";
 import { partsOf } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
 import { PublicDraft, type PublicDraftOptions } from "./public-draft.ts";
+
+async function lock({ app: { appLock } }: Phone): Promise<void> {
+  await appLock.setAppPin("482917");
+  await appLock.setAppLockEnabled(true);
+  await appLock.lockNow();
+}
 
 /** Somebody with an @handle who writes a post, on a machine without a window. */
 async function writer(options: PublicDraftOptions = {}) {
@@ -13,14 +22,19 @@ async function writer(options: PublicDraftOptions = {}) {
   const { snacks, zidure } = a.app;
   await zidure.access.acceptEchoConsent();
   await zidure.profile.createVoice("ana", "Ana", "", "paw:0");
-  const draft = new PublicDraft(new Place(a.app), options);
+  const open = (options: PublicDraftOptions = {}) => {
+    const next = new PublicDraft(new Place(a.app), options);
+    next.begin();
+    return next;
+  };
+  const draft = open(options);
   let told = "";
   // A notice goes by itself after some seconds.
   a.app.listen(() => {
     if (snacks.shown) told = partsOf(snacks.shown.message).join("|");
   });
   return {
-    ...{ a, draft },
+    ...{ a, draft, open },
     add: (count: number) => draft.media.addPictures(Array(count).fill(async () => png(4, 3))),
     async record(length: number) {
       await draft.media.toggleVoice();
@@ -28,6 +42,7 @@ async function writer(options: PublicDraftOptions = {}) {
       if (draft.media.recording) await draft.media.toggleVoice();
     },
     async posts() {
+      const { zidure } = a.app;
       await zidure.posts.loadPublicPosts(zidure.profile.myVoiceId ?? "");
       return zidure.posts.of(zidure.profile.myVoiceId ?? "");
     },
@@ -64,38 +79,109 @@ test("nothing that stands there is lost when the page is full, also after a past
   expect(draft.text).toBe("a".repeat(500));
 });
 
-test("what the lock interrupts is there when the user writes on, and nothing is after they have cancelled it", async () => {
-  const { a, draft } = await writer();
+test("what the lock interrupts is there when the user writes on, and waits in their drafts once they have cancelled it", async () => {
+  const { a, add, draft, open } = await writer();
+  const { drafts } = a.app.zidure;
   draft.write("Half of it");
-  await a.app.appLock.setAppPin("482917");
-  await a.app.appLock.setAppLockEnabled(true);
-  await a.app.appLock.lockNow();
+  await add(1);
+  await lock(a);
   draft.end();
+  expect(drafts.all).toEqual([]);
   await a.app.appLock.unlock();
-  const next = (options = {}) => new PublicDraft(new Place(a.app), options);
-  expect([next().text, next({ form: "clip" }).text]).toEqual(["Half of it", ""]);
-  const again = next();
-  again.begin();
-  expect(next().text).toBe("");
-  again.done();
+  await a.clock.settle();
+  expect(open({ form: "clip" }).text).toBe("");
+  const again = open();
+  await a.clock.settle();
+  expect([again.text, again.media.pictures.length, open().text]).toEqual(["Half of it", 1, ""]);
   again.end();
-  expect(next().text).toBe("");
+  expect(open().text).toBe("");
+  expect(drafts.all.map(({ media, text }) => [text, media?.length])).toEqual([["Half of it", 1]]);
+});
+
+test.each<[string, (phone: Phone, draft: PublicDraft) => Promise<PublicDraftOptions>]>([
+  [
+    "is cancelled",
+    async (a, draft) => {
+      draft.end();
+      await a.clock.settle();
+      await a.restart();
+      await a.clock.settle();
+      return { draft: a.app.zidure.drafts.all[0]?.id };
+    },
+  ],
+  [
+    "is cut off by a kill",
+    async (a, draft) => {
+      const neverRead = new Promise<undefined>(() => {});
+      void draft.media.addPictures([async () => png(4, 3), () => neverRead]);
+      await a.clock.settle();
+      draft.media.removePicture(draft.media.pictures[0]?.id ?? "");
+      await a.clock.settle();
+      await a.kill();
+      await a.start();
+      await a.clock.settle();
+      // The next composer there goes on with it.
+      return { form: "chapter" };
+    },
+  ],
+])(
+  "a Chapter that %s opens with all that was attached, and leaves no file once it is posted",
+  async (_, leave) => {
+    const { a, add, draft, open, posts, record } = await writer({ form: "chapter" });
+    const files = () => readdir(a.app.storage.dirFor("drafts"));
+    const seeClips = () => vi.spyOn(a.platform.files, "addressOf").mockResolvedValue("/shown");
+    draft.write("The coast");
+    seeClips();
+    await add(2);
+    await record(12);
+    await draft.media.addClip({
+      name: "clip.mp4",
+      content: new Blob([Uint8Array.from(sample("clip.mp4"))]),
+    } as ChosenFile);
+    const there = await leave(a, draft);
+    seeClips();
+    const [kept] = a.app.zidure.drafts.all;
+    expect([kept?.media?.length, (await files()).length]).toEqual([4, 4]);
+    const again = open(there);
+    await again.until(() => !again.busy);
+    const { clip, note, pictures } = again.media;
+    expect([again.text, pictures.length, clip?.seconds, note?.seconds]).toEqual(["The coast", 2, 61, 12]);
+    expect(await again.post()).toBe(true);
+    again.end();
+    expect((await posts()).map(({ form, media }) => [form, media.length])).toEqual([["chapter", 4]]);
+    await a.restart();
+    expect([a.app.zidure.drafts.all, await files()]).toEqual([[], []]);
+  },
+);
+
+test("on a full disk the user is told, and what they attach is kept as soon as there is room", async () => {
+  const { a, add, draft, record, told } = await writer();
+  a.disk.fill();
+  await record(3);
+  expect([told(), draft.media.note?.seconds]).toEqual(["The disk is full. Make some room and try again.", 3]);
+  a.disk.free();
+  await add(1);
+  draft.end();
+  await a.clock.settle();
+  expect(told()).toBe("Kept in Drafts");
+  await a.restart();
+  const [kept] = a.app.zidure.drafts.all;
+  const again = new PublicDraft(new Place(a.app), { draft: kept?.id });
+  again.begin();
+  await again.until(() => !again.busy);
+  expect([again.media.note?.seconds, again.media.pictures.length]).toEqual([3, 1]);
 });
 
 test("of posts that are written in two tabs, the lock loses neither", async () => {
-  const { a, draft } = await writer();
-  const open = () => {
-    const next = new PublicDraft(new Place(a.app), {});
-    next.begin();
-    return next;
-  };
+  const { a, draft, open } = await writer();
   const other = open();
   draft.write("High tide");
   other.write("The moon");
+  await lock(a);
   for (const one of [draft, other]) one.end();
-  const again = open();
-  again.done();
-  expect([again.text, open().text, open().text]).toEqual(["High tide", "The moon", ""]);
+  await a.app.appLock.unlock();
+  await a.clock.settle();
+  expect([open().text, open().text, open().text].toSorted()).toEqual(["", "High tide", "The moon"]);
 });
 
 test("what one post can't hold is refused when it is added, and the user is told", async () => {
@@ -160,29 +246,29 @@ test("a post with a picture whose answer is lost goes out once, and once more wh
   ]);
 });
 
-test("words that the lock has cut off after they had arrived are posted once", async () => {
-  const { a, draft, posts } = await writer();
-  await a.app.appLock.setAppPin("482917");
-  await a.app.appLock.setAppLockEnabled(true);
+test("a post that the lock has cut off after it had arrived goes out once", async () => {
+  const { a, add, draft, open, posts } = await writer();
   draft.write("Just in time");
+  await add(1);
   a.relay.test.withholdReply(`/api/echo/${a.app.zidure.profile.myVoiceId}/posts`);
   const lost = draft.post();
   await a.clock.settle();
-  await a.app.appLock.lockNow();
+  await lock(a);
   await a.clock.skip(seconds(30));
   expect(await lost).toBe(false);
   draft.end();
   await a.app.appLock.unlock();
   await a.clock.settle();
-  expect(await new PublicDraft(new Place(a.app), {}).post()).toBe(true);
+  expect(await posts()).toHaveLength(1);
+  const again = open();
+  await again.until(() => !again.busy);
+  expect(await again.post()).toBe(true);
   expect(await posts()).toHaveLength(1);
 });
 
 test("the microphone closes with the lock", async () => {
   const { a, draft } = await writer();
-  await a.app.appLock.setAppPin("482917");
-  await a.app.appLock.setAppLockEnabled(true);
   await draft.media.toggleVoice();
-  await a.app.appLock.lockNow();
+  await lock(a);
   expect(draft.media.recording).toBe(false);
 });

@@ -20,10 +20,10 @@ export function homeOf(here: Place): string | undefined {
 
 /** Posts these words with all that the draft carries. False when that fails, which the user is told. */
 export function publish(here: Place, draft: PostDraft, { echo, body, ...how }: Post): Promise<boolean> {
-  const { clip, note, pictures } = draft.media;
   draft.say("Posting…");
   return draft.tries.post(
-    [echo, how.asVoice, clip, note, ...pictures],
+    here,
+    [echo, how.asVoice, ...draft.media.all.map(({ id }) => id)],
     () => uploaded(here, uploadsOf(here, draft, echo, how.asVoice)),
     (media) => {
       draft.say("Posting…");

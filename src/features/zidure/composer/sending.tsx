@@ -1,3 +1,4 @@
+import { Button } from "#ui/elements/buttons/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
@@ -7,21 +8,22 @@ interface PostButtonProps {
   label: string;
   /** Without it there is nothing yet that could go out. */
   onPressed: (() => void) | undefined;
+  busy?: boolean;
   testId: string;
 }
 
 /** Sends what was written. */
-export function PostButton({ label, onPressed, testId }: PostButtonProps) {
+export function PostButton({ label, onPressed, busy, testId }: PostButtonProps) {
   return (
-    <button
-      type="button"
+    <Button
       className={styles.send}
-      disabled={!onPressed}
-      data-testid={testId}
-      onClick={() => onPressed?.()}
+      onTap={onPressed}
+      busy={busy}
+      ring={{ size: 16, stroke: 2 }}
+      testId={testId}
     >
       <Text>{label}</Text>
-    </button>
+    </Button>
   );
 }
 

@@ -17,8 +17,6 @@ test("a Chapter is written with sections and a photo; another is found by a word
   await page.getByTestId("v4-post-section").click();
   await page.keyboard.type("The lamp");
   expect(await body.inputValue()).toBe("How the lighthouse was built\n\n## The ground\n\n## The lamp");
-  // Its words would be lost.
-  await page.keyboard.press("Escape");
   await page.getByTestId("v4-post-gallery").click();
   const [chooser] = await Promise.all([
     page.waitForEvent("filechooser"),

@@ -1,5 +1,6 @@
-import { useRef } from "react";
+import type { AppState } from "#core/hall.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -11,7 +12,7 @@ import { EchoesMark } from "../elements/posts/echoes-mark.tsx";
 import { createPost } from "./create-post.ts";
 import styles from "./desk-rail.module.css";
 import { publicPages } from "./public-pages.tsx";
-import { type PublicTab, publicTabs } from "./zidure-front.ts";
+import { areaOf, type PublicTab, publicTabs } from "./zidure-front.ts";
 
 /** What "Create" begins in these tabs. In the others the user chooses. */
 const forms: ReadonlyMap<PublicTab, V4Form> = new Map([
@@ -32,17 +33,16 @@ interface V4DeskRailProps {
 export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps) {
   const lang = useLang();
   const here = usePlace();
-  /** Where the user is writing already. */
-  const writing = useRef(new Set<PublicTab>()).current;
+  const isWriting = ({ pages }: AppState) => pages.inArea(areaOf(tab)).some(({ isForm }) => isForm);
+  const writes = useApp(isWriting);
   async function create(): Promise<void> {
-    if (writing.has(tab)) return;
-    writing.add(tab);
+    // Of two quick clicks, the second comes before the first one is drawn.
+    if (isWriting(here.app)) return;
     await attempt(here, () =>
       tab === publicTabs.communities
         ? openV4Composer(here, { chooseCommunity: true })
         : createPost(here, forms.get(tab)),
     );
-    writing.delete(tab);
   }
   const named = (label: string) => ({
     "aria-label": lang.tx(label),
@@ -78,6 +78,7 @@ export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps)
       <button
         type="button"
         className={styles.create}
+        disabled={writes}
         data-testid="v4-rail-create"
         onClick={() => void create()}
         {...named("Create")}

@@ -15,6 +15,15 @@ export function echoesRoute<Props extends object, Answer = void>(
   return app.pages.open(View, props, { layer, area, isPublic: true, frame: column }).answer;
 }
 
+/** Opens a page on which the user writes something or makes it. */
+export function echoesFormRoute<Props extends object, Answer = void>(
+  { app, layer, area }: Place,
+  View: ComponentType<Props & PageProps<Answer>>,
+  props: Props,
+): Promise<Answer | undefined> {
+  return app.pages.open(View, props, { layer, area, isPublic: true, isForm: true, frame: column }).answer;
+}
+
 /** For pages that both sides have: each opens them in its own way. */
 export function echoesAwareRoute<Props extends object, Answer = void>(
   here: Place,

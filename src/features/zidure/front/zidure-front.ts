@@ -32,7 +32,7 @@ export class ZidureFront extends Family {
   /** The emblem is still to be shown, once in each run. */
   echoesLoaderDue = true;
   /**
-   * By the post that is quoted, its form, "flash", the echo that it is for, or the post that is answered after "reply/", or "vazad/" in its
+   * By "flash", the echo that it is for, or the post that is answered after "reply/", or "vazad/" in its
    * viewer, or after "request/" the profile that is asked and the echo whose name asks.
    */
   readonly unposted = new UnpostedWords(new WordRows(this.app, ({ unposted }) => unposted));

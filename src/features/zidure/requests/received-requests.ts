@@ -201,7 +201,12 @@ export class ReceivedRequests extends Keeper {
    * says who has written it.
    */
   async #noteInto(chat: Conversation, request: VoiceRequest): Promise<void> {
-    const { clock, conversations, messageStore } = this.app;
+    const { clock, conversations, invites, messageStore, zidure } = this.app;
+    const { accountId = "" } = chat.contact;
+    const { preAuth } = parseInvite(request.invite) ?? {};
+    // The same person may have deleted the chat since, and knows the answer by this.
+    if (preAuth && zidure.met.echoesNameOf(accountId) === VoiceRequest.metAs(request))
+      invites.notePreAuthOut(accountId, preAuth);
     const note = request.note.trim();
     const id = `echoreq:${request.id}`;
     if (!note || (await messageStore.messageRef(chat.contact.id, `local:${id}`))) return;

@@ -75,6 +75,11 @@ function noticeOf(request: VoiceRequest): string {
   return `${asWritten(VoiceRequest.metAs(request))} wrote in a message request: ${asWritten(request.note)}`;
 }
 
+/** What stands in the chat of whoever has asked @ben. */
+function questionOf(note: string): string {
+  return `You wrote to ${asWritten("@ben")} in a message request: ${asWritten(note)}`;
+}
+
 test("somebody asks for a chat, and it opens with the first answer, without a question", async () => {
   const [a, b] = await publicPhones("", "ben");
   const asking = () => a.app.zidure.sentRequests;
@@ -105,7 +110,7 @@ test("somebody asks for a chat, and it opens with the first answer, without a qu
     ["Tomorrow!", true],
   ]);
   const there = chatOf(a, b);
-  expect(there.messages.map(({ text }) => text)).toEqual(["Tomorrow!"]);
+  expect(there.messages.map(({ text }) => text)).toEqual([questionOf("Shall we sail?"), "Tomorrow!"]);
   expect(a.app.requests.isRequest(there.contact.accountId)).toBe(false);
   expect(a.app.zidure.met.echoesNameOf(idOf(b))).toBe("@ben");
   expect(answering.met.echoesNameOf(idOf(a))).toBe(VoiceRequest.metAs(request as VoiceRequest));
@@ -139,7 +144,8 @@ test("whoever accepts a request whose answer was lost comes in without a questio
   expect(error).toBeUndefined();
   await say(b, a, "Tomorrow!");
   expect(a.app.requests.isRequest(idOf(b))).toBe(false);
-  expect(chatOf(a, b).messages.map(({ text }) => text)).toEqual(["Tomorrow!"]);
+  const texts = chatOf(a, b).messages.map(({ text }) => text);
+  expect(texts).toEqual([questionOf("Shall we sail?"), "Tomorrow!"]);
 });
 
 test("of an inbox full of rubbish, only what is sound is taken, and nothing stays behind", async () => {
@@ -432,7 +438,7 @@ test("whoever answers the user's request is no stranger on the user's other devi
   await a.clock.skip(minutes(1));
   const asks = ({ app }: Phone) => app.requests.isRequest(idOf(b));
   expect([chatOf(tablet, b).messages.map(({ text }) => text), asks(a), asks(tablet)]).toEqual([
-    ["Hi"],
+    [questionOf("Hello"), "Hi"],
     false,
     false,
   ]);

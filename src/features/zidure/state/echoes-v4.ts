@@ -99,15 +99,15 @@ export class EchoesV4 extends Keeper {
     return this.#followSent.value;
   }
 
-  /** Both documents in one, for a backup. What the user has searched for stays on this device. */
+  /** All documents in one, for a backup. What the user has searched for stays on this device. */
   toJson(): Record<string, unknown> {
     const { search: _, ...document } = this.document.toJson();
-    return { v: 1, ...document, ...this.seenDocument.toJson() };
+    return { v: 1, ...document, ...this.seenDocument.toJson(), drafts: this.app.zidure.drafts.words };
   }
 
   /** Adds what a backup or another device has. */
   async merge(document: Readonly<Record<string, unknown>>): Promise<void> {
-    const documents = [this.document, this.seenDocument];
+    const documents = [this.document, this.seenDocument, this.app.zidure.draftsDocument];
     for (const one of documents) one.take(document, { replace: false });
     this.#trimSeen();
     this.app.changed();

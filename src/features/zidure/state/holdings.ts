@@ -5,7 +5,7 @@ import { renewalOf } from "../communities/payments/renewals.ts";
 import { Keeper, type KeptForm } from "./kept-document.ts";
 import { entriesOf, mapOf, textSet } from "./kept-forms.ts";
 import { allEntries, allIntegers, allRecords, allTexts } from "./merging-forms.ts";
-import { draftOf, type EchoFocus, flashbackOf, focusOf, savedPostOf } from "./v4-records.ts";
+import { type EchoFocus, flashbackOf, focusOf, savedPostOf } from "./v4-records.ts";
 
 const mostFlashbacks = 300;
 
@@ -41,7 +41,7 @@ const codes: KeptForm<Map<string, ReadonlyMap<string, string>>> = {
 const flashbacks = allRecords((one) => one.id, flashbackOf);
 
 /**
- * What the user has in public and can't get back: their communities' keys, saved posts and drafts. The features that
+ * What the user has in public and can't get back: their communities' keys, saved posts. The features that
  * these belong to change them; here they outlive starts, and come together from several devices.
  */
 export class Holdings extends Keeper {
@@ -64,10 +64,6 @@ export class Holdings extends Keeper {
     },
     write: (all) => all,
   });
-  readonly drafts = this.document.keep(
-    "drafts",
-    allRecords((one) => one.id, draftOf),
-  );
   readonly mutedMarks = this.document.keep("muted_m", allTexts());
   /** What the user follows or has followed, by its id. */
   readonly followed = this.document.keep("followed", allTexts());

@@ -14,10 +14,9 @@ const community = {
 
 test("one odd value at the start of a document loses nothing behind it, over a save and a restart", async () => {
   const [a] = await phones(1, { registered: true });
-  const { publicDocument, v4, v4Document, wallet } = a.app.zidure;
+  const { draftsDocument, publicDocument, v4, v4Document, wallet } = a.app.zidure;
   v4Document.take(
     {
-      drafts: [{ id: 5 }, { id: "d1", title: 7 }, { id: "d2", text: "Kept" }],
       saved: "odd",
       communities: [{ id: "broken" }, community],
       wallet: "w1",
@@ -25,6 +24,8 @@ test("one odd value at the start of a document loses nothing behind it, over a s
     },
     { replace: true },
   );
+  const drafts = [{ id: 5 }, { id: "d1", title: 7 }, { id: "d2", text: "Kept" }];
+  draftsDocument.take({ drafts }, { replace: true });
   publicDocument.take(
     {
       dir_at: "odd",
@@ -34,13 +35,13 @@ test("one odd value at the start of a document loses nothing behind it, over a s
     { replace: true },
   );
   v4.markSeen("e1", "p1");
-  await Promise.all([v4Document.saved(), publicDocument.saved()]);
+  await Promise.all([v4Document, publicDocument, draftsDocument].map((one) => one.saved()));
 
   await a.restart();
   const { zidure } = a.app;
   expect([...zidure.follows.attuned.keys()]).toEqual(["e1"]);
   expect(zidure.pending.pendingPublic.get("e1")).toMatchObject([{ id: "p1" }]);
-  expect(zidure.holdings.drafts.value).toMatchObject([{ id: "d2", text: "Kept" }]);
+  expect(zidure.drafts.all).toMatchObject([{ id: "d2", text: "Kept" }]);
   expect(zidure.wallet.id).toBe("w1");
   expect(zidure.wallet.loose).toEqual([{ d: 5, m: "coin", s: "sig" }]);
   expect(zidure.holdings.communities.value.get("c1")?.keys).toEqual(new Map([[1, keyOf(1)]]));
@@ -84,12 +85,14 @@ test("a document that is out of reach for a moment isn't written over with an em
   expect(a.app.zidure.wallet.id).toBe("w1");
 });
 
-test.each(["v4", "inbox"])(
+test.each(["v4", "inbox", "drafts"])(
   "what is backed up while document %s is out of reach can't take the place of earlier backups",
   async (which) => {
     const [a] = await phones(1, { registered: true });
     const { storage, zidure } = a.app;
-    await Promise.all([zidure.v4Document.saved(), zidure.inboxDocument.saved()]);
+    await Promise.all(
+      [zidure.v4Document, zidure.inboxDocument, zidure.draftsDocument].map((one) => one.saved()),
+    );
     await a.app.appLock.close();
     const folder = storage.dirFor("zidure");
     const [name = ""] = (await readdir(folder)).filter((one) => one.startsWith(`${which}-`));

@@ -7,8 +7,8 @@ test("a wallet outlives a start in which no worker could open its document", {
 }, async () => {
   const { page } = await atHome();
   await inWindow(page, async ({ zidure }) => {
-    const draft = { id: "d", title: "", text: "x".repeat(300_000) };
-    await zidure.v4.merge({ wallet: "w1", drafts: [draft] });
+    const card = { body: "x".repeat(300_000) };
+    await zidure.v4.merge({ wallet: "w1", saved: [{ key: "e/1", card }] });
   });
   const reload = async () => {
     await page.reload();

@@ -1,5 +1,7 @@
 import { asTexts } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
+import type { V4Form } from "#records/zidure/form-limits.ts";
+import { entriesOf } from "./kept-forms.ts";
 
 type Json = Readonly<Record<string, unknown>>;
 
@@ -20,6 +22,16 @@ export interface EchoFocus {
   readonly keys: readonly string[];
 }
 
+/** A picture, clip or voice note that is attached to a draft, as a sealed file. */
+export interface DraftFile {
+  readonly kind: "image" | "video" | "voice";
+  /** That of what is attached, and the name of its file. */
+  readonly id: string;
+  readonly key: string;
+  /** How long it plays. */
+  readonly ms: number;
+}
+
 export interface EchoDraft {
   readonly id: string;
   readonly text: string;
@@ -32,6 +44,11 @@ export interface EchoDraft {
   /** The same: whether others may take screenshots of it, or save it. */
   readonly shots?: boolean;
   readonly saves?: boolean;
+  /** The one form that it may have. */
+  readonly form?: V4Form;
+  readonly media?: readonly DraftFile[];
+  /** The user hasn't left the composer that is opened there. It begins with this again. */
+  readonly place?: string;
   readonly at: number;
 }
 
@@ -72,6 +89,7 @@ export function draftOf(stored: unknown): EchoDraft {
   const json = new JsonObject(stored);
   const topic = json.textOrNone("topic");
   const [shots, saves] = [json.get("shots"), json.get("saves")];
+  const [form, media, place] = [json.get("form"), json.get("media"), json.textOrNone("place")];
   return {
     id: json.text("id"),
     text: json.textOrNone("text") ?? "",
@@ -81,8 +99,18 @@ export function draftOf(stored: unknown): EchoDraft {
     ...(json.get("as") === "voice" && { as: "voice" }),
     ...(typeof shots === "boolean" && { shots }),
     ...(typeof saves === "boolean" && { saves }),
+    ...((form === "clip" || form === "chapter") && { form }),
+    ...(media !== undefined && { media: entriesOf(media, draftFileOf) }),
+    ...(place !== undefined && { place }),
     at: whole(json, "at"),
   };
+}
+
+function draftFileOf(stored: unknown): DraftFile | undefined {
+  const json = new JsonObject(stored);
+  const kind = json.get("kind");
+  if (kind !== "image" && kind !== "video" && kind !== "voice") return undefined;
+  return { kind, id: json.text("id"), key: json.text("key"), ms: whole(json, "ms") };
 }
 
 export function coinOf(stored: unknown): VelmCoin {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
@@ -9,14 +9,13 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { Attached } from "../../composer/attached.tsx";
 import { BodyField } from "../../composer/body-field.tsx";
 import { V4FormNote } from "../../composer/form-note.tsx";
 import { addClip, addPictures } from "../../composer/media-tools.ts";
 import { DraftStatus, PostButton } from "../../composer/sending.tsx";
 import { SectionTool, Tool, Tools, VoiceTool } from "../../composer/tools.tsx";
-import { useDraft } from "../../composer/use-draft.ts";
+import { useDraft, useKeptDraft } from "../../composer/use-draft.ts";
 import styles from "./community-composer.module.css";
 import { CommunityDraft, type CommunityDraftOptions } from "./community-draft.ts";
 import { PostAs, PostPlace } from "./place-and-author.tsx";
@@ -28,14 +27,10 @@ export function V4CommunityComposer({ close, ...options }: CommunityDraftOptions
   const here = usePlace();
   const field = useRef<HTMLTextAreaElement>(null);
   const [draft] = useState(() => new CommunityDraft(here, options));
-  const { becomes, canPost, isKept, title } = useDraft(draft, ({ canPost, form, isKept, title }) => ({
-    ...{ becomes: form, canPost, isKept, title },
+  const { becomes, canPost, title } = useDraft(draft, ({ canPost, form, title }) => ({
+    ...{ becomes: form, canPost, title },
   }));
-  useAskBeforeClosing(isKept);
-  useEffect(() => {
-    draft.begin();
-    return () => draft.end();
-  }, [draft]);
+  useKeptDraft(draft);
   const post = useAction(async () => {
     if (await draft.post()) close(true);
   });
@@ -84,7 +79,7 @@ export function V4CommunityComposer({ close, ...options }: CommunityDraftOptions
             testId="v4-cbody"
           />
         </div>
-        {!isReply && !options.form && becomes === "chapter" && <V4FormNote />}
+        {!isReply && !draft.only && becomes === "chapter" && <V4FormNote />}
         <Attached draft={draft} />
         <Switches draft={draft} />
       </div>

@@ -36,7 +36,7 @@ async function writer() {
       };
       return { draft, leave };
     },
-    drafts: () => a.app.zidure.communities.drafts.all.map(({ target, text, title }) => [target, title, text]),
+    drafts: () => a.app.zidure.drafts.all.map(({ target, text, title }) => [target, title, text]),
     told: () => told,
   };
 }
@@ -86,6 +86,23 @@ test("what the lock interrupts is kept, and is there when the user writes on at 
   again.leave();
   expect(drafts()).toEqual([[`c:${id}`, "", "Half of it, and the rest"]]);
   expect(open({ parent: "p" }).draft.text).toBe("");
+});
+
+test("a picture without any words is kept too, also when its draft was deleted and brought back", async () => {
+  const { a, id, open } = await writer();
+  const { draft, leave } = open();
+  await draft.media.addPictures([async () => png(4, 3)]);
+  leave();
+  const { drafts } = a.app.zidure;
+  const [kept] = drafts.all;
+  if (!kept) expect.fail("nothing is kept");
+  drafts.dropDraft(kept.id);
+  drafts.putDraft(kept);
+  await a.clock.settle();
+  await a.restart();
+  const again = open({ draft: kept.id }).draft;
+  await again.until(() => !again.busy);
+  expect([again.community, again.media.pictures.length]).toEqual([id, 1]);
 });
 
 test("whoever leaves while it is sent keeps the words until they have arrived", async () => {
@@ -168,8 +185,8 @@ test("a draft that is opened again after a lost answer and a restart is the same
   await a.clock.settle();
   await a.restart();
   await a.clock.settle();
-  const again = a.app.zidure.communities.drafts.all.map(
-    (draft) => new CommunityDraft(new Place(a.app), { community: id, isLocked: true, draft }),
+  const again = a.app.zidure.drafts.all.map(
+    ({ id: draft }) => new CommunityDraft(new Place(a.app), { community: id, isLocked: true, draft }),
   );
   expect(await Promise.all(again.map(write))).toEqual([true]);
   await readingOf(a, id);

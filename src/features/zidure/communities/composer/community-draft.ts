@@ -3,25 +3,20 @@ import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MediaRules } from "../../composer/attachments.ts";
-import { PostDraft } from "../../composer/post-draft.ts";
+import { KeptDraft, type KeptDraftOptions } from "../../composer/kept-draft.ts";
 import { homeOf } from "../../composer/publish.ts";
 import { showCreateHandle } from "../../profiles/handle/show-create-handle.ts";
 import type { EchoDraft } from "../../state/v4-records.ts";
 import { confirmVoice } from "../../thread/confirm-voice.ts";
 import type { PlainFile } from "../posts/community-posting.ts";
-import { isBlank, type OpenDraft } from "../posts/drafts.ts";
 
-export interface CommunityDraftOptions {
+export interface CommunityDraftOptions extends KeptDraftOptions {
   /** Empty when the user has still to choose one. */
   readonly community: string;
   /** It goes there and nowhere else. */
   readonly isLocked: boolean;
   /** The post that it replies to. */
   readonly parent?: string | undefined;
-  /** The one form that it may have. Otherwise it has the one that it fits. */
-  readonly form?: V4Form | undefined;
-  /** What the user has kept of it. */
-  readonly draft?: EchoDraft;
 }
 
 const mediaRules: MediaRules = {
@@ -39,35 +34,29 @@ const longestReply = 20_000;
 const mostSeconds = 60;
 
 /** A post or reply for a community that is being written, apart from how it is drawn. */
-export class CommunityDraft extends PostDraft implements OpenDraft {
+export class CommunityDraft extends KeptDraft {
   community: string;
   title: string;
   /** Under the user's @handle, and no longer as their mark. */
   asVoice: boolean;
   shots: boolean;
   saves: boolean;
-  readonly place: string;
-  readonly #id: string;
   /** The mark of which the members may know that it is the user's. */
   #agreedFor: string | undefined;
-  #isDone = false;
-  #unfollow = () => {};
 
   constructor(
     here: Place,
     readonly options: CommunityDraftOptions,
   ) {
-    super(here, mediaRules);
-    const { communities, v4 } = here.app.zidure;
     const { community, isLocked, parent = "" } = options;
-    this.place = `${community}/${parent}`;
-    const kept = options.draft ?? communities.drafts.interruptedAt(this.place);
-    this.#id = kept?.id ?? communities.drafts.newId();
+    super(here, mediaRules, `${community}/${parent}`, options);
+    const { postDefaults } = here.app.zidure.v4;
+    const kept = this.before;
     this.community = isLocked || !kept ? community : kept.target.replace(/^c:/, "");
     this.title = kept?.title ?? "";
     this.asVoice = kept?.as === "voice";
-    this.shots = kept?.shots ?? v4.postDefaults.shots;
-    this.saves = kept?.saves ?? v4.postDefaults.saves;
+    this.shots = kept?.shots ?? postDefaults.shots;
+    this.saves = kept?.saves ?? postDefaults.saves;
     this.put({ text: kept?.text ?? "", cursor: kept?.text.length });
   }
 
@@ -76,16 +65,16 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
   }
 
   get form(): V4Form {
-    return this.options.form ?? (this.chars > this.limitsOf("clip").chars ? "chapter" : "clip");
+    return this.only ?? (this.chars > this.limitsOf("clip").chars ? "chapter" : "clip");
   }
 
   get limits(): EchoFormLimits {
-    const chars = this.isReply ? longestReply : this.limitsOf(this.options.form ?? "chapter").chars;
+    const chars = this.isReply ? longestReply : this.limitsOf(this.only ?? "chapter").chars;
     return { chars, voiceSeconds: mostSeconds, videoSeconds: mostSeconds };
   }
 
   get hasSections(): boolean {
-    return !this.isReply && this.options.form !== "clip";
+    return !this.isReply && this.only !== "clip";
   }
 
   /** Only members will be able to read it. */
@@ -94,14 +83,9 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
     return info === undefined || CommunityInfo.isHidden(info);
   }
 
-  /** There is something that would be lost with it. */
-  get isKept(): boolean {
-    return this.busy || !isBlank(this) || !this.media.isEmpty;
-  }
-
   get canPost(): boolean {
     const { memberships } = this.here.app.zidure.communities;
-    if (this.busy || this.media.recording || this.chars > this.limits.chars) return false;
+    if (this.isUnderWay || this.chars > this.limits.chars) return false;
     if (!memberships.mine.has(this.community)) return false;
     return this.isReply ? this.text.trim() !== "" || !this.media.isEmpty : this.title.trim() !== "";
   }
@@ -124,48 +108,26 @@ export class CommunityDraft extends PostDraft implements OpenDraft {
     return this.during("", () => this.#send());
   }
 
-  toDraft(): EchoDraft {
-    const { asVoice, community, saves, shots, text, title } = this;
+  override toDraft(): EchoDraft {
+    const { asVoice, community, saves, shots, title } = this;
     return {
-      ...{ id: this.#id, text, title, target: `c:${community}`, shots, saves },
+      ...{ ...super.toDraft(), title, target: `c:${community}`, shots, saves },
       ...(asVoice && { as: "voice" }),
-      at: this.here.app.clock.now(),
     };
-  }
-
-  /** It is on the screen. */
-  begin(): void {
-    this.#unfollow = this.here.app.zidure.communities.drafts.follow(this);
-  }
-
-  /** It leaves the screen. Its words are kept until they are posted, which may be under way. */
-  end(): void {
-    const { appLock, program, storeBoot, zidure } = this.here.app;
-    const { drafts } = zidure.communities;
-    this.#unfollow();
-    // The lock has kept them by itself.
-    const isLeft = !this.#isDone && !isBlank(this) && storeBoot.isOpen && !appLock.locked;
-    if (isLeft && program.updates.attempt.isInstalling) drafts.interrupt(this);
-    else if (isLeft) {
-      drafts.putDraft(this.toDraft());
-      showVelmuraSnack(this.here, "Kept in Drafts");
-    }
-    this.media.end();
   }
 
   async #send(): Promise<boolean> {
     const { app } = this.here;
-    const { drafts, posting } = app.zidure.communities;
+    const { posting } = app.zidure.communities;
     const { asVoice, community, form, isExclusive, saves, shots, text, title } = this;
     const words = [title.trim(), text.trim()].filter(Boolean).join("\n");
     if (!(await this.mayGo(words)) || (asVoice && !(await this.#mayBeKnown(community)))) return false;
     this.say("Sealing and sending…");
-    const place = { draft: this.#id, parent: this.options.parent, isExclusive };
+    const place = { draft: this.id, parent: this.options.parent, isExclusive };
     const options = { ...place, title, media: await this.#files(), form };
     const refusal = await posting.postToCommunity(community, text, { ...options, asVoice, saves, shots });
     if (refusal === undefined) {
-      this.#isDone = true;
-      drafts.dropDraft(this.#id);
+      this.posted();
       return true;
     }
     // Also when they have left the page and take it for posted.

@@ -12,6 +12,7 @@ import { CommunityAvatar } from "../elements/community-avatar.tsx";
 import { byMembers, listedCommunities } from "../lists/listed.ts";
 import { narrowed } from "../lists/narrowed.ts";
 import { openCommunitiesList } from "../lists/open-lists.ts";
+import { enterInviteToJoin } from "../page/codes.ts";
 import styles from "./desk.module.css";
 
 const mostSuggested = 4;
@@ -52,6 +53,9 @@ export function V4CommunitiesSide() {
             onTap={() => openAnew(() => ways.openCommunity(here, id))}
           />
         ))}
+        <button type="button" className={styles.all} onClick={() => void enterInviteToJoin(here)}>
+          <Text>Enter an invite code</Text>
+        </button>
       </Card>
       {varos.length > 0 && (
         <Card title="Private Varos" testId="v4-side-varos">

@@ -10,11 +10,8 @@ import { v4JoinAllowed } from "./join-allowed.ts";
 
 /** What somebody reads who has asked to join. Nothing when it turned out that they are in. */
 export function requestedText({ zidure }: AppState, community: string): string | undefined {
-  const { joining, memberships } = zidure.communities;
-  if (memberships.readsAsMember(community)) return undefined;
-  return joining.hasGivenName(community)
-    ? "Requested — your name and @handle went to its Conductors only."
-    : "Requested — the Conductor will look at it.";
+  const isIn = zidure.communities.memberships.readsAsMember(community);
+  return isIn ? undefined : "Requested — the Conductor will look at it.";
 }
 
 /** Asks to join a community from a row or a post. There is none for its members. */
@@ -23,7 +20,7 @@ export function V4JoinPill({ info }: { info: CommunityInfo }) {
   const state = useApp(({ zidure }) => zidure.communities.memberships.mine.get(info.id)?.state);
   const join = useAction(async () => {
     if (Community.isPaid(info)) return here.app.zidure.ways.openCommunity(here, info.id);
-    if (!(await v4JoinAllowed(here, info)) || here.gone) return;
+    if (!(await v4JoinAllowed(here, info))) return;
     const refusal = await here.app.zidure.communities.joining.join(info);
     tellOutcome(here, refusal, requestedText(here.app, info.id));
   });

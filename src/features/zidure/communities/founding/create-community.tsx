@@ -2,7 +2,6 @@ import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BackButton } from "#ui/elements/buttons/back-button.tsx";
-import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -10,6 +9,7 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
+import { PostButton } from "../../composer/sending.tsx";
 import { useHandleCheck } from "../../profiles/handle/use-handle-check.ts";
 import styles from "./create-community.module.css";
 import { NameStep, TopicsStep, TypeStep } from "./steps.tsx";
@@ -74,7 +74,7 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
       <Text verbatim as="h1" maxLines={1} data-testid="v4-create-step">
         {`${lang.tx(edit ? "Edit community" : "New community")} · ${step + 1}/${steps.length}`}
       </Text>
-      <TextButton
+      <PostButton
         label={!isLast ? "Next" : edit ? "Save" : "Create"}
         busy={save.busy}
         onPressed={goesOn ? next : undefined}

@@ -34,24 +34,25 @@ const betweenMarks = 10 * 60_000;
 
 /** The user's way into communities and out of them. Operations give what went wrong, if anything did. */
 export class Joining extends Family {
-  /** Communities whose staff were told, with the last request, who the user is. */
-  readonly #named = this.untilLock(new Set<string>());
-
   /** It goes on over locks, since an account may never be open for so long at a time. */
   override load(): void {
     this.app.clock.every(betweenMarks, () => this.app.aside("community_mark_fail", this.#leaveFormerMark()));
   }
 
-  hasGivenName(community: string): boolean {
-    return this.#named.has(community);
+  /** Whether the staff learn the user's @handle by it. Nobody reviews who pays or has a code, so there they needn't. */
+  givesName(info: CommunityInfo, options: JoinOptions = {}): boolean {
+    const { keys, profile } = this.app.zidure;
+    const isRequest = !CommunityInfo.isPaid(info) && daysOfCode(info, options) === undefined;
+    return isRequest && keys.voice !== undefined && profile.myVoice !== undefined;
   }
 
   async join(info: CommunityInfo, options: JoinOptions = {}): Promise<string | undefined> {
     const { marks, memberships, payments, reading, requests, standings } = this.app.zidure.communities;
     const { wallet } = this.app.zidure;
-    const { codeDays = info.codeDays, plan } = options;
+    const { plan } = options;
     const [note, invite] = [(options.note ?? "").trim(), (options.invite ?? "").trim()];
-    const byCode = codeDays !== undefined && invite !== "";
+    const codeDays = daysOfCode(info, options);
+    const byCode = codeDays !== undefined;
     const pays = CommunityInfo.isPaid(info) && !byCode;
     const price = pays && plan ? info.prices[plan] : undefined;
     if (pays && !price) return "Choose how you pay.";
@@ -64,10 +65,7 @@ export class Joining extends Family {
     const r = known?.r ?? 0;
     return requests.attempt(marks.keysOf(info.id, r), async (keys) => {
       const code = byCode ? inviteCode.codeOf(invite) : invite;
-      // Nobody reviews who has paid or has a code, so the staff needn't learn who that is.
-      const who = pays || byCode ? [] : await this.#whoBoxes(info.id, keys);
-      if (who.length > 0) this.#named.add(info.id);
-      else this.#named.delete(info.id);
+      const who = this.givesName(info, options) ? await this.#whoBoxes(info.id, keys) : [];
       const member = memberships.mine.get(info.id) ?? Membership.of(info, { r });
       const paid = pays ? { plan } : {};
       const before = memberships.mine.get(info.id)?.state;
@@ -258,11 +256,11 @@ export class Joining extends Family {
     }
   }
 
-  /** Who the user is, sealed for each of the staff. Without an @handle, or when that fails, they are asked by a mark alone. */
+  /** Who the user is, sealed for each of the staff. When that fails, they are asked by a mark alone. */
   async #whoBoxes(community: string, { mark64 }: MemberKeys): Promise<string[]> {
-    const { access, keys, profile, tokens } = this.app.zidure;
+    const { access, keys, tokens } = this.app.zidure;
     const { voice } = keys;
-    if (!voice || !profile.myVoice) return [];
+    if (!voice) return [];
     try {
       const path = pathOf`/api/echo/${community}/staff_boxes`;
       const { boxes } = await tokens.withAttune<Answer>(community, (attune) =>
@@ -306,4 +304,12 @@ export class Joining extends Family {
     };
     return requests.as("anybody", community, leave, acting);
   }
+}
+
+/** How long the user gets in without paying or asking. Nothing for whoever has no code. */
+function daysOfCode(
+  info: CommunityInfo,
+  { codeDays = info.codeDays, invite = "" }: JoinOptions,
+): number | undefined {
+  return invite.trim() === "" ? undefined : codeDays;
 }

@@ -93,7 +93,7 @@ function Locked() {
 
 function Posts({ view, reading }: { view: CommunityView; reading: Membership | undefined }) {
   const here = usePlace();
-  const { info, loading, problem, reads } = view;
+  const { loading, problem } = view;
   const rev = useApp(() => reading && `${reading.rev} ${revOf(reading.posts)}`);
   const wanted = useApp(({ zidure }) => reading?.posts.filter((post) => zidure.wants(post)) ?? []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: posts are changed in place
@@ -112,19 +112,7 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
     );
   // All that is here may be by somebody whom the user has muted or blocked.
   if (!reading || (rows.length === 0 && !here.app.zidure.communities.reading.hasOlder(reading))) {
-    return (
-      <V4Empty
-        icon="forum"
-        title="Nothing here yet"
-        text={
-          !reads
-            ? "No posts yet."
-            : info && CommunityInfo.isHidden(info)
-              ? "Be the first to post. Only members can read it."
-              : "Be the first to post. Anyone can read posts here."
-        }
-      />
-    );
+    return <V4Empty icon="forum" title="Nothing here yet" text={whyEmpty(view)} />;
   }
   return (
     <>
@@ -144,6 +132,16 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
       <ShowOlder membership={reading} />
     </>
   );
+}
+
+function whyEmpty({ info, reading, reads }: CommunityView): string {
+  if (!reads) return "No posts yet.";
+  // Whoever comes in gets the present key, and none of those before.
+  const isSealed = reading?.posts.some(({ epoch, removed }) => !removed && !reading.keys.has(epoch));
+  if (isSealed) return "You can read what is posted from now on.";
+  return info && CommunityInfo.isHidden(info)
+    ? "Be the first to post. Only members can read it."
+    : "Be the first to post. Anyone can read posts here.";
 }
 
 interface Row {

@@ -32,14 +32,13 @@ export function JoinButton(props: JoinButtonProps) {
   return <Join {...props} />;
 }
 
-function Join({ info, invite, codeDays, view }: JoinButtonProps) {
+function Join({ info, invite, codeDays }: JoinButtonProps) {
   const here = usePlace();
   const join = useAction(async () => {
-    // Whoever only renews still has their place.
-    if (!view.mine?.lapsed && !(await v4JoinAllowed(here, info))) return;
-    if (here.gone) return;
+    const how = { invite, codeDays };
+    if (!(await v4JoinAllowed(here, info, how))) return;
     if (CommunityInfo.isPaid(info) && codeDays === undefined) return payToJoin(here, info, invite);
-    const refusal = await here.app.zidure.communities.joining.join(info, { invite, codeDays });
+    const refusal = await here.app.zidure.communities.joining.join(info, how);
     // Somebody whose time was over is back at once.
     const waits = !here.app.zidure.communities.memberships.readsAsMember(info.id);
     tellOutcome(

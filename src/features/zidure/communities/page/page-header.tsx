@@ -66,7 +66,7 @@ export function CommunityHeader({ info, invite, found, view }: CommunityHeaderPr
           </div>
         )}
         <div className={styles.details}>
-          <Text>{listingOf(info)}</Text>
+          <Text>{view.locked ? "Exclusive" : listingOf(info)}</Text>
           {info.adult && (
             <Text verbatim className={styles.adult} data-testid="v4-c-adult">
               18+

@@ -1,6 +1,6 @@
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { echoesRoute } from "../../front/routes.tsx";
+import { echoesFormRoute } from "../../front/routes.tsx";
 
 const pages = {
   appearance: lazyView(() => import("./appearance-page.tsx"), "AppearancePage"),
@@ -15,5 +15,5 @@ export function openCommunitySettings(
   page: keyof typeof pages,
   community: string,
 ): Promise<void> {
-  return echoesRoute(here, pages[page], { community });
+  return echoesFormRoute(here, pages[page], { community });
 }

@@ -10,14 +10,17 @@ import { Membership } from "#records/zidure/communities/membership.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
 
-const betweenRounds = 5 * 60_000;
+const betweenRounds = 30_000;
 
 /** What a device of the staff does for its community with each refresh, without being asked. */
 export class StaffDuties extends Family {
   readonly #pace = new Pace(this.app.clock);
   #rounds: Timer | undefined;
 
-  /** A window may stay open for days with nobody looking at the community, and only its staff can let people in. */
+  /**
+   * A window may stay open for days with nobody looking at the community, and only its staff can let people in. Nobody tells those who
+   * wait that they are.
+   */
   override storeOpened(): void {
     this.#rounds?.stop();
     this.#rounds = this.app.clock.every(betweenRounds, () => this.#goRound());
@@ -49,8 +52,10 @@ export class StaffDuties extends Family {
     const { access, communities } = this.app.zidure;
     const { memberships, reading } = communities;
     if (!this.app.connection.channelJoined || access.publicGate) return;
-    for (const one of memberships.mine.values())
+    for (const one of memberships.mine.values()) {
       if (Membership.isStaff(one)) this.app.aside("community_read_fail", reading.refreshStanding(one.id));
+      if (Membership.waits(one)) this.app.aside("community_read_fail", reading.refreshCommunity(one.id));
+    }
   }
 
   /** Gives why it failed, if it did. */

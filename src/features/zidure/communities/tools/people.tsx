@@ -7,11 +7,12 @@ import type { Lang } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { dayLabel } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraDialog } from "#ui/over/dialogs/dialogs.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
+import { Text } from "#ui/text/text.tsx";
 import { v4TagOf } from "../../avatars/marks.ts";
 import { WaveMark } from "../../avatars/wave-mark.tsx";
 import { V4Hairline } from "../../elements/forms/rules.tsx";
@@ -178,17 +179,27 @@ const deeds: Readonly<Record<Deed, (here: Place, community: string, member: stri
   demote: decide("demote"),
   unban: decide("unban"),
   async remove(here, community, member) {
-    const confirmed = await velmuraConfirm(here, {
+    const confirmed = await velmuraDialog<boolean>(here, {
       icon: "block",
       title: "Ban this member?",
-      body: "They are removed and cannot take part, or ask to join again, until you unban them.",
-      confirmLabel: "Ban",
+      body: (
+        <>
+          <WaveMark mark={v4TagOf(member)} size={32} letters />
+          <Text as="p">
+            They are removed and cannot take part, or ask to join again, until you unban them.
+          </Text>
+        </>
+      ),
+      actions: [
+        { label: "Cancel", answer: false },
+        { label: "Ban", answer: true, kind: "danger" },
+      ],
       danger: true,
     });
-    return confirmed && !here.gone && decide("remove")(here, community, member);
+    return confirmed === true && !here.gone && decide("remove")(here, community, member);
   },
   async block(here, community, member) {
-    const days = await pickBlockPeriod(here);
+    const days = await pickBlockPeriod(here, member);
     if (days === undefined || here.gone) return false;
     const refusal = await here.app.zidure.communities.staff.blockMember(community, member, days);
     tellOutcome(here, refusal, "Blocked from posting");

@@ -103,7 +103,7 @@ function Reported({ community, reported, act, underWay, tabIndex }: ReportedProp
       act(`remove ${post}`, () => staff.removeReported(community, post), "Taken down");
   }
   async function block(member: string): Promise<void> {
-    const days = await pickBlockPeriod(here);
+    const days = await pickBlockPeriod(here, member);
     if (days !== undefined && !here.gone)
       act(`block ${post}`, () => staff.blockMember(community, member, days), "Blocked from posting");
   }

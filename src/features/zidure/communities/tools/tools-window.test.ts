@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
+import { v4TagOf } from "../../avatars/marks.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -70,10 +71,14 @@ test("a Conductor lets somebody in, reads a report, bans its author and makes co
   };
   await act("Make co-Conductor");
   await member.getByText("co-Conductor").waitFor();
+  const letters = v4TagOf(bea.marks.in(id) ?? "").slice(0, 4);
+  const isAbout = () => page.getByRole("dialog").getByText(letters, { exact: true }).waitFor();
   await act("Block from posting");
+  await isAbout();
   await page.getByRole("button", { name: "For 7 days" }).click();
   await member.getByText(/^Blocked from posting until: \d+ \w{3} \d{4}$/).waitFor();
   await act("Ban");
+  await isAbout();
   await page.getByRole("dialog").getByRole("button", { name: "Ban" }).click();
   await member.waitFor({ state: "detached" });
   await back();

@@ -31,7 +31,7 @@ export class FlashDraft extends ChangeNotifier {
   #path: string | undefined;
   #reading: Promise<void> = Promise.resolve();
   #isOver = false;
-  readonly #tries: PostTries;
+  readonly #tries = new PostTries();
 
   constructor(
     private readonly here: Place,
@@ -39,7 +39,6 @@ export class FlashDraft extends ChangeNotifier {
   ) {
     super();
     this.words = here.app.zidure.front.unposted.of(name).words;
-    this.#tries = new PostTries(here);
   }
 
   /** There is something that would be lost with it. */
@@ -103,6 +102,7 @@ export class FlashDraft extends ChangeNotifier {
   #send(home: string, words: string, ground: Ground | undefined): Promise<boolean> {
     this.#say("Preparing…");
     return this.#tries.post(
+      this.here,
       [ground?.join(), this.framing],
       async () => {
         if (!this.media && !ground) return { media: [] };

@@ -10,17 +10,21 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { openCommunityDraft } from "../../composer/open-composer.ts";
+import { wordsOf } from "../../composer/drafts.ts";
+import { openDraft } from "../../composer/open-composer.ts";
 import { Removable } from "../../elements/forms/removable.tsx";
 import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
-import type { EchoDraft } from "../../state/v4-records.ts";
+import type { DraftFile, EchoDraft } from "../../state/v4-records.ts";
 import styles from "./own.module.css";
+
+/** What stands for a draft without words. */
+const kinds: Record<DraftFile["kind"], string> = { image: "Pictures", video: "Clip", voice: "Voice note" };
 
 /** What the user has begun to write and not posted. */
 export function Drafts() {
-  const drafts = useApp(({ zidure }) => zidure.communities.drafts.all);
+  const drafts = useApp(({ zidure }) => zidure.drafts.all);
   return (
     <PageScaffold appBar={<VelmuraAppBar title="Drafts" home={false} actions={<V4HomeMark />} />}>
       {drafts.length === 0 && (
@@ -39,22 +43,25 @@ export function Drafts() {
 
 function DraftRow({ draft, tabIndex }: { draft: EchoDraft; tabIndex: number }) {
   const here = usePlace();
-  const { communities } = useAppState().zidure;
-  const { id, target, text, title } = draft;
+  const { communities, drafts } = useAppState().zidure;
+  const { id, media: [attached] = [], target, text, title } = draft;
   const community = target.startsWith("c:") ? target.slice(2) : undefined;
-  const membership = community === undefined ? undefined : communities.memberships.mine.get(community);
+  const membership = community ? communities.memberships.mine.get(community) : undefined;
+  const words = wordsOf(draft);
   const remove = () => {
-    communities.drafts.dropDraft(id);
-    const action = { label: "Undo", run: () => communities.drafts.putDraft(draft) };
+    drafts.dropDraft(id);
+    const action = { label: "Undo", run: () => drafts.putDraft(draft) };
     showVelmuraSnack(here, "Deleted", { action, duration: undoLasts });
   };
   const { run } = useAction(async () => {
-    if (membership && Membership.isActive(membership)) {
-      await openCommunityDraft(here, draft);
+    const isOut = community && !(membership && Membership.isActive(membership));
+    if (!isOut || !words) {
+      const isPosted = await openDraft(here, draft);
+      if (isPosted && community === undefined) here.app.zidure.home.posted();
       return;
     }
     // The row shows two lines of it at most.
-    await here.app.program.platform.desk.copy([title, text].filter((part) => part.trim()).join("\n\n"));
+    await here.app.program.platform.desk.copy(words);
     showVelmuraSnack(here, "Open the composer and paste it there.");
   });
   return (
@@ -64,9 +71,13 @@ function DraftRow({ draft, tabIndex }: { draft: EchoDraft; tabIndex: number }) {
           <button type="button" className={styles.row} tabIndex={tabIndex} onClick={() => run()}>
             <Icon name={community === undefined ? "editNote" : "lock"} />
             <span className={styles.texts}>
-              <Text verbatim maxLines={2} className={styles.name} dir="auto">
-                {title.trim() ? title : text}
-              </Text>
+              {words ? (
+                <Text verbatim maxLines={2} className={styles.name} dir="auto">
+                  {title.trim() ? title : text}
+                </Text>
+              ) : (
+                attached && <Text className={styles.name}>{kinds[attached.kind]}</Text>
+              )}
               {community === undefined ? (
                 <Text className={styles.where}>Public</Text>
               ) : (

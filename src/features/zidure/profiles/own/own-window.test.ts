@@ -41,10 +41,10 @@ test("the user edits their profile, keeps what they typed when nobody answers, a
   await page.getByRole("button", { name: "Refresh" }).last().click();
   await page.getByTestId("v4-follow-count-followers").getByText("1", { exact: true }).waitFor();
 
-  await inWindow(page, ({ zidure: { communities, v4 } }) => {
+  await inWindow(page, ({ zidure: { drafts, v4 } }) => {
     v4.toggleMuteHandle("echo-of-somebody");
-    communities.drafts.putDraft({ id: "d1", title: "Tides", text: "And the moon", target: "public", at: 1 });
-    communities.drafts.putDraft({ id: "d2", title: "Winds", text: "And sails", target: "public", at: 2 });
+    drafts.putDraft({ id: "d1", title: "Tides", text: "And the moon", target: "c:left", at: 1 });
+    drafts.putDraft({ id: "d2", title: "Winds", text: "And sails", target: "public", at: 2 });
   });
   await menu.click();
   await page.getByTestId("v4-menu-muted").click();

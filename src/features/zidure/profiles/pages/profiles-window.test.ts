@@ -113,3 +113,26 @@ test("a visitor reads whom somebody has answered, whether that thread is at hand
   await inWindow(page, ({ zidure }, bea) => zidure.posts.readPublicThread(bea), bea);
   expect(await lines.allInnerTexts()).toEqual(all);
 });
+
+test("whoever has answered the user's request has a chat with them, to which their profile leads", async () => {
+  const { page, relay } = await atZidure({ handle: "ana" });
+  const cyn = await somebody(relay);
+  await publicSideOf(cyn, "cyn");
+  const { inbox, posting, profile, requests } = cyn.zidure;
+  expect(await profile.updateVoice(true)).toBeUndefined();
+  expect(await posting.postPublic(profile.myVoiceId ?? "", "The sea", { form: "clip" })).toBeUndefined();
+  await page.getByRole("button", { name: "Refresh" }).first().click();
+  await page.getByTestId(/^v4-author-/).click();
+  const message = page.getByTestId("v4-visitor-message");
+  await message.click();
+  await page.getByTestId("voice-message-note").fill("Shall we sail?");
+  await page.getByTestId("voice-message-send").click();
+  await page.getByTestId("v4-visitor-requested").waitFor();
+
+  await inbox.fetchVoiceRequests({ force: true });
+  const [request = expect.fail("no request")] = requests.voiceRequests;
+  const { chat = expect.fail("no chat") } = await requests.acceptVoiceRequest(request);
+  await cyn.outgoing.sendMessage(chat, "Tomorrow!");
+  await message.click();
+  await page.getByText(/^You wrote to .@cyn. in a message request: .Shall we sail\?.$/).waitFor();
+});

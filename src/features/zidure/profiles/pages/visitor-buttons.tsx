@@ -1,5 +1,5 @@
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
-import { useApp } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -12,22 +12,34 @@ export function takesRequests({ box, dm }: PublicEcho): boolean {
   return dm && Boolean(box);
 }
 
+/**
+ * For the "Message" of their profile: opens the chat with whoever has answered, and asks others to talk. Nothing when they were asked
+ * today, which is enough.
+ */
+export function useMessage(voice: PublicEcho, ask: () => unknown): (() => void) | undefined {
+  const { home } = useAppState();
+  const { chat, requested } = useApp(({ zidure: { sentRequests } }) => ({
+    chat: sentRequests.chatWith(voice.id),
+    requested: takesRequests(voice) && sentRequests.requestedToday(voice.id),
+  }));
+  const { run } = useAction(() => (chat ? home.openAbove(chat) : ask()));
+  return requested && !chat ? undefined : run;
+}
+
 /** Asks them to talk, where they take that. */
 export function MessageButton({ voice, met }: { voice: PublicEcho; met: string | undefined }) {
   const here = usePlace();
-  const takes = takesRequests(voice);
-  const requested = useApp(({ zidure }) => takes && zidure.sentRequests.requestedToday(voice.id));
-  const ask = useAction(() =>
-    takes
+  const message = useMessage(voice, () =>
+    takesRequests(voice)
       ? openVoiceMessagePage(here, voice, met)
       : showVelmuraSnack(here, ["{0} does not take message requests.", `@${voice.handle}`]),
   );
   return (
     <span className={styles.button}>
       <V4CapsuleButton
-        label={requested ? "Requested" : "Message"}
-        onPressed={requested ? undefined : ask.run}
-        testId={requested ? "v4-visitor-requested" : "v4-visitor-message"}
+        label={message ? "Message" : "Requested"}
+        onPressed={message}
+        testId={message ? "v4-visitor-message" : "v4-visitor-requested"}
       />
     </span>
   );

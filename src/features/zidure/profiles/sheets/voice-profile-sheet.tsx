@@ -24,7 +24,7 @@ import { showVoiceMessageSheet } from "../../requests/asking/open-voice-message.
 import { showVoiceEditSheet } from "../editor/open-editor.ts";
 import { V4FollowCounts } from "../following/follow-counts.tsx";
 import { useVoice } from "../pages/use-voice.ts";
-import { takesRequests } from "../pages/visitor-buttons.tsx";
+import { takesRequests, useMessage } from "../pages/visitor-buttons.tsx";
 import { EchoPictureGrid } from "./picture-grid.tsx";
 import styles from "./sheets.module.css";
 
@@ -150,10 +150,11 @@ interface ButtonsProps {
 function Buttons({ voice, mine, met }: ButtonsProps) {
   const here = usePlace();
   const { follows } = useAppState().zidure;
-  const { followed, requested } = useApp(({ zidure }) => ({
+  const { followed, mayWrite } = useApp(({ zidure }) => ({
     followed: zidure.follows.attuned.has(voice.id),
-    requested: zidure.sentRequests.requestedToday(voice.id),
+    mayWrite: takesRequests(voice) || zidure.sentRequests.chatWith(voice.id) !== undefined,
   }));
+  const message = useMessage(voice, () => showVoiceMessageSheet(here, voice, met));
   const name = PublicEcho.display(voice);
   const follow = useAction(async () => {
     const refusal = await follows.attunePublic(voice);
@@ -206,13 +207,13 @@ function Buttons({ voice, mine, met }: ButtonsProps) {
           testId="voice-follow"
         />
       )}
-      {!mine && takesRequests(voice) && (
+      {!mine && mayWrite && (
         <VelmuraButton
-          label={requested ? "Requested" : "Message"}
+          label={message ? "Message" : "Requested"}
           icon="mailOutline"
           kind="secondary"
-          onPressed={requested ? undefined : () => void showVoiceMessageSheet(here, voice, met)}
-          testId={requested ? "voice-requested" : "voice-message"}
+          onPressed={message}
+          testId={message ? "voice-message" : "voice-requested"}
         />
       )}
     </VelmuraButtonBar>

@@ -75,6 +75,9 @@ export class VaroDraft extends PostDraft {
     this.changed();
   }
 
+  /** Only its words outlive it. */
+  async keep(): Promise<void> {}
+
   entitle(title: string): void {
     this.title = title;
     this.changed();

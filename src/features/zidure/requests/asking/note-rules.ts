@@ -2,7 +2,7 @@ import { utf8 } from "#crypto/primitives/encoding.ts";
 import { charactersIn, unitsFor, withRoom } from "#ui/text/character-count.ts";
 
 const mostCharacters = 280;
-const mostBytes = 1600;
+export const mostBytes = 1600;
 
 /** Line feeds stay, and so do the controls above 127, which other devices keep too. */
 const controls = /[^\P{Cc}\n\u0080-\u009f]/gu;

@@ -1,10 +1,12 @@
-import { asText } from "#core/json.ts";
 import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { inviteUri } from "#features/people/invites/invite-link.ts";
+import type { Json } from "#platform/platform.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { newMessage } from "#records/message.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
-import { PublicFields } from "#records/zidure/public-fields.ts";
+import { asWritten } from "#ui/language/lang-pack.ts";
 import { EchoApiError } from "../../service/echo-api-error.ts";
 import * as texts from "../../service/refusal-texts.ts";
 import { refusalText } from "../../service/refusal-texts.ts";
@@ -12,51 +14,30 @@ import { Keeper } from "../../state/kept-document.ts";
 import { entriesOf, recordsBy } from "../../state/kept-forms.ts";
 import { longestInvite, VoiceRequestCodec } from "../request-codec.ts";
 import { cleanNote, noteFits } from "./note-rules.ts";
+import { readSent, type SentVoiceRequest } from "./sent-request.ts";
 
 /** So long an answer to a request opens a chat without a question. */
 const answeredWithin = 30 * 86_400_000;
 
-/** A request that the user has sent from this device. */
-export interface SentVoiceRequest {
-  /** The profile that was asked. */
-  readonly voice: string;
-  readonly handle: string;
-  readonly at: number;
-  /** Whoever answers shows it. */
-  readonly token: string;
-  /** The account that has. */
-  readonly account: string | undefined;
-  /** Nobody has said that it arrived, so the user may send another. */
-  readonly isUnsure: boolean;
-}
-
-export const SentVoiceRequest = {
-  fromJson(value: unknown): SentVoiceRequest | undefined {
-    const json = new PublicFields(value);
-    const token = json.filled("token");
-    const [voice, handle, at] = [json.text("voice"), json.text("handle"), json.whole("at", 0)];
-    const [account, isUnsure] = [asText(json.get("account")), json.get("unsure") === true];
-    return token ? { voice, handle, at, token, account, isUnsure } : undefined;
-  },
-
-  toJson({ account, at, handle, isUnsure, token, voice }: SentVoiceRequest) {
-    return {
-      ...{ voice, handle, at, token },
-      ...(account !== undefined && { account }),
-      ...(isUnsure && { unsure: true }),
-    };
-  },
-};
-
-/** Whom the user has asked to talk. Only the device that has asked knows the answer when it comes. */
+/** Whom the user has asked to talk. All of their devices know it, since each gets the answer by itself. */
 export class SentRequests extends Keeper {
   readonly #sent = this.document.keep(
     "sent",
-    recordsBy(({ voice }) => voice, SentVoiceRequest.fromJson, SentVoiceRequest.toJson),
+    recordsBy(
+      ({ voice }) => voice,
+      readSent,
+      (sent) => sent,
+    ),
   );
 
   override storeOpened(): void {
     this.#sweep();
+  }
+
+  /** Whoever writes after that has to ask, and the user may ask them anew. */
+  override chatDeleted({ contact: { accountId } }: Conversation): void {
+    for (const [voice, { account }] of this.#sent.value)
+      if (account !== undefined && account === accountId) this.#forget(voice);
   }
 
   /** By the profiles that were asked. */
@@ -68,7 +49,13 @@ export class SentRequests extends Keeper {
   requestedToday(voice: string): boolean {
     const sent = this.#sent.value.get(voice);
     const { utcDay } = EchoPublicCrypto;
-    return sent !== undefined && !sent.isUnsure && utcDay(sent.at) === utcDay(this.app.clock.now());
+    return sent !== undefined && !sent.unsure && utcDay(sent.at) === utcDay(this.app.connection.sharedNow);
+  }
+
+  /** The chat with the owner of this profile, once they have answered. */
+  chatWith(voice: string): Conversation | undefined {
+    const account = this.#sent.value.get(voice)?.account;
+    return account === undefined ? undefined : this.app.conversations.byAccount(account);
   }
 
   /**
@@ -122,10 +109,10 @@ export class SentRequests extends Keeper {
     if (!blob) return unsealed;
 
     const { handle, id: voice } = target;
-    const sent = { voice, handle, at: this.app.clock.now(), token, account: undefined };
-    // It may be answered also when nobody says that it has arrived.
-    this.#sent.value.set(voice, { ...sent, isUnsure: true });
-    await this.app.aside("zidure_save_fail", this.document.saved());
+    const sent = { voice, handle, at: this.app.connection.sharedNow, token, note };
+    // It may be answered also when nobody says that it has arrived, and on any device.
+    await this.follow(voice, { ...sent, unsure: true });
+    await this.#tell(voice, sent);
     try {
       await access.echoProved(
         (proof) => sender.ask((api, attune) => api.inboxPut(target.id, attune, b64u(blob), proof)),
@@ -135,7 +122,10 @@ export class SentRequests extends Keeper {
       if (error instanceof EchoApiError) {
         log("echo", "request_fail", { code: error.code });
         // What stands before the relay may have given up on a request that has arrived.
-        if (error.status < 500) this.#refused(voice, known);
+        if (error.status < 500) {
+          await this.follow(voice, known ?? null);
+          await this.#tell(voice, known ?? null);
+        }
       }
       const refusals = {
         offline: texts.notOnline,
@@ -150,51 +140,65 @@ export class SentRequests extends Keeper {
       return refusalText(this.app, error, refusals, (code) => `Could not send the request (${code}).`);
     }
     this.#sweep();
-    this.#sent.value.set(voice, { ...sent, isUnsure: false });
     log("echo", "request_sent", { as: isVoice ? "voice" : "mark" });
-    this.app.changed();
-    // It is on its way, and must not be told as a failure.
-    await this.app.aside("zidure_save_fail", this.document.saved());
+    await this.follow(voice, sent);
     return undefined;
   }
 
   /** Whether this account may write without asking, since the user has asked it first. */
   echoRequestVouches(token: string, account: string): boolean {
     const sent = this.#byToken(token);
-    if (!sent || this.app.clock.now() - sent.at > answeredWithin) return false;
+    if (!sent || this.app.connection.sharedNow - sent.at > answeredWithin) return false;
     // The user may have thought better of it meanwhile.
     if (this.app.zidure.inbox.blocksVoice(sent.voice)) return false;
     return sent.account === undefined || sent.account === account;
   }
 
-  /** For the first message of somebody whom such a request lets in. */
-  noteRequestAccepted(token: string, account: string): void {
+  /** The person in this chat has shown the token of a request, and so was asked by it: their chat begins with what the user wrote. */
+  async noteRequestAccepted(token: string, chat: Conversation): Promise<void> {
+    const { book, connection, conversations, log, messageStore, zidure } = this.app;
+    const { accountId = "", id } = chat.contact;
     const sent = this.#byToken(token);
-    if (!sent) return;
-    this.#sent.value.set(sent.voice, { ...sent, account, isUnsure: false });
+    if (!sent || sent.account !== undefined || !this.echoRequestVouches(token, accountId)) return;
+    const { at, handle, note, voice } = sent;
+    const name = `@${handle}`;
+    const notice = `asked:${token}`;
+    // A kill may have come before the rest of this.
+    if (note && !(await messageStore.messageRef(id, `local:${notice}`))) {
+      const text = `You wrote to ${asWritten(name)} in a message request: ${asWritten(note)}`;
+      const dated = { system: true, sentAt: at };
+      await conversations.add(chat, newMessage(notice, false, text, connection.fromShared(at), dated));
+    }
+    const answered = { voice, handle, at, token, account: accountId };
+    this.#sent.value.set(voice, answered);
     this.document.save();
-    this.app.zidure.met.markFromEchoes(account, `@${sent.handle}`);
-    // The user's other devices know nothing of the request, and would take them for a stranger.
-    void this.app.book.decided("answered", account, true);
-    this.app.log("echo", "request_accepted_by_voice");
+    // The other devices hear the answer themselves. One that joins later doesn't.
+    book.amend("asked", voice, answered);
+    zidure.met.markFromEchoes(accountId, name);
+    log("echo", "request_accepted_by_voice");
+  }
+
+  /** What holds of a profile, here or by what another device of the user says. */
+  async follow(voice: string, sent: SentVoiceRequest | null): Promise<void> {
+    if (sent) this.#sent.value.set(voice, sent);
+    else this.#sent.value.delete(voice);
+    this.app.changed();
+    // A request that is on its way must not be told as a failure.
+    await this.app.aside("zidure_save_fail", this.document.saved());
+  }
+
+  /** Tells the user's other devices. */
+  #tell(voice: string, sent: SentVoiceRequest | null): Promise<void> {
+    return this.app.aside("book_fail", this.app.book.decided("asked", voice, sent as Json));
   }
 
   /** Adds those of a backup. */
   async restore(stored: unknown): Promise<void> {
-    const added = entriesOf(stored, SentVoiceRequest.fromJson).filter(
-      ({ voice }) => !this.#sent.value.has(voice),
-    );
+    const added = entriesOf(stored, readSent).filter(({ voice }) => !this.#sent.value.has(voice));
     if (added.length === 0) return;
     for (const one of added) this.#sent.value.set(one.voice, one);
     this.#sweep();
     await this.document.saved();
-  }
-
-  /** All is as it was before. */
-  #refused(voice: string, known: SentVoiceRequest | undefined): void {
-    if (known) this.#sent.value.set(voice, known);
-    else this.#sent.value.delete(voice);
-    this.document.save();
   }
 
   #byToken(token: string): SentVoiceRequest | undefined {
@@ -203,8 +207,14 @@ export class SentRequests extends Keeper {
 
   /** Those that nobody has answered in time. */
   #sweep(): void {
-    const now = this.app.clock.now();
+    const now = this.app.connection.sharedNow;
     for (const [voice, { account, at }] of this.#sent.value)
-      if (account === undefined && now - at > answeredWithin) this.#sent.value.delete(voice);
+      if (account === undefined && now - at > answeredWithin) this.#forget(voice);
+  }
+
+  #forget(voice: string): void {
+    this.#sent.value.delete(voice);
+    this.document.save();
+    this.app.book.forget("asked", voice);
   }
 }
