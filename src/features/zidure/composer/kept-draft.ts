@@ -39,7 +39,7 @@ export abstract class KeptDraft extends PostDraft {
     const { drafts } = here.app.zidure;
     const before = draft === undefined ? drafts.interruptedAt(place) : drafts.get(draft);
     const id = before?.id ?? drafts.newId();
-    super(here, rules, drafts.triesAt(id));
+    super(here, rules, id);
     this.before = before;
     this.id = id;
     this.only = form ?? before?.form;
