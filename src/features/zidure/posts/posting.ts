@@ -51,7 +51,7 @@ export interface PostOptions {
 export class Posting extends Family {
   /** What the view says once after a post, such as that it waits. */
   afterPostNote: string | undefined;
-  readonly #tries = new EarlierTries(this.app.clock);
+  readonly #tries = new EarlierTries(this.app);
 
   override storeClosed(): void {
     this.afterPostNote = undefined;
