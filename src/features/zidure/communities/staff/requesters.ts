@@ -53,7 +53,7 @@ export class Requesters extends Family {
   async #lookUp(id: string, request: JoinRequest, name: string): Promise<void> {
     const found = this.#found;
     const key = this.#keyOf(id, request);
-    const profile = key ? await this.app.zidure.access.echoApi.voiceOfKey(key) : undefined;
+    const profile = key ? await this.app.zidure.access.keysApi.voiceOfKey(key) : undefined;
     const isTheirs = profile && profile.handle !== "" && profile.conductor === key;
     found.set(name, isTheirs ? { handle: profile.handle, name: profile.title.trim() || profile.handle } : {});
     this.app.changed();
