@@ -129,24 +129,31 @@ test.for([0, 4])(
   },
 );
 
-test("another device hears at once what a new one says that was long in connecting", async () => {
-  const both = await phones(2);
-  for (const { app } of both) await app.devices.ensureDeviceId();
-  const idOfDevice = ({ app }: Phone) => app.devices.deviceId ?? "";
-  // The one whose id sorts first begins, and its session is kept.
-  const [tablet, phone] = both.sort((one, other) => (idOfDevice(one) < idOfDevice(other) ? -1 : 1));
-  if (!tablet || !phone) throw new Error("no phones");
-  await phone.register();
-  // The tablet knows the account's devices by then, and has yet to connect.
-  const answer = phone.relay.test.holdRequests("/api/rotation");
-  const restored = tablet.app.recovery.restoreFromPhrase(phone.app.onboarding.recoveryPhrase.join(" "));
-  await phone.clock.skip(seconds(1));
-  answer();
-  expect(await restored).toBeUndefined();
-  tablet.app.onboarding.completeOnboarding();
-  await phone.clock.skip(seconds(3));
+test.for([
+  ["to the relay", "/api/rotation"],
+  ["to its anonymous way", "/api/pow"],
+] as const)(
+  "another device hears at once what a new one says that was long in connecting %s",
+  async ([, path]) => {
+    const both = await phones(2);
+    for (const { app } of both) await app.devices.ensureDeviceId();
+    const nameOf = ({ app }: Phone) => app.devices.deviceId ?? "";
+    // Of two sessions that they begin, that of the device whose id sorts first is kept.
+    const [tablet, phone] = both.sort((one, other) => (nameOf(one) < nameOf(other) ? -1 : 1));
+    if (!tablet || !phone) throw new Error("no phones");
+    await phone.register();
+    phone.relay.test.limits.workBits = 1;
+    const release = phone.relay.test.holdRequests(path);
+    const restored = tablet.app.recovery.restoreFromPhrase(phone.app.onboarding.recoveryPhrase.join(" "));
+    await phone.clock.skip(seconds(3));
+    release();
+    await phone.clock.settle();
+    expect(await restored).toBeUndefined();
+    tablet.app.onboarding.completeOnboarding();
+    await phone.clock.skip(seconds(3));
 
-  await tablet.app.linking.transfer.startHistoryReceive(idOfDevice(phone));
-  await phone.clock.skip(seconds(1));
-  expect(phone.app.linking.transfer.invite?.kind).toBe("pull");
-});
+    await tablet.app.linking.transfer.startHistoryReceive(nameOf(phone));
+    await phone.clock.skip(seconds(1));
+    expect(phone.app.linking.transfer.invite?.kind).toBe("pull");
+  },
+);
