@@ -21,7 +21,7 @@ export async function accessibilityFaults(
 }
 
 async function faultsNow(page: Page, part: string, options: RunOptions): Promise<string[]> {
-  await page.waitForFunction(isSettled);
+  await settled(page);
   const { violations } = await page.evaluate(([part, options]) => axe.run(part, options), [
     part,
     options,
@@ -35,9 +35,13 @@ async function faultsNow(page: Page, part: string, options: RunOptions): Promise
 }
 
 /**
- * Nothing in the page is on its way. What moves for longer, as a bar that fills, can be read meanwhile, and the position of a
- * video that plays never rests.
+ * Until nothing in the page is on its way. What moves for longer, as a bar that fills, can be read meanwhile, and the position
+ * of a video that plays never rests.
  */
+export async function settled(page: Page): Promise<void> {
+  await page.waitForFunction(isSettled);
+}
+
 function isSettled(): boolean {
   const longest = 1000;
   return document

@@ -153,7 +153,7 @@ test("a frame that comes byte by byte counts as the memory that it takes", async
     socket.write("x");
     await new Promise(setImmediate);
   }
-  expect(socket.destroyed).toBe(true);
+  await expect.poll(() => socket.destroyed).toBe(true);
 });
 
 test("a frame in very many small pieces, which take far more memory than they count, ends its connection", async () => {

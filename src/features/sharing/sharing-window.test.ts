@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, test, vi } from "vitest";
-import { accessibilityFaults } from "#test/accessibility.ts";
+import { accessibilityFaults, settled } from "#test/accessibility.ts";
 import { atHome, type Friend, friendOf, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { png } from "#test/pictures.ts";
@@ -92,6 +92,7 @@ test("a chat that begins while the user picks another moves no row under their p
   await inWindow(page, ({ sharing }) => sharing.waiting.keep([{ text: "For Bea" }]));
   const row = page.getByTestId(`forward-to-${bea.chatId}`);
   await row.waitFor();
+  await settled(page);
   const before = await row.evaluate((element) => element.getBoundingClientRect().top);
   const cy = await friendOf(home, "Cy");
   await page.getByTestId(`chat-${cy.chatId}`).waitFor({ state: "attached" });

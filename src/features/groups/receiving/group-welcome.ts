@@ -27,8 +27,9 @@ export class GroupWelcome extends Family {
     this.#known.delete(groupId);
   }
 
-  isWelcome({ createdBy, id }: Group): boolean {
-    return this.#known.has(id) || this.app.gate.admits(createdBy);
+  /** A private Varo that a group follows is as welcome as that. */
+  isWelcome({ createdBy, echo, id }: Group): boolean {
+    return this.#known.has(id) || this.#known.has(echo?.v ?? "") || this.app.gate.admits(createdBy);
   }
 
   /** The user has written or done something there, or wants it on another of their devices. */

@@ -7,7 +7,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 
 /** What somebody writes who has the keys that all devices of an account share. It names the device that they want it to be from. */
 async function forge(keys: VelmuraIdentity, to: Phone, body: object, device?: string): Promise<string> {
@@ -128,3 +128,25 @@ test.for([0, 4])(
     expect(tablet.app.linking.sync.deviceSync?.stage).not.toBe("waiting");
   },
 );
+
+test("another device hears at once what a new one says that was long in connecting", async () => {
+  const both = await phones(2);
+  for (const { app } of both) await app.devices.ensureDeviceId();
+  const idOfDevice = ({ app }: Phone) => app.devices.deviceId ?? "";
+  // The one whose id sorts first begins, and its session is kept.
+  const [tablet, phone] = both.sort((one, other) => (idOfDevice(one) < idOfDevice(other) ? -1 : 1));
+  if (!tablet || !phone) throw new Error("no phones");
+  await phone.register();
+  // The tablet knows the account's devices by then, and has yet to connect.
+  const answer = phone.relay.test.holdRequests("/api/rotation");
+  const restored = tablet.app.recovery.restoreFromPhrase(phone.app.onboarding.recoveryPhrase.join(" "));
+  await phone.clock.skip(seconds(1));
+  answer();
+  expect(await restored).toBeUndefined();
+  tablet.app.onboarding.completeOnboarding();
+  await phone.clock.skip(seconds(3));
+
+  await tablet.app.linking.transfer.startHistoryReceive(idOfDevice(phone));
+  await phone.clock.skip(seconds(1));
+  expect(phone.app.linking.transfer.invite?.kind).toBe("pull");
+});

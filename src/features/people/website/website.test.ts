@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Fields } from "#relay/server/requests/calls.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 
 test("an account has one code, and shows none that could be another's", async () => {
@@ -139,4 +140,21 @@ test("signing in on the website is turned on and off for all devices of the acco
   expect(await turningOff).toBeUndefined();
   await a.app.appLock.unlock();
   expect(await state()).toEqual([off, off]);
+});
+
+test("whether sign-in was turned off before the line died shows once the line is back", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin("314159");
+  const { website } = a.app;
+  expect(await website.turnOnWebSignIn("314159")).toBeUndefined();
+  const release = a.relay.test.holdRequests("/api/board/code/web-key");
+  const turningOff = website.turnOffWebSignIn();
+  await a.clock.settle();
+  a.wire.refuse();
+  release();
+  await a.clock.skip(seconds(30));
+  expect(await turningOff).toContain("may have been done");
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect(website.webSignInOn).toBe(false);
 });

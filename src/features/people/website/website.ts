@@ -98,7 +98,7 @@ export class Website extends Family {
       await insist(() => relay.deleteWebKey());
     } catch (error) {
       log("security", "web_signin_off_fail", { e: nameOf(error) });
-      return notTold(error);
+      return this.#notTold(error);
     }
     await this.keepWebKey(undefined);
     this.#tellOwnDevices();
@@ -145,7 +145,7 @@ export class Website extends Family {
       await insist(() => relay.endWebSessions(id));
     } catch (error) {
       log("security", "web_session_end_fail", { e: nameOf(error) });
-      return notTold(error);
+      return this.#notTold(error);
     }
     log("security", "web_session_end", { all: id === undefined });
     this.#endings++;
@@ -162,7 +162,7 @@ export class Website extends Family {
       await insist(() => relay.webNotMe());
     } catch (error) {
       log("security", "web_not_me_fail", { e: nameOf(error) });
-      return notTold(error);
+      return this.#notTold(error);
     }
     this.#endCards();
     this.#endings++;
@@ -258,7 +258,15 @@ export class Website extends Family {
     const code = error instanceof RelayException && error.message;
     if (code === "no_pin") return pinNeeded;
     if (code === "web_rate") return "Too many tries. Wait ten minutes, then try again.";
-    return this.app.accountPin.accountControlSentence(error) ?? notTold(error);
+    return this.app.accountPin.accountControlSentence(error) ?? this.#notTold(error);
+  }
+
+  /** For when the relay has given no reason. */
+  #notTold(error: unknown): string {
+    if (!mayBeDone(error)) return unreached;
+    // The user is to look again, so the relay has to be asked again.
+    this.#settledFor = undefined;
+    return perhapsDone;
   }
 
   /** The lock may have closed while the relay was asked, and the disk may be full. By then, another key may hold. */
@@ -278,11 +286,6 @@ function sessionOf(session: Record<string, unknown>): WebSession[] {
   const id = asText(session.id);
   if (!id) return [];
   return [{ id, createdAt: readTime(session.created_at), lastUsed: readTime(session.last_used) }];
-}
-
-/** For when the relay has given no reason. */
-function notTold(error: unknown): string {
-  return mayBeDone(error) ? perhapsDone : unreached;
 }
 
 /**

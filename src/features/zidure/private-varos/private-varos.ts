@@ -170,10 +170,7 @@ export class PrivateVaros extends Family {
     this.#faded.delete(g);
     this.#vias.set(g, { via, key: rest });
     // With one of their own, strangers could bring the user back into any group.
-    if (chat.group && groups.isWelcome(chat.group)) {
-      rows.groupExits.delete(g);
-      groups.welcome.admit(g);
-    }
+    if (chat.group && groups.isWelcome(chat.group)) rows.groupExits.delete(g);
     await rows.saved();
     notice(" · your device follows it too. Open Zidure to unfollow any time.");
     this.app.aside("attune_fail", this.#asking.run());
