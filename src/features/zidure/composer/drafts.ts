@@ -29,7 +29,12 @@ export class Drafts extends Keeper {
 
   /** But for those that are being written. */
   get all(): readonly EchoDraft[] {
-    return this.#kept.value.filter(({ id }) => !this.#open.has(id));
+    return this.allWith(undefined);
+  }
+
+  /** The same with the one that was opened from here. */
+  allWith(opened: string | undefined): readonly EchoDraft[] {
+    return this.#kept.value.filter(({ id }) => id === opened || !this.#open.has(id));
   }
 
   get(id: string): EchoDraft | undefined {

@@ -94,18 +94,10 @@ function Locked() {
 function Posts({ view, reading }: { view: CommunityView; reading: Membership | undefined }) {
   const here = usePlace();
   const { loading, problem } = view;
-  const { muted, rev } = useApp(({ zidure }) => ({
-    muted: zidure.holdings.mutedMarks.value.size,
-    rev: reading && `${reading.rev} ${revOf(reading.posts)}`,
-  }));
+  const rev = useApp(() => reading && `${reading.rev} ${revOf(reading.posts)}`);
+  const wanted = useApp(({ zidure }) => reading?.posts.filter((post) => zidure.wants(post)) ?? []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: posts are changed in place
-  const rows = useMemo(
-    () => (reading ? rowsOf(reading, (pn) => isMuted(reading.id, pn)) : []),
-    [reading, muted, rev],
-  );
-  function isMuted(id: string, pn: string): boolean {
-    return here.app.zidure.communities.memberships.isMarkMuted(id, pn);
-  }
+  const rows = useMemo(() => (reading ? rowsOf(reading, wanted) : []), [reading, rev, wanted]);
   if (rows.length === 0 && loading)
     return (
       <div className={styles.waiting}>
@@ -118,7 +110,7 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
         {problem}
       </Text>
     );
-  // All that is here may be by somebody whom the user has muted.
+  // All that is here may be by somebody whom the user has muted or blocked.
   if (!reading || (rows.length === 0 && !here.app.zidure.communities.reading.hasOlder(reading))) {
     return <V4Empty icon="forum" title="Nothing here yet" text={whyEmpty(view)} />;
   }
@@ -162,11 +154,11 @@ interface Row {
  * What is pinned, in its order, and then the rest, the newest first. Only the staff sees what doesn't open although its key is here: they
  * can remove it.
  */
-function rowsOf(membership: Membership, isMuted: (pn: string) => boolean): Row[] {
-  const { info, keys, posts } = membership;
+function rowsOf(membership: Membership, wanted: readonly CommunityPost[]): Row[] {
+  const { info, keys } = membership;
   const isStaff = Membership.isStaff(membership);
-  const kept = posts
-    .filter(({ parent, pn, removed }) => !parent && !removed && !isMuted(pn))
+  const kept = wanted
+    .filter(({ parent, removed }) => !parent && !removed)
     .filter(({ epoch, text }) => text !== undefined || (isStaff && keys.has(epoch)))
     .sort((one, other) => other.created - one.created);
   const pinned = info.pins.flatMap((pin) => kept.find(({ id }) => id === pin) ?? []);

@@ -46,8 +46,9 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
   // While somebody reads it, it doesn't vanish with a refresh.
   const [opened] = useState(() => posts?.find(isRoot));
   const root = posts?.find(isRoot) ?? opened;
+  const wanted = useApp(({ zidure }) => posts?.filter((one) => zidure.wants(one)) ?? []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: posts are changed in place
-  const rows = useMemo(() => rowsOf(posts ?? [], root), [posts, root, rev]);
+  const rows = useMemo(() => rowsOf(wanted, root), [root, rev, wanted]);
 
   const bar = (
     <div className={styles.bar}>

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { undoLasts } from "#features/messaging/messages/messages.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
@@ -24,7 +25,9 @@ const kinds: Record<DraftFile["kind"], string> = { image: "Pictures", video: "Cl
 
 /** What the user has begun to write and not posted. */
 export function Drafts() {
-  const drafts = useApp(({ zidure }) => zidure.drafts.all);
+  // Its row stays below its composer, and has the focus again afterwards.
+  const [opened, setOpened] = useState<string>();
+  const drafts = useApp(({ zidure }) => zidure.drafts.allWith(opened));
   return (
     <PageScaffold appBar={<VelmuraAppBar title="Drafts" home={false} actions={<V4HomeMark />} />}>
       {drafts.length === 0 && (
@@ -35,13 +38,19 @@ export function Drafts() {
         />
       )}
       <RowsInSight name="Drafts" items={drafts} keyOf={({ id }) => id}>
-        {(draft, tabIndex) => <DraftRow draft={draft} tabIndex={tabIndex} />}
+        {(draft, tabIndex) => <DraftRow {...{ draft, tabIndex }} onOpen={() => setOpened(draft.id)} />}
       </RowsInSight>
     </PageScaffold>
   );
 }
 
-function DraftRow({ draft, tabIndex }: { draft: EchoDraft; tabIndex: number }) {
+interface DraftRowProps {
+  draft: EchoDraft;
+  tabIndex: number;
+  onOpen: () => void;
+}
+
+function DraftRow({ draft, tabIndex, onOpen }: DraftRowProps) {
   const here = usePlace();
   const { communities, drafts } = useAppState().zidure;
   const { id, media: [attached] = [], target, text, title } = draft;
@@ -56,6 +65,7 @@ function DraftRow({ draft, tabIndex }: { draft: EchoDraft; tabIndex: number }) {
   const { run } = useAction(async () => {
     const isOut = community && !(membership && Membership.isActive(membership));
     if (!isOut || !words) {
+      onOpen();
       const isPosted = await openDraft(here, draft);
       if (isPosted && community === undefined) here.app.zidure.home.posted();
       return;
