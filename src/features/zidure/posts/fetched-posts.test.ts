@@ -110,10 +110,18 @@ test("whoever fetches a reply, its reader is told of it, also when the service h
   await a.clock.settle();
   expect(a.screen.texts).toEqual([expect.stringMatching(/^@ana: .{4} replied to your post$/)]);
 
-  a.relay.test.answer(`/api/echo/${id}`, 404, {}, { times: 1 });
-  expect(await posts.fetchPublicPosts(id)).toBe("This is no longer available.");
-  expect(await posts.fetchPublicPosts(id)).toBeUndefined();
+  a.relay.test.answer(`GET /api/echo/${id}`, 404, {}, { times: 1 });
+  expect(await posts.loadPublicPosts(id)).toBe("This is no longer available.");
+  expect(await posts.loadPublicPosts(id)).toBeUndefined();
   expect(activity.repliesToMe()).toMatchObject([{ reply: { body: "Hi" } }]);
+
+  // Nor does whoever has one of its threads open lose it by that.
+  const ben = b.app.zidure;
+  expect(await ben.posts.readPublicThread(id, { postId: parent ?? "" })).toBeUndefined();
+  a.relay.test.answer(`GET /api/echo/${id}`, 404, {}, { times: 1 });
+  expect(await ben.posts.fetchPublicPosts(id)).toBe("This is no longer available.");
+  expect(await ben.posts.fetchPublicPosts(id)).toBeUndefined();
+  expect([ben.follows.attuned.has(id), ben.posts.of(id).length]).toEqual([true, 2]);
 });
 
 test("deleting an old reply follows nobody again", async () => {

@@ -122,8 +122,14 @@ export class PublicPosts extends Keeper {
 
   /** The same for callers with words of their own: it fails with "gone" for an echo that is no longer there. */
   async reload(echo: string): Promise<void> {
-    const posts = await this.#load(echo);
-    this.app.aside("zidure_views_fail", this.#countViews(echo, posts));
+    try {
+      const posts = await this.#load(echo);
+      this.app.aside("zidure_views_fail", this.#countViews(echo, posts));
+    } catch (error) {
+      // Pages that ask by themselves end no follow: the relay may get back what it has lost.
+      if (error instanceof EchoApiError && error.code === "gone") this.app.zidure.follows.gone(echo);
+      throw error;
+    }
   }
 
   /** For echoes that are followed. Gives whether it went through. */
@@ -239,7 +245,6 @@ export class PublicPosts extends Keeper {
     const { changes } = profile;
     const echo = await this.#reader(id).api.show(id);
     if (!echo) {
-      follows.gone(id);
       this.forget(id);
       throw new EchoApiError("gone", 404);
     }
