@@ -195,7 +195,7 @@ async function slowDown(page: Page, rate: number): Promise<void> {
 }
 
 /** Delays every frame, so that a test which doesn't wait for the window fails each time, and not once in a hundred. */
-function drawLate(): void {
+export function drawLate(): void {
   const { cancelAnimationFrame, requestAnimationFrame, setTimeout } = window;
   const frames = new Map<number, number>();
   window.requestAnimationFrame = (draw) => {

@@ -56,7 +56,9 @@ export class Pages extends Family {
   area: string | undefined;
   #all: readonly Page[] = [];
   #steps: readonly Step[] = [];
-  #keepers = 0;
+  readonly #keepers = new Set<{ leave: (() => void) | undefined }>();
+  /** The ways out of pages that were closed. Their views are still there while they fade. */
+  readonly #left = new WeakSet<() => void>();
   #lastId = 0;
 
   /** How often the user can go back. */
@@ -173,15 +175,19 @@ export class Pages extends Family {
     if (!isHeld) this.closeArea(area);
   }
 
-  /** For what can't be had again, such as a film that wasn't sent. Returns a function that ends it. */
-  keep(): () => void {
-    this.#keepers++;
-    return () => void this.#keepers--;
+  /**
+   * For what can't be had again, such as a film that wasn't sent. It ends with the page that `leave` closes, or with the function
+   * that this returns.
+   */
+  keep(leave?: () => void): () => void {
+    const keeper = { leave };
+    this.#keepers.add(keeper);
+    return () => void this.#keepers.delete(keeper);
   }
 
   /** No notice or link may lead away from what is open. */
   get isKept(): boolean {
-    return this.#keepers > 0;
+    return [...this.#keepers].some(({ leave }) => !leave || !this.#left.has(leave));
   }
 
   /** Closes all pages of a layer that is no longer shown. */
@@ -212,6 +218,7 @@ export class Pages extends Family {
   }
 
   #set(pages: readonly Page[]): void {
+    for (const page of this.#all) if (!pages.includes(page)) this.#left.add(page.close);
     this.#all = pages;
     this.stack = pages.filter(({ area }) => area === undefined);
     this.app.changed();

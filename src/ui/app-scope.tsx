@@ -83,6 +83,8 @@ function inFrames(app: AppState): Scope["subscribe"] {
   let planned: { atOnce: boolean; drop: () => void } | undefined;
   const touch = (event: Event) => {
     if (event.type === "pointermove" && (event as PointerEvent).buttons === 0) return;
+    // A key is meant for what the last click or key has opened, which has the cursor only once it is drawn.
+    if (event.type === "keydown" && isTouched && planned) draw();
     if (isWriting(event)) return;
     isTouched = true;
     // What is waiting may be what the user looks for.

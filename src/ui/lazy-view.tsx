@@ -1,4 +1,5 @@
 import { type ComponentType, type FunctionComponent, useEffect, useState } from "react";
+import { flushSync } from "react-dom";
 import { ProgressRing } from "./elements/progress-ring.tsx";
 import styles from "./lazy-view.module.css";
 
@@ -31,7 +32,8 @@ export function lazyView<Module, Name extends keyof Module & string>(
       load().then(
         (module) => {
           loaded = module[name] as ComponentType<Props>;
-          settle({ View: loaded });
+          // A field in it hears what is typed only with its effects, which React would put off until after the next key.
+          flushSync(() => settle({ View: loaded }));
         },
         (failure) => settle({ failure }),
       );

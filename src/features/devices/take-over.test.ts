@@ -76,7 +76,8 @@ test("what was written on a removed laptop reaches all other computers of both s
   await say(laptop, b, "Hello");
   await a.clock.skip(minutes(1));
   for (const phone of [desktop, theirs]) await phone.stop();
-  await say(laptop, b, "Kept");
+  const kept = await say(laptop, b, "Kpet");
+  await laptop.app.messages.editMessage(chatOf(laptop, b), kept, "Kept");
   await sayIn(laptop, gid, "To all");
   const oops = await say(laptop, b, "Oops");
   await laptop.app.messages.deleteForThem(chatOf(laptop, b), oops);
@@ -88,6 +89,11 @@ test("what was written on a removed laptop reaches all other computers of both s
     ["Hello", "Kept"],
     ["Hello", "Kept"],
   ]);
+  for (const [phone, other] of [
+    [desktop, b],
+    [theirs, a],
+  ] as const)
+    expect((await storedAt(phone, other)).map(({ edited }) => edited)).toEqual([false, true]);
   expect([await textsAt(desktop, gid), await textsAt(theirs, gid)]).toEqual([["To all"], ["To all"]]);
 });
 

@@ -1,10 +1,9 @@
 import type { AppState } from "#core/hall.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { addresseeOf, newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
-
-const thirtyDays = 30 * 86_400_000;
 
 /**
  * Devices were removed. Whoever hasn't fetched yet what they wrote refuses that from now on. So the device that has signed the list without
@@ -26,7 +25,7 @@ export async function takeOver(app: AppState): Promise<void> {
 
 async function itemsOf(app: AppState, device: string): Promise<OutboxItem[]> {
   const { connection, conversations, gate, groups, messageStore } = app;
-  const written = await messageStore.loadWrittenOn(device, connection.sharedNow - thirtyDays);
+  const written = await messageStore.loadWrittenOn(device, connection.sharedNow - retentionWindow);
   return written.flatMap(([id, message]) => {
     const chat = conversations.byId(id);
     const to = chat && addresseeOf(chat);

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
 import { allowNotices, tapInWindow } from "#test/notices.ts";
+import { drawLate } from "#test/velmura.ts";
 import { comes, gone } from "#test/window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -21,6 +22,8 @@ test("what is typed before the code of the first chat is there stands in its fie
     await route.continue();
   });
   const isAskedFor = page.waitForRequest(/chat-detail-screen/, { timeout: 0 });
+  // The first letter comes before the frame that would show the chat.
+  await page.addInitScript(drawLate);
   // Without waiting for the page's "load" event, which that code may hold up.
   await page.reload({ waitUntil: "commit" });
   await comes(page, () => window.velmura?.app.storeBoot.dataReady);

@@ -22,6 +22,9 @@ test("a ping is set on a message, and its reminder leads to its card and on to t
   await press("PM");
   await gone(page.getByRole("dialog", { name: "AM / PM" }));
   expect(await accessibilityFaults(page, '[role="dialog"]')).toEqual([]);
+  // The reminder is tapped while the sheet still fades.
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send("Animation.setPlaybackRate", { playbackRate: 0.01 });
   await page.getByTestId("ping-save").click();
   await page
     .getByText(/^Ping set · .*, 9:00 PM$/)
@@ -37,6 +40,7 @@ test("a ping is set on a message, and its reminder leads to its card and on to t
   await tapInWindow(page, (await reminder())?.data);
   const card = page.getByTestId(/^ping-card-/);
   await card.waitFor();
+  await devTools.send("Animation.setPlaybackRate", { playbackRate: 1 });
   await card.click();
   await page.getByTestId("ping-done").click();
   await page.getByText("No Pings here.").waitFor();

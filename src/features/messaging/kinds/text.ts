@@ -2,7 +2,7 @@ import * as v from "valibot";
 import { forwardHopsOfWire } from "#records/forward-hops.ts";
 import { textBody } from "../sending/wire-body.ts";
 import type { MessageKind } from "./kind.ts";
-import { flag, linkCard, maybe } from "./wire-fields.ts";
+import { flag, linkCard, maybe, time } from "./wire-fields.ts";
 
 export const text: MessageKind = {
   read: {
@@ -10,6 +10,7 @@ export const text: MessageKind = {
     schema: v.pipe(
       v.object({
         text: v.fallback(v.string(), ""),
+        ets: maybe(time),
         vo: flag,
         lp: maybe(linkCard),
         fwd: flag,
@@ -17,6 +18,7 @@ export const text: MessageKind = {
       }),
       v.transform((body) => ({
         text: body.text,
+        edited: body.ets !== undefined,
         viewOnce: body.vo,
         forwardHops: forwardHopsOfWire(body),
         // The card would give away what is to be seen only once.

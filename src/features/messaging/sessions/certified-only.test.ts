@@ -7,7 +7,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 
 /** What somebody writes who has the keys that all devices of an account share. It names the device that they want it to be from. */
 async function forge(keys: VelmuraIdentity, to: Phone, body: object, device?: string): Promise<string> {
@@ -126,5 +126,34 @@ test.for([0, 4])(
     void a.app.linking.sync.acceptSyncInvite();
     await a.clock.skip(seconds(2));
     expect(tablet.app.linking.sync.deviceSync?.stage).not.toBe("waiting");
+  },
+);
+
+test.for([
+  ["to the relay", "/api/rotation"],
+  ["to its anonymous way", "/api/pow"],
+] as const)(
+  "another device hears at once what a new one says that was long in connecting %s",
+  async ([, path]) => {
+    const both = await phones(2);
+    for (const { app } of both) await app.devices.ensureDeviceId();
+    const nameOf = ({ app }: Phone) => app.devices.deviceId ?? "";
+    // Of two sessions that they begin, that of the device whose id sorts first is kept.
+    const [tablet, phone] = both.sort((one, other) => (nameOf(one) < nameOf(other) ? -1 : 1));
+    if (!tablet || !phone) throw new Error("no phones");
+    await phone.register();
+    phone.relay.test.limits.workBits = 1;
+    const release = phone.relay.test.holdRequests(path);
+    const restored = tablet.app.recovery.restoreFromPhrase(phone.app.onboarding.recoveryPhrase.join(" "));
+    await phone.clock.skip(seconds(3));
+    release();
+    await phone.clock.settle();
+    expect(await restored).toBeUndefined();
+    tablet.app.onboarding.completeOnboarding();
+    await phone.clock.skip(seconds(3));
+
+    await tablet.app.linking.transfer.startHistoryReceive(nameOf(phone));
+    await phone.clock.skip(seconds(1));
+    expect(phone.app.linking.transfer.invite?.kind).toBe("pull");
   },
 );

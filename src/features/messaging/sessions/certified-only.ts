@@ -234,10 +234,12 @@ export class CertifiedOnly {
 
   /** In a session of its own beside the one in use: a device that can't have such yet passes it over, and misses nothing. */
   async #try(device: string): Promise<void> {
-    const { fanOut, relayAccountId, sealing, sessions } = this.app;
+    const { fanOut, relayAccountId, relayChannel, sealing, sessions } = this.app;
     if (!relayAccountId || this.#hasSaid(device)) return;
     if (this.isPromised(relayAccountId, device)) return this.#promise(device);
-    const ctl = await sealing.announcement(relayAccountId);
+    // This side would go on in a session whose first envelope has never left. With each connection, `settle` comes again.
+    const carries = await relayChannel?.whenCarrying();
+    const ctl = carries ? await sealing.announcement(relayAccountId) : undefined;
     const envelope = ctl && (await sessions.encryptBeside(relayAccountId, device, { ctl }));
     if (envelope === undefined) this.#tried.delete(device);
     else fanOut.passRestart(relayAccountId, envelope, device);

@@ -85,6 +85,8 @@ export class SessionWriter {
   async beside(peer: string, device: string, body: Uint8Array): Promise<string | undefined> {
     const address = sessionAddress(peer, device);
     if (!this.#mayWrite || (await this.kept.trialSession(address))) return undefined;
+    // The device may have begun one meanwhile. It would give that up for this one, with what is written in it here.
+    if ((await this.kept.session(address))?.x3dhVersion === 2) return undefined;
     const session = await this.#setUp.initiateV2(peer, device, { isTrial: true });
     const stamped = session && (await this.app.outgoing.stampEnvelope(body, peer));
     if (!stamped || !this.app.identity) return undefined;

@@ -1,3 +1,4 @@
+import { readdir, readFile } from "node:fs/promises";
 import { expect, test, vi } from "vitest";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
@@ -360,8 +361,31 @@ test("in a window that is only open, newcomers are let in and whoever left reads
   const before = of(a).memberships.mine.get(id)?.info.keyEpoch ?? 0;
   await a.clock.skip(minutes(1));
   expect(of(a).memberships.mine.get(id)?.posts).toMatchObject([{ text: "Here" }]);
+  await of(b).reading.refreshCommunity(id);
   expect(of(b).memberships.mine.get(id)).toMatchObject({ state: "active", posts: [{ epoch: before }] });
   expect(of(a).memberships.mine.get(id)?.info.keyEpoch).toBe(before + 1);
+});
+
+test("a window that is only open writes nothing while nothing changes, and asks nothing for somebody who waits to be let in", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a);
+  const invite = of(a).invites.linkOf(id) ?? "";
+  const { info } = await of(b).joining.byInvite(invite);
+  granted(info && (await of(b).joining.join(info, { invite })));
+  await a.clock.skip(minutes(5));
+  const folder = a.app.storage.dirFor("zidure");
+  const stored = async () =>
+    Promise.all((await readdir(folder)).map(async (name) => b64u(await readFile(`${folder}/${name}`))));
+  const before = await stored();
+  a.relay.test.asked.clear();
+  await a.clock.skip(minutes(5));
+  expect(a.relay.test.asked).toContain(`/api/echo/${id}/staff/requests`);
+  expect(await stored()).toEqual(before);
+
+  await a.stop();
+  a.relay.test.asked.clear();
+  await b.clock.skip(minutes(5));
+  expect([...a.relay.test.asked].filter((path) => path.includes(id))).toEqual([]);
 });
 
 test("members read on after the relay has gone back to an older copy of its files", async () => {

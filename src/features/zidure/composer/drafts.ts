@@ -2,7 +2,6 @@ import { sameData } from "#core/same-data.ts";
 import { Keeper } from "../state/kept-document.ts";
 import { allRecords } from "../state/merging-forms.ts";
 import { draftOf, type EchoDraft } from "../state/v4-records.ts";
-import { PostTries } from "./post-tries.ts";
 
 /** Posts that the user hasn't posted yet, public ones and those for communities, the newest first. They are kept from the first word on. */
 export class Drafts extends Keeper {
@@ -14,8 +13,6 @@ export class Drafts extends Keeper {
   readonly #open = new Set<string>();
   /** They were posted while the lock had taken all drafts away. */
   readonly #posted = new Set<string>();
-  /** Of those that were opened since the start, by their ids. */
-  readonly #tries = new Map<string, PostTries>();
   #lastId = 0;
 
   override async storeOpened(): Promise<void> {
@@ -69,13 +66,6 @@ export class Drafts extends Keeper {
     };
   }
 
-  /** They outlive its composer: what has arrived without an answer isn't to come twice. */
-  triesAt(id: string): PostTries {
-    const tries = this.#tries.get(id) ?? new PostTries();
-    this.#tries.set(id, tries);
-    return tries;
-  }
-
   /** One with nothing in it isn't kept. */
   putDraft(draft: EchoDraft): void {
     const known = this.get(draft.id);
@@ -88,7 +78,6 @@ export class Drafts extends Keeper {
   }
 
   dropDraft(id: string): void {
-    this.#tries.delete(id);
     if (!this.document.isOpen) this.#posted.add(id);
     else if (this.get(id)) {
       this.#keep(this.#kept.value.filter((draft) => draft.id !== id));

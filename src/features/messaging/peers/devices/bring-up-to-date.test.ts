@@ -3,6 +3,7 @@ import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { chainedTrio, groupChat, makeGroup, sayIn, textsAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 
 /** The account on a new computer, while the one on which it was is off. These friends look who is there. */
@@ -86,4 +87,23 @@ test("a computer that joins while a friend and the user's first one are offline 
       ["To all"],
     ]);
   }
+});
+
+test("a friend's new computer gets the latest texts, also when their writer locks just after hearing of it", async () => {
+  const { a, b, atA } = await friends();
+  await armLock(a);
+  const texts = Array.from({ length: 10 }, (_, at) => `Text ${at + 1}`);
+  for (const text of texts) await a.app.outgoing.sendMessage(atA, text);
+  await a.clock.skip(minutes(1));
+  const locked = a.app
+    .until(() => a.app.peerDevices.peerDevices.get(idOf(b))?.length === 2)
+    .then(() => a.app.appLock.lockNow());
+  const computer = await b.another();
+  await a.clock.skip(minutes(1));
+  a.app.presence.polls.refreshAllPresence();
+  await a.clock.skip(minutes(1));
+  await locked;
+  await a.app.appLock.unlock();
+  await a.clock.skip(minutes(10));
+  expect((await storedAt(computer, a)).map(({ text }) => text)).toEqual(texts);
 });

@@ -242,7 +242,7 @@ export class PeerDevices extends Family {
 
   /** Those for which sessions are made, with their signed prekeys. */
   setPeerDevices(peer: string, records: readonly PeerDevice[], prekeys: ReadonlyMap<string, string>): void {
-    const { contacts, groups, profile, rows, sessions } = this.app;
+    const { contacts, groups, profile, rows, sessions, storeBoot } = this.app;
     const before = this.peerDevices.get(peer);
     const ids = new Set(records.map(({ id }) => id));
     const theirs = new Map([...prekeys].filter(([id]) => ids.has(id)));
@@ -255,7 +255,8 @@ export class PeerDevices extends Family {
     if (contacts.hasContact(peer)) this.app.aside("group_told_fail", groups.states.tellNewDevice(peer));
     for (const { id } of added) {
       const { issuedAt = 0 } = this.peerDevSeen.get(peer)?.get(id) ?? {};
-      this.app.aside("redrive_fail", bringUpToDate(this.app, peer, id, issuedAt * 1000));
+      const bringing = storeBoot.whileOpen(() => bringUpToDate(this.app, peer, id, issuedAt * 1000));
+      this.app.aside("redrive_fail", bringing);
     }
   }
 
