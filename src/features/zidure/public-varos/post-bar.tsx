@@ -61,9 +61,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
     const result = await showPostComposer(here, draft);
     if (here.gone) return;
     change({ asVoice: result.asVoice });
-    if (!result.posted) return;
-    outcome.posted(written);
-    tellAfterPost(here);
+    if (result.posted) tellAfterPost(here);
   });
   const choose = useAction(async () => {
     const chosen = await choosePostAs(here, echo.id, asVoice);

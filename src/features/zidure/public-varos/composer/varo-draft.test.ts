@@ -88,3 +88,14 @@ test("a post with a title whose answer was lost is the same one when it is sent 
   await posts.loadPublicPosts(id);
   expect(posts.of(id).map(({ body, title }) => [title, body])).toEqual([["High tide", "Six o'clock"]]);
 });
+
+test("words that a kill cuts off are in the field below after the next start", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { draft, id } = await writing(a);
+  draft.write("Six o'clock, at the pier");
+  await a.clock.settle();
+  await a.kill();
+  await a.start();
+  await a.clock.settle();
+  expect(a.app.zidure.front.unposted.of(id).words).toBe("Six o'clock, at the pier");
+});

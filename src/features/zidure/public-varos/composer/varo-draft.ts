@@ -40,8 +40,6 @@ export class VaroDraft extends PostDraft {
   asVoice: boolean;
   readonly form: V4Form = "clip";
   readonly hasSections = false;
-  /** Its words are posted, or back in the field from which it was opened. */
-  #isDone = false;
 
   constructor(
     here: Place,
@@ -72,7 +70,7 @@ export class VaroDraft extends PostDraft {
   /** What is too long stays as it is, since it may have been written elsewhere. It can be posted once it fits. */
   override write(typed: string): void {
     this.put({ text: typed, cursor: undefined });
-    this.changed();
+    this.#keepWords();
   }
 
   /** Only its words outlive it. */
@@ -80,20 +78,16 @@ export class VaroDraft extends PostDraft {
 
   entitle(title: string): void {
     this.title = title;
-    this.changed();
+    this.#keepWords();
   }
 
   postAs(asVoice: boolean): void {
     this.asVoice = asVoice;
-    this.changed();
+    this.#keepWords();
   }
 
-  /** The user leaves it, or the lock closes it. What wasn't posted waits in the field from which it was opened. */
+  /** The user leaves it, or the lock closes it. */
   end(): void {
-    const written = this.#written;
-    const hasWords = written.words !== "" || this.options.text !== "";
-    if (!this.#isDone && hasWords) this.#unposted.write(this.options.echo, written);
-    this.#isDone = true;
     this.media.end();
   }
 
@@ -105,14 +99,16 @@ export class VaroDraft extends PostDraft {
     return this.during("", async () => {
       if (!(await this.mayGo([title, body].filter(Boolean).join("\n")))) return false;
       const isPosted = await publish(this.here, this, { echo: this.options.echo, body, title, asVoice });
-      this.#isDone ||= isPosted;
-      // The lock has closed it meanwhile, and taken its words for unposted.
-      if (isPosted && this.here.gone) {
-        this.#unposted.posted(this.options.echo, written);
-        this.#unposted.left(this.options.echo);
-      }
+      if (isPosted) this.#unposted.posted(this.options.echo, written);
+      if (isPosted && this.here.gone) this.#unposted.left(this.options.echo);
       return isPosted;
     });
+  }
+
+  /** In the field from which it was opened, where they wait until they are posted. */
+  #keepWords(): void {
+    this.#unposted.write(this.options.echo, this.#written);
+    this.changed();
   }
 
   get #unposted(): UnpostedWords {
