@@ -39,6 +39,7 @@ interface KeyHistory {
 }
 
 const longestLine = 32;
+const idLength = 16;
 const day = 24 * 60 * 60 * 1000;
 
 /**
@@ -124,7 +125,10 @@ export const EchoPublicCrypto = {
   pubB64: ({ pub }: KeyPair) => b64u(pub),
   /** Always the same for one key and text, and says nothing of either. */
   blindToken: ({ secret }: KeyPair, text: string) => b64u(hmacSha256(secret, utf8(text))),
-  newId: () => b64u(randomBytes(16)),
+  newId: () => b64u(randomBytes(idLength)),
+  /** The same for each try of this key's at the same post, and known to nobody else before. */
+  idFor: ({ secret }: KeyPair, attempt: string) =>
+    b64u(hmacSha256(secret, utf8(attempt)).subarray(0, idLength)),
 
   /** "2026-12-26", of a time in milliseconds. */
   utcDay: (at: number) => new Date(at).toISOString().slice(0, 10),

@@ -10,6 +10,7 @@ import { runningCallFromJson } from "#records/calls/running-call.ts";
 import { readSharedItem } from "#records/cards/shared-item.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
 import { type Decided, decisionFromJson } from "#records/decision.ts";
+import { readEarlierTry } from "#records/earlier-try.ts";
 import { groupExitFromJson } from "#records/group.ts";
 import {
   type AwaitedPicture,
@@ -273,6 +274,8 @@ export abstract class RowCatalogue extends Family {
     "nothing",
     "here",
   );
+  /** What of all this may have arrived, by its content. The only row has no name. */
+  readonly earlierTries = this.byPerson("velmura.earlier_tries", mapOf(readEarlierTry), "nothing", "here");
 
   protected abstract keeperOf(table: RowTable): RowKeeper;
 

@@ -34,7 +34,7 @@ const blank: WrittenTicket = { title: "", body: "", category: "issue", attach: t
 
 /** Files tickets and reviews on the support board. What goes wrong is returned as a sentence for the user. */
 export class BoardPosts extends Family {
-  readonly #tries = new EarlierTries(this.app.clock);
+  readonly #tries = new EarlierTries(this.app);
   readonly #tickets = new WordRows(this.app, ({ supportTicket }) => supportTicket);
 
   override accountForgotten(): void {

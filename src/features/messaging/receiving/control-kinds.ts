@@ -139,7 +139,7 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     async stranger({ blocks, calls, incoming }, { from, fields, relayAt }) {
       const { kind, pa } = asObject(fields) ?? {};
       if (blocks.isBlocked(from) || blocks.flagsFor(from)) return;
-      if (kind !== "offer" || !incoming.invitedBy(from, pa, relayAt)) return;
+      if (kind !== "offer" || !(await incoming.invitedBy(from, pa, relayAt))) return;
       await incoming.conversationForSender(from, pa, relayAt);
       calls.engine.handleCtl(from, fields, relayAt);
     },

@@ -393,20 +393,21 @@ export class Incoming extends Family {
    * is: without the mark, it would count as accepted after a restart.
    */
   async conversationForSender(accountId: string, preAuth?: unknown, relayAt?: number): Promise<Conversation> {
-    const { conversations, relayAccountId = "", requests, storeBoot } = this.app;
+    const { conversations, requests, storeBoot } = this.app;
     await conversations.deletionsDone();
-    // Another device of the user may have asked them to write, or have answered them.
-    if (!conversations.byAccount(accountId)) await this.afterEarlierOf([relayAccountId], accountId);
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
-    const isStranger = storeBoot.isOpen && !conversations.byAccount(accountId);
-    const invited = isStranger ? this.invitedBy(accountId, preAuth, relayAt) : undefined;
+    const isNew = () => storeBoot.isOpen && !conversations.byAccount(accountId);
+    const invited = isNew() ? await this.invitedBy(accountId, preAuth, relayAt) : undefined;
+    const isStranger = isNew();
     const isAnswered = this.app.book.last("answered", accountId)?.value === true;
     if (isStranger && !invited && !isAnswered) await requests.quarantine(accountId);
     if (!storeBoot.isOpen) throw new Over("the history is closed");
     const conversation = this.connectedConversationFor(accountId);
     // Another device of the user may have told meanwhile that they needn't ask.
     if (isStranger && this.app.book.last("answered", accountId)?.value === true) requests.letIn(conversation);
-    if (invited?.by === "link")
+    // Another device of the user may have been away for too long to hear this letter, and asks what it has missed.
+    if (invited) this.app.book.heard("answered", accountId, true, this.app.connection.toldByRelay);
+    if (invited === "link")
       this.app.aside("knock_name_fail", this.app.discovery.knocks.nameAnswer(conversation));
     if (typeof preAuth === "string")
       await this.app.zidure.sentRequests.noteRequestAccepted(preAuth, conversation);
@@ -427,24 +428,26 @@ export class Incoming extends Family {
     return conversation;
   }
 
-  /** Whether they show a code from one of the user's invites, or from a request to talk that the user has sent them in public. */
-  invitedBy(
+  /**
+   * Within a turn of theirs. Whether they show a code from one of the user's invites, or from a request to talk that the user has sent
+   * them in public.
+   */
+  async invitedBy(
     accountId: string,
     code: unknown,
     relayAt?: number,
-  ): { by: "link" | "request"; code: string } | undefined {
+  ): Promise<"link" | "request" | undefined> {
     if (typeof code !== "string") return undefined;
-    const { invites, log, zidure } = this.app;
-    const from = { from: shortId(accountId) };
-    if (invites.vouches(code, relayAt)) {
-      log("trust", "preauth_ok", from);
-      return { by: "link", code };
-    }
-    if (zidure.sentRequests.echoRequestVouches(code, accountId)) {
-      log("trust", "preauth_echo_request", from);
-      return { by: "request", code };
-    }
-    log("trust", "preauth_unknown", from);
-    return undefined;
+    const { invites, log, relayAccountId = "", zidure } = this.app;
+    const vouching = () => {
+      if (invites.vouches(code, relayAt)) return "link";
+      return zidure.sentRequests.echoRequestVouches(code, accountId) ? "request" : undefined;
+    };
+    // Another device of the user may have given it away, and told this one before they wrote.
+    if (!vouching()) await this.afterEarlierOf([relayAccountId], accountId);
+    const by = vouching();
+    const events = { link: "preauth_ok", request: "preauth_echo_request" };
+    log("trust", by ? events[by] : "preauth_unknown", { from: shortId(accountId) });
+    return by;
   }
 }

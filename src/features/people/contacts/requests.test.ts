@@ -4,6 +4,7 @@ import { sessionAddress } from "#features/messaging/sessions/session-address.ts"
 import type { Conversation } from "#records/conversation.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
 import { parseInvite } from "../invites/invite-link.ts";
 
 function chatOf({ app }: Phone, other: Phone): Conversation {
@@ -142,4 +143,21 @@ test.each([-30, 400])("an invite counts for a week also where the clock is %i da
   expect(b.app.requests.isRequest(a.app.relayAccountId)).toBe(false);
   await a.clock.jump(hours(8 * 24));
   expect(b.app.invites.vouches(invite.preAuth ?? "", b.app.connection.toldByRelay)).toBe(false);
+});
+
+test("a stranger's words don't wait until another device of the user has got what it missed", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  await b.app.avatars.setMyAvatar(png(2, 2));
+  await a.clock.skip(minutes(1));
+  await tablet.stop();
+  await a.clock.jump(hours(24 * 20));
+  b.relay.test.holdRequests("/api/blobs");
+  await tablet.start();
+  await a.clock.skip(seconds(15));
+  expect(b.app.incoming.isBehind).toBe(true);
+  await a.app.contacts.addContact("", "", b.app.relayAccountId);
+  await write(a, b, "hello?");
+  expect(chatOf(b, a).messages.map(({ text }) => text)).toEqual(["hello?"]);
 });

@@ -23,13 +23,11 @@ export function V4DeskChapters() {
   const here = usePlace();
   const ground = useRef<HTMLDivElement>(null);
   const { shelf } = useAppState().zidure;
-  const { failed, loading, shelves } = useApp(() => ({
-    failed: shelf.failed,
-    loading: shelf.loading,
-    shelves: shelf.shelves,
-  }));
+  const { failed, loading } = useApp(() => ({ failed: shelf.failed, loading: shelf.loading }));
+  const watch = useApp(({ zidure }) => shelf.shelves.watch.filter(({ card }) => zidure.wants(card)));
+  const read = useApp(({ zidure }) => shelf.shelves.read.filter(({ card }) => zidure.wants(card)));
   const { columns, width } = layoutFor(useShownWidth(ground, useInSight()));
-  const isEmpty = shelves.watch.length + shelves.read.length === 0;
+  const isEmpty = watch.length + read.length === 0;
   useEffect(() => shelf.begin(), [shelf]);
   const all = useAction(() => echoesRoute(here, V4ChaptersAll, {}));
 
@@ -61,7 +59,7 @@ export function V4DeskChapters() {
               none="Chapters with video show here."
               rows={1}
               columns={columns}
-              items={shelves.watch}
+              items={watch}
               card={(item) => <VideoCard key={feedKey(item.card)} item={item} />}
             />
             <Shelf
@@ -70,7 +68,7 @@ export function V4DeskChapters() {
               none="Chapters to listen to and to read show here."
               rows={2}
               columns={columns}
-              items={shelves.read}
+              items={read}
               card={(item) => <ReadCard key={feedKey(item.card)} item={item} />}
               seeAll={() => void all.run()}
             />

@@ -22,6 +22,7 @@ test("an Exclusive community is founded, joined by its link and read, and the re
   expect(ben.memberships.mine.get(id)?.state).toBe("requested");
 
   // The staff alone learns who asks.
+  for (const { wire } of [a, b]) wire.heard = new Map();
   expect(await ana.reading.refreshCommunity(id)).toBeUndefined();
   const [request] = ana.staff.requestsOf(id);
   const member = request?.member ?? "";
@@ -38,6 +39,12 @@ test("an Exclusive community is founded, joined by its link and read, and the re
   expect(await ana.posting.postToCommunity(id, words, post)).toBeUndefined();
   expect(await readingOf(b, id)).toEqual([words]);
   await b.clock.settle();
+  const asksWho = "GET /api/echo/voice-of/";
+  for (const { wire } of [a, b]) {
+    const lines = [...(wire.heard?.values() ?? [])].filter((sent) => sent.includes(asksWho));
+    expect(lines).not.toEqual([]);
+    expect(lines.filter((sent) => sent.includes(id))).toEqual([]);
+  }
   const [read] = ben.memberships.mine.get(id)?.posts ?? [];
   expect(read).toMatchObject({ title: "Tonight", asHandle: "ana", nsv: true, ns: false });
   const [file] = read?.media ?? [];

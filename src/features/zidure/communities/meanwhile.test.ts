@@ -1,3 +1,4 @@
+import { readdir, readFile } from "node:fs/promises";
 import { expect, test, vi } from "vitest";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
@@ -334,6 +335,8 @@ test("whoever has asked to join what is somebody's profile doesn't answer there 
   a.relay.test.answer("GET /api/echo/invite/made-up-invite-0", 200, madeUp);
   for (const deed of ["join", "leave"])
     a.relay.test.answer(`POST /api/echo/${ana.id}/${deed}`, 200, { state: "requested" });
+  const standing = { community: madeUp, me: { state: "requested" } };
+  a.relay.test.answer(`GET /api/echo/${ana.id}/sealed`, 200, standing);
   const { info } = await of(b).joining.byInvite("made-up-invite-0");
   const answer = () => b.app.zidure.follows.attunePublic(ana, { named: false });
   const boxes = `/api/echo/${ana.id}/staff_boxes`;
@@ -360,8 +363,33 @@ test("in a window that is only open, newcomers are let in and whoever left reads
   const before = of(a).memberships.mine.get(id)?.info.keyEpoch ?? 0;
   await a.clock.skip(minutes(1));
   expect(of(a).memberships.mine.get(id)?.posts).toMatchObject([{ text: "Here" }]);
+  await of(b).reading.refreshCommunity(id);
   expect(of(b).memberships.mine.get(id)).toMatchObject({ state: "active", posts: [{ epoch: before }] });
   expect(of(a).memberships.mine.get(id)?.info.keyEpoch).toBe(before + 1);
+});
+
+test("a window that is only open writes nothing while nothing changes, and asks nothing for somebody who waits to be let in", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a);
+  const invite = of(a).invites.linkOf(id) ?? "";
+  const { info } = await of(b).joining.byInvite(invite);
+  granted(info && (await of(b).joining.join(info, { invite })));
+  // Each day has tokens of its own, which are kept.
+  await a.clock.jump(hours(24) - (a.clock.now() % hours(24)));
+  await a.clock.skip(minutes(5));
+  const folder = a.app.storage.dirFor("zidure");
+  const stored = async () =>
+    Promise.all((await readdir(folder)).map(async (name) => b64u(await readFile(`${folder}/${name}`))));
+  const before = await stored();
+  a.relay.test.asked.clear();
+  await a.clock.skip(minutes(5));
+  expect(a.relay.test.asked).toContain(`/api/echo/${id}/staff/requests`);
+  expect(await stored()).toEqual(before);
+
+  await a.stop();
+  a.relay.test.asked.clear();
+  await b.clock.skip(minutes(5));
+  expect([...a.relay.test.asked].filter((path) => path.includes(id))).toEqual([]);
 });
 
 test("members read on after the relay has gone back to an older copy of its files", async () => {
@@ -393,6 +421,20 @@ test("an answer to a request that was taken back says so, and the request is gon
   expect(await of(a).staff.decide(id, member, "approve", box)).toMatch("taken back");
   expect(of(a).staff.requestsOf(id)).toEqual([]);
   expect(await of(a).staff.decide(id, member, "remove")).toBe("They are not a member any more.");
+});
+
+test("whoever takes back a request that was granted meanwhile, and is told so, stays a member", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a);
+  const invite = of(a).invites.linkOf(id) ?? "";
+  const { info } = await of(b).joining.byInvite(invite);
+  granted(info && (await of(b).joining.join(info, { invite })));
+  await of(a).reading.refreshCommunity(id);
+  const [{ box, member } = expect.fail("nobody asks")] = of(a).staff.requestsOf(id);
+  granted(await of(a).staff.decide(id, member, "approve", box));
+  granted(await of(a).posting.postToCommunity(id, "Welcome"));
+  expect(await of(b).joining.withdrawRequest(id)).toBe("The Conductor has already answered your request.");
+  expect(await readingOf(b, id)).toEqual(["Welcome"]);
 });
 
 test("a full disk is named when somebody founds a community", async () => {

@@ -182,8 +182,7 @@ export class Attachments {
   }
 
   removeClip(): void {
-    const { app } = this.here;
-    if (this.clip) app.aside("public_clip_dispose", app.storage.disposeTmp(this.clip.path));
+    this.#disposeClip();
     this.clip = undefined;
     this.draft.changed();
   }
@@ -193,11 +192,11 @@ export class Attachments {
     this.draft.changed();
   }
 
-  /** Closes the microphone, and leaves no copy behind. */
+  /** Closes the microphone, and leaves no copy behind. The draft still names what was attached. */
   end(): void {
     this.#letGo()?.cancel();
     this.#preparing?.abort();
-    this.removeClip();
+    this.#disposeClip();
   }
 
   /** Of the recording, by the clock: ticks come a little late, and the service measures what was recorded. */
@@ -311,6 +310,11 @@ export class Attachments {
         this.#ending = false;
       }
     });
+  }
+
+  #disposeClip(): void {
+    const { app } = this.here;
+    if (this.clip) app.aside("public_clip_dispose", app.storage.disposeTmp(this.clip.path));
   }
 
   #letGo(): Recording | undefined {

@@ -1,8 +1,9 @@
+import type { AppState } from "#core/hall.ts";
 import { sameData } from "#core/same-data.ts";
-import { Keeper } from "../state/kept-document.ts";
+import { Keeper, type Kept, type KeptDocument } from "../state/kept-document.ts";
+import { listOf } from "../state/kept-forms.ts";
 import { allRecords } from "../state/merging-forms.ts";
 import { draftOf, type EchoDraft } from "../state/v4-records.ts";
-import { PostTries } from "./post-tries.ts";
 
 /** Posts that the user hasn't posted yet, public ones and those for communities, the newest first. They are kept from the first word on. */
 export class Drafts extends Keeper {
@@ -14,15 +15,25 @@ export class Drafts extends Keeper {
   readonly #open = new Set<string>();
   /** They were posted while the lock had taken all drafts away. */
   readonly #posted = new Set<string>();
-  /** Of those that were opened since the start, by their ids. */
-  readonly #tries = new Map<string, PostTries>();
+  /** Where earlier versions kept them. */
+  readonly #former: Kept<EchoDraft[]>;
   #lastId = 0;
+
+  constructor(
+    app: AppState,
+    document: KeptDocument,
+    private readonly formerDocument: KeptDocument,
+  ) {
+    super(app, document);
+    this.#former = formerDocument.keep("drafts", listOf(draftOf));
+  }
 
   override async storeOpened(): Promise<void> {
     for (const id of this.#posted) this.dropDraft(id);
     this.#posted.clear();
     // Otherwise nobody can tell which files are still needed.
     if (!this.document.isWritable) return;
+    if (this.#former.value.length > 0) await this.#takeOver();
     const files = this.#kept.value.flatMap(({ media = [] }) => media.map(({ id }) => id));
     await this.app.storage.keepOnly("drafts", new Set(files));
   }
@@ -69,13 +80,6 @@ export class Drafts extends Keeper {
     };
   }
 
-  /** They outlive its composer: what has arrived without an answer isn't to come twice. */
-  triesAt(id: string): PostTries {
-    const tries = this.#tries.get(id) ?? new PostTries();
-    this.#tries.set(id, tries);
-    return tries;
-  }
-
   /** One with nothing in it isn't kept. */
   putDraft(draft: EchoDraft): void {
     const known = this.get(draft.id);
@@ -88,7 +92,6 @@ export class Drafts extends Keeper {
   }
 
   dropDraft(id: string): void {
-    this.#tries.delete(id);
     if (!this.document.isOpen) this.#posted.add(id);
     else if (this.get(id)) {
       this.#keep(this.#kept.value.filter((draft) => draft.id !== id));
@@ -100,6 +103,13 @@ export class Drafts extends Keeper {
   async saved(): Promise<void> {
     await this.app.zidure.draftFiles.saved();
     await this.document.saved();
+  }
+
+  async #takeOver(): Promise<void> {
+    this.document.take({ drafts: this.#former.value }, { replace: false });
+    await this.document.stored();
+    this.#former.value = [];
+    this.formerDocument.save();
   }
 
   #keep(drafts: readonly EchoDraft[]): void {

@@ -24,7 +24,7 @@ export abstract class KeptDraft extends PostDraft {
   protected readonly before: EchoDraft | undefined;
   /** By what is attached. */
   readonly #files = new Map<string, DraftFile>();
-  /** What is still to be attached again. */
+  /** What is still to be attached again, or couldn't be. */
   #unopened: readonly DraftFile[];
   #isPosted = false;
   #close = () => {};
@@ -39,7 +39,7 @@ export abstract class KeptDraft extends PostDraft {
     const { drafts } = here.app.zidure;
     const before = draft === undefined ? drafts.interruptedAt(place) : drafts.get(draft);
     const id = before?.id ?? drafts.newId();
-    super(here, rules, drafts.triesAt(id));
+    super(here, rules, id);
     this.before = before;
     this.id = id;
     this.only = form ?? before?.form;
@@ -116,19 +116,21 @@ export abstract class KeptDraft extends PostDraft {
   }
 
   async #open(): Promise<void> {
-    for (const file of this.#unopened)
+    for (const file of this.#unopened) {
+      if (this.here.gone) return;
       await attempt(this.here, async () => {
         const one = await this.#opened(file);
         if (this.here.gone)
           return this.here.app.storage.disposeTmp(one?.kind === "video" ? one.path : undefined);
-        this.#unopened = this.#unopened.filter((other) => other !== file);
         if (!one) return;
+        this.#unopened = this.#unopened.filter((other) => other !== file);
         this.#files.set(file.id, file);
         this.media.put(one);
       });
+    }
   }
 
-  /** Nothing when it isn't there any more. */
+  /** Nothing when it can't be had just now, or isn't there any more. */
   async #opened(file: DraftFile): Promise<Attached | undefined> {
     const { draftFiles } = this.here.app.zidure;
     const { id, kind, ms } = file;

@@ -19,6 +19,7 @@ export abstract class PostDraft extends ChangeNotifier {
   busy = false;
   status = "";
   readonly media: Attachments;
+  readonly tries: PostTries;
   readonly #counter = new CharacterCount();
   /** The last text that had room. */
   #fitting = "";
@@ -26,9 +27,11 @@ export abstract class PostDraft extends ChangeNotifier {
   constructor(
     protected readonly here: Place,
     rules: MediaRules,
-    readonly tries = new PostTries(),
+    /** What tells it from all others. */
+    name?: string,
   ) {
     super();
+    this.tries = new PostTries(name);
     this.media = new Attachments(here, this, rules);
   }
 

@@ -1,10 +1,11 @@
-import { readdir } from "node:fs/promises";
+import { readdir, rename } from "node:fs/promises";
 import { expect, test, vi } from "vitest";
 import type { ChosenFile } from "#platform/platform.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
+import { lost } from "#test/zidure/communities.ts";
 import { writingParts } from "#test/zidure/writing.ts";
 import { partsOf } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
@@ -36,6 +37,11 @@ async function writer(options: PublicDraftOptions = {}) {
   return {
     ...{ a, draft, open },
     add: (count: number) => draft.media.addPictures(Array(count).fill(async () => png(4, 3))),
+    async addClip() {
+      vi.spyOn(a.platform.files, "addressOf").mockResolvedValue("/shown");
+      const content = new Blob([Uint8Array.from(sample("clip.mp4"))]);
+      await draft.media.addClip({ name: "clip.mp4", content } as ChosenFile);
+    },
     async record(length: number) {
       await draft.media.toggleVoice();
       await a.clock.skip(seconds(length));
@@ -127,19 +133,14 @@ test.each<[string, (phone: Phone, draft: PublicDraft) => Promise<PublicDraftOpti
 ])(
   "a Chapter that %s opens with all that was attached, and leaves no file once it is posted",
   async (_, leave) => {
-    const { a, add, draft, open, posts, record } = await writer({ form: "chapter" });
+    const { a, add, addClip, draft, open, posts, record } = await writer({ form: "chapter" });
     const files = () => readdir(a.app.storage.dirFor("drafts"));
-    const seeClips = () => vi.spyOn(a.platform.files, "addressOf").mockResolvedValue("/shown");
     draft.write("The coast");
-    seeClips();
     await add(2);
     await record(12);
-    await draft.media.addClip({
-      name: "clip.mp4",
-      content: new Blob([Uint8Array.from(sample("clip.mp4"))]),
-    } as ChosenFile);
+    await addClip();
     const there = await leave(a, draft);
-    seeClips();
+    vi.spyOn(a.platform.files, "addressOf").mockResolvedValue("/shown");
     const [kept] = a.app.zidure.drafts.all;
     expect([kept?.media?.length, (await files()).length]).toEqual([4, 4]);
     const again = open(there);
@@ -266,9 +267,58 @@ test("a post that the lock has cut off after it had arrived goes out once", asyn
   expect(await posts()).toHaveLength(1);
 });
 
-test("the microphone closes with the lock", async () => {
-  const { a, draft } = await writer();
+test.each([0, 1])(
+  "a post with %i pictures whose answer was lost goes out once, also when it is tried again after a restart and hours",
+  async (count) => {
+    const { a, add, draft, open, posts } = await writer();
+    draft.write("The last ferry");
+    await add(count);
+    expect(await lost(a, `/api/echo/${a.app.zidure.profile.myVoiceId}/posts`, () => draft.post())).toBe(
+      false,
+    );
+    draft.end();
+    await a.clock.settle();
+    await a.restart();
+    await a.clock.skip(hours(3));
+    const again = open({ draft: a.app.zidure.drafts.all[0]?.id });
+    await again.until(() => !again.busy);
+    expect(await again.post()).toBe(true);
+    expect((await posts()).map(({ media }) => media.length)).toEqual([count]);
+  },
+);
+
+test("the microphone closes with the lock, which leaves the clip beside it in the draft", async () => {
+  const { a, addClip, draft, open } = await writer();
+  await addClip();
   await draft.media.toggleVoice();
   await lock(a);
   expect(draft.media.recording).toBe(false);
+  draft.end();
+  await a.app.appLock.unlock();
+  await a.clock.settle();
+  const again = open();
+  await again.until(() => !again.busy);
+  expect(again.media.clip?.seconds).toBe(61);
+});
+
+test("a picture that can't be read for a while is still in its draft afterwards", async () => {
+  const { a, add, draft, open } = await writer();
+  draft.write("The harbour");
+  await add(1);
+  draft.end();
+  await a.clock.settle();
+  await a.restart();
+  const folder = a.app.storage.dirFor("drafts");
+  await rename(folder, `${folder}-away`);
+  const [kept] = a.app.zidure.drafts.all;
+  const without = open({ draft: kept?.id });
+  await without.until(() => !without.busy);
+  without.write("The harbour at night");
+  without.end();
+  await a.clock.settle();
+  await rename(`${folder}-away`, folder);
+  await a.restart();
+  const again = open({ draft: kept?.id });
+  await again.until(() => !again.busy);
+  expect([again.text, again.media.pictures.length]).toEqual(["The harbour at night", 1]);
 });

@@ -6,7 +6,7 @@ import { noVoice } from "../service/refusal-texts.ts";
 import type { PostDraft } from "./post-draft.ts";
 import type { Brought } from "./post-tries.ts";
 
-interface Post extends Omit<PostOptions, "media"> {
+interface Post extends Omit<PostOptions, "draft" | "media"> {
   readonly echo: string;
   readonly body: string;
 }
@@ -25,9 +25,9 @@ export function publish(here: Place, draft: PostDraft, { echo, body, ...how }: P
     here,
     [echo, how.asVoice, ...draft.media.all.map(({ id }) => id)],
     () => uploaded(here, uploadsOf(here, draft, echo, how.asVoice)),
-    (media) => {
+    (sent) => {
       draft.say("Posting…");
-      return here.app.zidure.posting.postPublic(echo, body, { ...how, media });
+      return here.app.zidure.posting.postPublic(echo, body, { ...how, ...sent });
     },
   );
 }

@@ -3,7 +3,7 @@ import { clip } from "#records/cards/link-preview.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
-import { echoesFadeRoute, echoesRoute } from "../front/routes.tsx";
+import { echoesFadeRoute, echoesFormRoute, echoesRoute } from "../front/routes.tsx";
 import { showCreateHandle } from "../profiles/handle/show-create-handle.ts";
 
 const FlashViewer = lazyView(() => import("./viewer/flash-viewer.tsx"), "FlashViewer");
@@ -36,7 +36,7 @@ export class FlashWays extends Family {
   /** Lets the user post a Vazad, once they have an @handle. */
   async addFlash(here: Place): Promise<void> {
     if (!(await showCreateHandle(here)) || here.gone) return;
-    const posted = await echoesRoute<object, boolean>(here, V4FlashCreate, {});
+    const posted = await echoesFormRoute<object, boolean>(here, V4FlashCreate, {});
     if (posted && !here.gone) await this.app.zidure.flashes.reloadFlashes();
   }
 

@@ -2,8 +2,11 @@ import { useEffect } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
 import { useInSight } from "#ui/reach.tsx";
 
-/** For a page with the posts of an echo: while the user has it before them, nobody needs to tell them what is new there. */
-export function useEchoInFront(id: string): void {
+/**
+ * For a page with the posts of an echo, or with what has come of them: while the user has it before them, nobody needs to tell
+ * them what is new there.
+ */
+export function useEchoInFront(id: string | undefined): void {
   const { posts } = useAppState().zidure;
   const isSeen = useInSight();
   useEffect(() => {

@@ -23,11 +23,13 @@ import { type Answer, useFresh } from "../elements/pages/use-fresh.ts";
 import { V4Empty } from "../elements/pages/v4-empty.tsx";
 import { V4Header } from "../elements/pages/v4-header.tsx";
 import { Waiting } from "../elements/pages/waiting.tsx";
+import { useEchoInFront } from "../front/use-echo-in-front.ts";
 import { publicTabs } from "../front/zidure-front.ts";
 import { RequestCard } from "../requests/request-card.tsx";
 import { EchoRequestsRow } from "../requests/requests-row.tsx";
 import { showEchoBlockedSheet } from "../requests/show-blocked.ts";
 import { whyNone } from "../requests/why-none.ts";
+import { noAnswer } from "../service/refusal-texts.ts";
 import { deleteNotifications } from "./delete-notifications.ts";
 import { emptyTexts, type NotifFilter, notifFilters } from "./filters.ts";
 import type { NotifEntry } from "./notif-entry.ts";
@@ -64,8 +66,11 @@ export function V4Notifications() {
     if (!here.gone) tellOutcome(here, refusal);
     came();
   });
+  useEchoInFront(useApp(({ zidure }) => zidure.profile.myVoice?.id));
   const answer = useFresh(async () => {
     const own = await profile.loadMyVoice();
+    // Nobody can tell yet whether there is one.
+    if (!own && !profile.myVoiceLoaded) return noAnswer;
     const refusal = own && (await posts.fetchPublicPosts(own.id));
     came();
     return refusal;

@@ -96,6 +96,34 @@ test("a visit keeps what others still read, finds newer posts, and follows nobod
   expect(await b.app.zidure.followLists.followCounts(id)).toMatchObject({ followers: 0 });
 });
 
+test("whoever fetches a reply, its reader is told of it, also when the service has lost their profile for a moment", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const { id } = profileOf(a);
+  const { activity, posting, posts, refreshes } = a.app.zidure;
+  a.screen.allowed = true;
+  await posting.postPublic(id, "Hello", { form: "clip" });
+  const parent = posts.of(id)[0]?.id;
+  expect(await b.app.zidure.follows.attunePublic(profileOf(a))).toBeUndefined();
+  expect(await b.app.zidure.posting.postPublic(id, "Hi", { parent })).toBeUndefined();
+  expect(await posts.fetchPublicPosts(id)).toBeUndefined();
+  await refreshes.refreshHome();
+  await a.clock.settle();
+  expect(a.screen.texts).toEqual([expect.stringMatching(/^@ana: .{4} replied to your post$/)]);
+
+  a.relay.test.answer(`GET /api/echo/${id}`, 404, {}, { times: 1 });
+  expect(await posts.loadPublicPosts(id)).toBe("This is no longer available.");
+  expect(await posts.loadPublicPosts(id)).toBeUndefined();
+  expect(activity.repliesToMe()).toMatchObject([{ reply: { body: "Hi" } }]);
+
+  // Nor does whoever has one of its threads open lose it by that.
+  const ben = b.app.zidure;
+  expect(await ben.posts.readPublicThread(id, { postId: parent ?? "" })).toBeUndefined();
+  a.relay.test.answer(`GET /api/echo/${id}`, 404, {}, { times: 1 });
+  expect(await ben.posts.fetchPublicPosts(id)).toBe("This is no longer available.");
+  expect(await ben.posts.fetchPublicPosts(id)).toBeUndefined();
+  expect([ben.follows.attuned.has(id), ben.posts.of(id).length]).toEqual([true, 2]);
+});
+
 test("deleting an old reply follows nobody again", async () => {
   const [a, b] = await publicPhones("ana", "");
   const { follows, moderation, posting, posts } = b.app.zidure;

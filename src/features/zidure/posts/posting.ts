@@ -32,6 +32,8 @@ export const uncleanMedia = "One of the pictures did not upload cleanly — remo
 const unsealed = "Could not seal this post’s origin tag — check your connection and try again.";
 
 export interface PostOptions {
+  /** The name of its draft, with what is attached there. By that, each further try is known for the same post, also after a restart. */
+  readonly draft?: string | undefined;
   readonly title?: string;
   /** What was uploaded for it. */
   readonly media?: readonly string[];
@@ -49,7 +51,7 @@ export interface PostOptions {
 export class Posting extends Family {
   /** What the view says once after a post, such as that it waits. */
   afterPostNote: string | undefined;
-  readonly #tries = new EarlierTries(this.app.clock);
+  readonly #tries = new EarlierTries(this.app);
 
   override storeClosed(): void {
     this.afterPostNote = undefined;
@@ -58,7 +60,7 @@ export class Posting extends Family {
   /** Gives what went wrong, if anything did. */
   async postPublic(echo: string, text: string, options: PostOptions = {}): Promise<string | undefined> {
     const { access, moderation, profile } = this.app.zidure;
-    const { asVoice = false, form, parent, ref } = options;
+    const { asVoice = false, draft, form, parent, ref } = options;
     const body = text.trim();
     const title = parent ? "" : (options.title ?? "").trim();
     const media = parent ? [] : (options.media ?? []).slice(0, mostMedia);
@@ -79,7 +81,7 @@ export class Posting extends Family {
       form: parent || flash ? undefined : form,
     };
     try {
-      const post = await this.#send(echo, name, content);
+      const post = await this.#send(echo, name, content, draft);
       // It was deleted on another device. Without it, the words would have no name, or that of the next one.
       const isNameless = asVoice && !post.voice && !(await profile.loadMyVoice({ force: true }));
       // What can't be taken back stands there, and the user may still delete it.
@@ -93,10 +95,11 @@ export class Posting extends Family {
     }
   }
 
-  async #send(echo: string, name: Acting, content: Content): Promise<EchoPost> {
+  async #send(echo: string, name: Acting, content: Content, draft?: string): Promise<EchoPost> {
     const { at, body, form, kind, media, parent, ref, tags, title } = content;
-    const attempt = shaHex(JSON.stringify([echo, name.pub, content]));
-    const { id, isRepeated } = this.#tries.idFor(attempt);
+    const { id, isRepeated } = draft
+      ? { id: idOf(echo, name, content, draft), isRepeated: true }
+      : this.#tries.idFor(shaHex(JSON.stringify([echo, name.pub, content])));
     const sig = EchoPublicCrypto.sign(name.pair, EchoPublicCrypto.postStatement({ echo, id, ...content }));
     const og = await this.echoOriginTag(originTag.echoPostHash(echo, id, unb64u(sig)));
     if (!og) throw new EchoApiError("untagged", 0);
@@ -112,16 +115,27 @@ export class Posting extends Family {
       ...(tags.length > 0 && { tags }),
       ...(at.length > 0 && { at }),
     };
-    const made = await this.app.zidure.access.echoProved(
-      (proof) =>
-        name.ask((api, token) => api.createPost(echo, token, { ...post, ...(proof && { pow: proof }) })),
-      name.api,
-    );
+    const made = await this.app.zidure.access
+      .echoProved(
+        (proof) =>
+          name.ask((api, token) => api.createPost(echo, token, { ...post, ...(proof && { pow: proof }) })),
+        name.api,
+      )
+      .catch((error) => this.#earlier(echo, name, id, error));
     // A refusal doesn't end it: an earlier try may have arrived, and this one been refused for coming too soon.
     this.#tries.forget(id);
     const isGone = made.removed || made.status === "rejected";
     // The earlier try had arrived, and was taken away again since. This one is a post of its own.
     return isRepeated && isGone ? this.#send(echo, name, content) : made;
+  }
+
+  /** An earlier try that had arrived, with uploads of its own. Fails with the refusal when there is none. */
+  async #earlier(echo: string, name: Acting, id: string, refusal: unknown): Promise<EchoPost> {
+    const isKnown = refusal instanceof EchoApiError && refusal.code === "duplicate";
+    const posts = isKnown ? await name.ask((api, token) => api.posts(echo, token, [id])) : [];
+    const post = posts.find((one) => one.id === id);
+    if (!post) throw refusal;
+    return post;
   }
 
   #placed(echo: string, post: EchoPost, { parent, ref }: Content, voice: boolean): void {
@@ -164,6 +178,11 @@ interface Content {
   readonly at: string[];
   readonly kind: string | undefined;
   readonly form: string | undefined;
+}
+
+/** Each try uploads anew what is attached, so the ids of that don't tell one post from another. */
+function idOf(echo: string, { pair }: Acting, { media: _, ...content }: Content, draft: string): string {
+  return EchoPublicCrypto.idFor(pair, JSON.stringify([echo, draft, content]));
 }
 
 const postRefusals = {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, seconds } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
+import { lost } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { milestoneOf } from "../activity/milestones.ts";
 import { postCardImage, profileCardImage } from "./share-cards.ts";
@@ -52,6 +53,23 @@ test("after an answer is lost, trying again makes no second post and spends no s
   ]);
   await b.restart();
   expect(b.app.zidure.hype.hypeLeft).toBe(1);
+});
+
+test("a reply whose answer was lost goes out once, also when it is sent again after a restart", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const { id } = profileOf(a);
+  expect(await a.app.zidure.posting.postPublic(id, "Who is in?", { form: "clip" })).toBeUndefined();
+  const thread = async () => {
+    const { posts } = b.app.zidure;
+    await posts.readPublicThread(id);
+    return posts.of(id);
+  };
+  const [asked] = await thread();
+  const reply = () => b.app.zidure.posting.postPublic(id, "Me", { parent: asked?.id });
+  expect(await lost(b, `/api/echo/${id}/posts`, reply)).toBe("Could not reach the relay — try again.");
+  await b.restart();
+  expect(await reply()).toBeUndefined();
+  expect((await thread()).map(({ body }) => body)).toEqual(["Who is in?", "Me"]);
 });
 
 test("with a date that is days off, the user follows, posts and amplifies as ever", async () => {

@@ -122,19 +122,23 @@ export class PublicPosts extends Keeper {
 
   /** The same for callers with words of their own: it fails with "gone" for an echo that is no longer there. */
   async reload(echo: string): Promise<void> {
-    const posts = await this.#load(echo);
-    this.app.aside("zidure_views_fail", this.#countViews(echo, posts));
+    try {
+      const posts = await this.#load(echo);
+      this.app.aside("zidure_views_fail", this.#countViews(echo, posts));
+    } catch (error) {
+      // Pages that ask by themselves end no follow: the relay may get back what it has lost.
+      if (error instanceof EchoApiError && error.code === "gone") this.app.zidure.follows.gone(echo);
+      throw error;
+    }
   }
 
-  /** For echoes that are followed: also tells of what is new there. Gives whether it went through. */
+  /** For echoes that are followed. Gives whether it went through. */
   async refreshOnePublic(echo: string): Promise<boolean> {
-    const { activity, follows, pending } = this.app.zidure;
+    const { follows, pending } = this.app.zidure;
     try {
       const posts = await this.#fetch(echo);
       if (!follows.attuned.has(echo)) return true;
-      const before = this.of(echo);
       this.#keep(echo, posts);
-      if (before.length > 0) activity.raiseEchoActivity(echo, before, posts);
       await pending.syncMyPending(echo);
       return true;
     } catch (error) {
@@ -241,7 +245,6 @@ export class PublicPosts extends Keeper {
     const { changes } = profile;
     const echo = await this.#reader(id).api.show(id);
     if (!echo) {
-      follows.gone(id);
       this.forget(id);
       throw new EchoApiError("gone", 404);
     }
@@ -288,15 +291,18 @@ export class PublicPosts extends Keeper {
     return [...posts, ...this.of(echo).filter(({ id }) => !before.has(id) && !there.has(id))];
   }
 
+  /** Whoever has asked for them, the user is told of what is new, unless they have the echo before them. */
   #keep(echo: string, posts: readonly EchoPost[]): void {
+    const before = this.of(echo);
     // The lock may have come first, or a later answer.
-    if (!this.document.isOpen || posts === this.of(echo)) return;
+    if (!this.document.isOpen || posts === before) return;
     const kept = this.#readers.has(echo) || this.viewingEcho === echo ? posts : this.#latest(echo, posts);
     for (const post of kept) post.liked = this.app.zidure.likes.likedByMe(echo, post.id);
     this.#posts.set(echo, kept);
     this.app.zidure.appearance.learnMyPnPhoto(echo, posts);
     this.app.zidure.inbox.postsCame(echo, posts);
     this.#fetchedAt.set(echo, this.app.clock.now());
+    if (before.length > 0) this.app.zidure.activity.raiseEchoActivity(echo, before, posts);
     this.app.changed();
   }
 

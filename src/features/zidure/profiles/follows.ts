@@ -124,9 +124,9 @@ export class Follows extends Keeper {
     this.document.saveSoon();
   }
 
-  /** The service says that it is no longer there. */
+  /** The service says that it is no longer there. Of the user's own profile, looking that up has the last word. */
   gone(id: string): void {
-    if (this.attuned.has(id)) this.#drop(id);
+    if (this.attuned.has(id) && id !== this.app.zidure.profile.myVoice?.id) this.#drop(id);
   }
 
   /** The service's newest record takes the place of the one that is known. */

@@ -33,6 +33,11 @@ export class ZidureAccess extends Keeper {
   readonly echoApi = this.#api(this.#following(this.#http), () => this.serviceUrl);
   /** For the @handle alone: on a connection with a mark, the service would see that both are the same person. */
   readonly voiceApi = this.#api(this.#following(this.#voiceHttp), () => this.serviceUrl);
+  /**
+   * For asking whose key something is. Where the key came sealed, on a connection with a mark the service would see in which community
+   * its owner is.
+   */
+  readonly keysApi = this.#api(this.#following(this.app.program.http.apart()), () => this.serviceUrl);
   /** For the wallet alone: on a connection with anything else, its coins could be traced to it. */
   readonly velmApi = this.#api(this.#following(this.app.program.http.apart()), () => this.serviceUrl);
   /** For calls that carry the account's token, which only its relay may see. */

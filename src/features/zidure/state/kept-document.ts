@@ -56,6 +56,8 @@ export class KeptDocument extends Family {
   #isCramped = false;
   /** What the lock or the end of the account found unwritten. */
   #last: string | undefined;
+  /** What is on the disk. Many a look at what is new changes nothing, and then nothing is written. */
+  #written: string | undefined;
   #file: { readonly name: string; readonly key: string } | undefined;
 
   constructor(
@@ -187,13 +189,16 @@ export class KeptDocument extends Family {
     const file = this.#file;
     if (text === undefined || !file) return;
     this.#isDirty = false;
+    if (text === this.#written) return;
     try {
       const { program, storage } = this.app;
       const { blob } = await program.platform.seals.seal(utf8(text), file.key);
       await storage.writeSealedBlob("zidure", file.name, blob);
       this.#isCramped = false;
+      this.#written = this.isOpen ? text : undefined;
     } catch (error) {
       this.#isDirty = true;
+      this.#written = undefined;
       // The lock came meanwhile, and has only this text left for its own try.
       if (!this.isOpen) this.#last ??= text;
       this.saveSoon(retryPause);
@@ -220,6 +225,7 @@ export class KeptDocument extends Family {
   #clear(): void {
     for (const row of this.#rows.values()) row.value = row.form.empty();
     this.#strange = {};
+    this.#written = undefined;
   }
 }
 

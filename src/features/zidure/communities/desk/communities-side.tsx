@@ -53,7 +53,7 @@ export function V4CommunitiesSide() {
             onTap={() => openAnew(() => ways.openCommunity(here, id))}
           />
         ))}
-        <button type="button" className={styles.all} onClick={() => void enterInviteToJoin(here)}>
+        <button type="button" className={styles.all} onClick={() => openAnew(() => enterInviteToJoin(here))}>
           <Text>Enter an invite code</Text>
         </button>
       </Card>

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
+import { setInFront } from "#test/window.ts";
 import { communityOf, granted } from "#test/zidure/communities.ts";
 import { openWallet } from "#test/zidure/velm.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
@@ -81,13 +82,22 @@ test("in a wide window, a code leads into a community whose earlier posts are se
   await page.getByTestId("v4-create-back").click();
   await expect.poll(() => create.isDisabled()).toBe(false);
 
+  await inWindow(page, ({ zidure: { communities } }) => {
+    const look = { title: "Cooks", blurb: "", rules: "", adult: false, topics: ["food"], hidden: true };
+    return communities.settings.createCommunity({ ...look, handle: "cooks", prices: {} });
+  });
   await page.getByTestId("v4-rail-5").click();
+  await create.click();
+  await page.getByTestId("v4-ctitle").fill("Half a post");
   await page.getByTestId("v4-side-joined").getByRole("button", { name: "Enter an invite code" }).click();
   await page.getByPlaceholder("XXXX-XXXX-XXXX").fill(codes[0] ?? "");
   await page.getByRole("button", { name: "Open" }).click();
   await page.getByTestId("v4-c-join").click();
+  expect(await create.isDisabled()).toBe(false);
   await page.getByText("You are in as soon as a Conductor's device is online.").waitFor();
   granted(await bea.reading.refreshCommunity(id, { anew: true }));
-  await page.getByTestId("v4-community-page").getByRole("button", { name: "Refresh" }).click();
+  // Or half a minute later, for whoever stays.
+  await setInFront(page, false);
+  await setInFront(page, true);
   await page.getByText("You can read what is posted from now on.").waitFor();
 });

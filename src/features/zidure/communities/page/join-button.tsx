@@ -10,6 +10,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { v4MenuItem } from "../../elements/menu-item.ts";
+import { useFresh } from "../../elements/pages/use-fresh.ts";
 import { v4JoinAllowed } from "../elements/join-allowed.ts";
 import { requestedText } from "../elements/join-pill.tsx";
 import styles from "./community-page.module.css";
@@ -54,6 +55,8 @@ function Join({ info, invite, codeDays }: JoinButtonProps) {
 
 function Pending({ mine }: { mine: Membership }) {
   const here = usePlace();
+  // Nobody tells them that they are in.
+  useFresh(() => here.app.zidure.communities.reading.refreshCommunity(mine.id));
   const withdraw = useAction(async () => {
     const confirmed = await velmuraConfirm(here, {
       icon: "hourglassTop",

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
-import { b64u, toHex, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
-import { hmacSha256, sha256 } from "#crypto/primitives/primitives.ts";
+import { b64u, toHex, unb64u } from "#crypto/primitives/encoding.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
@@ -47,7 +47,6 @@ interface Content extends Omit<CommunityPostOptions, "draft" | "media"> {
   readonly files: readonly SealedFile[];
 }
 
-const idLength = 16;
 const mostMedia = 10;
 const mostPins = 50;
 const longestBody = 20_000;
@@ -78,7 +77,8 @@ export class CommunityPosting extends Family {
       if (!fitsIn(text, longestBody)) return "Too long — 20,000 characters at most.";
       const sent = media.slice(0, mostMedia);
       const digests = sent.map(({ bytes }) => [bytes.length, toHex(sha256(bytes.subarray(0, enoughToTell)))]);
-      const post = idOf(keys, JSON.stringify([id, draft, parent, title, body, rest, digests]));
+      const attempt = JSON.stringify([id, draft, parent, title, body, rest, digests]);
+      const post = EchoPublicCrypto.idFor(keys.mark, attempt);
       const files: SealedFile[] = [];
       for (const file of sent) files.push(await this.#upload(id, keys, file));
       const content = { ...rest, id: post, mark, isExclusive, parent, title, body, files };
@@ -175,7 +175,8 @@ export class CommunityPosting extends Family {
         if (refusal || isThere) return refusal;
         if (!again) throw error;
         // It had arrived, and was taken away again since. This one is a post of its own.
-        return this.#sealAndSend(membership, { ...content, id: idOf(keys, content.id) }, { again: false });
+        const next = { ...content, id: EchoPublicCrypto.idFor(keys.mark, content.id) };
+        return this.#sealAndSend(membership, next, { again: false });
       }
       if (code !== "stale_epoch" || !again) throw error;
       await refresh();
@@ -228,11 +229,6 @@ export class CommunityPosting extends Family {
     const text = communityStatements.asMessage(community, post, mark64);
     return { h: handle, p: voice.pub, s: EchoPublicCrypto.sign(voice.pair, text) };
   }
-}
-
-/** The same for the same try, and known to nobody else before. */
-function idOf({ mark }: MemberKeys, attempt: string): string {
-  return b64u(hmacSha256(mark.secret, utf8(attempt)).subarray(0, idLength));
 }
 
 function wordsOf({ body, files, saves = true, shots = true, title }: Content) {

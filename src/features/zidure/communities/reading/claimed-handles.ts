@@ -91,12 +91,13 @@ export class ClaimedHandles extends Family {
     const { connection, rows, zidure } = this.app;
     const { access, keys } = zidure;
     const askedAt = connection.sharedNow;
-    const profile = await (keys.isVoices(key) ? access.voiceApi : access.echoApi).voiceOfKey(key);
+    const api = keys.isVoices(key) ? access.voiceApi : access.keysApi;
+    const profile = await api.voiceOfKey(key);
     let author: Author = { askedAt };
     if (profile?.conductor === key) author = { askedAt, handle: profile.handle, profile: profile.id };
     else {
       const proven = rows.provenVoices.get(key);
-      const moved = proven && (await access.apiIn(proven.profile).show(proven.profile));
+      const moved = proven && (await api.show(proven.profile));
       // The profile's own statements have to lead on from this key.
       if (moved && EchoPublicCrypto.voiceKeyOf(moved) && moved.line.some((link) => link.old === key))
         author = { askedAt, handle: moved.handle, isFormer: true };

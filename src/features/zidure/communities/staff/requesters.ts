@@ -5,6 +5,7 @@ import { unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import type { MemberKeys } from "../keys/my-marks.ts";
 import type { JoinRequest } from "./join-request.ts";
 
 /** The @handle of somebody who wants to join. Without one, they have shown none that holds. */
@@ -18,10 +19,13 @@ export class Requesters extends Family {
   #found = new Map<string, Requester>();
   /** Looked up now, or in vain since the last list of requests came. */
   #tried = new Map<string, JoinRequest>();
+  /** By what was sealed: opening that takes its time, and the same requests come with each list. */
+  #keys = new Map<string, string | undefined>();
 
   override storeClosed(): void {
     this.#found = new Map();
     this.#tried = new Map();
+    this.#keys = new Map();
   }
 
   /** Nothing while nobody knows yet. */
@@ -49,25 +53,30 @@ export class Requesters extends Family {
   async #lookUp(id: string, request: JoinRequest, name: string): Promise<void> {
     const found = this.#found;
     const key = this.#keyOf(id, request);
-    const profile = key ? await this.app.zidure.access.echoApi.voiceOfKey(key) : undefined;
+    const profile = key ? await this.app.zidure.access.keysApi.voiceOfKey(key) : undefined;
     const isTheirs = profile && profile.handle !== "" && profile.conductor === key;
     found.set(name, isTheirs ? { handle: profile.handle, name: profile.title.trim() || profile.handle } : {});
     this.app.changed();
   }
 
   /** The key of their @handle, which has signed that the mark is theirs. */
-  #keyOf(id: string, { member, who }: JoinRequest): string | undefined {
+  #keyOf(id: string, request: JoinRequest): string | undefined {
     const { marks, memberships } = this.app.zidure.communities;
     const keys = marks.keysOf(id, memberships.mine.get(id)?.r);
     if (!keys) return undefined;
-    for (const box of who) {
-      const opened = orNone(() => communitySeal.openWho(unb64u(box), keys.box));
-      if (!opened) continue;
-      const [key, sig] = [asText(opened.p) ?? "", asText(opened.s) ?? ""];
-      return EchoPublicCrypto.signedBy(key, sig, communityStatements.whoMessage(id, member))
-        ? key
-        : undefined;
-    }
-    return undefined;
+    // Each request is sealed anew.
+    const name = `${id}/${request.member}/${request.who[0]}`;
+    if (!this.#keys.has(name)) this.#keys.set(name, keyIn(id, request, keys));
+    return this.#keys.get(name);
   }
+}
+
+function keyIn(id: string, { member, who }: JoinRequest, { box }: MemberKeys): string | undefined {
+  for (const sealed of who) {
+    const opened = orNone(() => communitySeal.openWho(unb64u(sealed), box));
+    if (!opened) continue;
+    const [key, sig] = [asText(opened.p) ?? "", asText(opened.s) ?? ""];
+    return EchoPublicCrypto.signedBy(key, sig, communityStatements.whoMessage(id, member)) ? key : undefined;
+  }
+  return undefined;
 }

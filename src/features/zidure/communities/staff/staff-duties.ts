@@ -17,10 +17,7 @@ export class StaffDuties extends Family {
   readonly #pace = new Pace(this.app.clock);
   #rounds: Timer | undefined;
 
-  /**
-   * A window may stay open for days with nobody looking at the community, and only its staff can let people in. Nobody tells those who
-   * wait that they are.
-   */
+  /** A window may stay open for days with nobody looking at the community, and only its staff can let people in. */
   override storeOpened(): void {
     this.#rounds?.stop();
     this.#rounds = this.app.clock.every(betweenRounds, () => this.#goRound());
@@ -52,10 +49,8 @@ export class StaffDuties extends Family {
     const { access, communities } = this.app.zidure;
     const { memberships, reading } = communities;
     if (!this.app.connection.channelJoined || access.publicGate) return;
-    for (const one of memberships.mine.values()) {
+    for (const one of memberships.mine.values())
       if (Membership.isStaff(one)) this.app.aside("community_read_fail", reading.refreshStanding(one.id));
-      if (Membership.waits(one)) this.app.aside("community_read_fail", reading.refreshCommunity(one.id));
-    }
   }
 
   /** Gives why it failed, if it did. */

@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
-import { inWindow } from "#test/at-home.ts";
-import { setInFront } from "#test/window.ts";
+import { atHome, inWindow } from "#test/at-home.ts";
+import { gone, setInFront } from "#test/window.ts";
 import { communityOf, granted } from "#test/zidure/communities.ts";
-import { atZidure } from "#test/zidure/zidure-window.ts";
+import { atZidure, toPublicSide } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -106,6 +106,12 @@ test("the tabs of a wide window show what has come, and what the user has writte
   const answer = (text: string) => bea.posting.postPublic(own.home, text, { parent: own.id });
   await page.getByTestId("v4-rail-3").click();
   await page.getByText("Nothing new").waitFor();
+  // Nobody is told outside the window of what stands in it.
+  granted(await answer("The first"));
+  await inWindow(page, ({ zidure }) => zidure.refreshes.refreshHome());
+  await page.getByText("The first").waitFor();
+  const told = await page.evaluate(() => Array.from(window.shownNotices.values(), ({ title }) => title));
+  expect(told).not.toContain("@ana");
   await hurry(page);
   granted(await answer("An answer"));
   // The timer that was begun before still has its half minute.
@@ -115,9 +121,28 @@ test("the tabs of a wide window show what has come, and what the user has writte
   granted(await answer("And another"));
   await page.getByText("And another").waitFor();
 
+  const flash = await inWindow(
+    page,
+    async ({ zidure: { flashes, posting, posts } }, home) => {
+      await posting.postPublic(home, "At the sea", { flash: true });
+      await flashes.reloadFlashes();
+      return posts.of(home).find(({ body }) => body === "At the sea")?.id ?? "";
+    },
+    own.home,
+  );
+  await page.getByTestId("v4-rail-0").click();
+  await page.getByTestId("v4-flash-mine").click();
+  await page.getByTestId("v4-flash-flashbacks").click();
+  await page.getByTestId(`v4-flashback-${flash}`).click();
+  await page.getByTestId("v4-flash-tab-replies").click();
+  await page.getByText("No replies yet").waitFor();
+  granted(await bea.posting.postPublic(own.home, "Which one?", { parent: flash }));
+  await page.getByText("Which one?").waitFor();
+  for (let pages = 0; pages < 3; pages++) await page.keyboard.press("Escape");
+
   await page.getByTestId("v4-rail-2").click();
-  await page.keyboard.type("bea");
-  expect(await page.getByTestId("v4-search").inputValue()).toBe("bea");
+  const search = page.getByTestId("v4-search");
+  await expect.poll(() => search.evaluate((one) => one === document.activeElement)).toBe(true);
 
   const { invites, posting, reading, staff } = bea.communities;
   const id = await communityOf(friend);
@@ -151,5 +176,27 @@ test("the tabs of a wide window show what has come, and what the user has writte
   await page.getByTestId("v4-rail-create").click();
   await page.getByTestId("v4-post-body").fill("A Chapter of mine");
   await page.getByTestId("v4-post-send").click();
-  await page.getByTestId("v4-shelf-read").getByText("A Chapter of mine").waitFor();
+  const shelf = page.getByTestId("v4-shelf-read");
+  await shelf.getByText("A Chapter of mine").waitFor();
+  await inWindow(
+    page,
+    async ({ zidure: { moderation, posts } }, home) => {
+      const chapter = posts.of(home).find(({ body }) => body === "A Chapter of mine");
+      if (chapter) await moderation.removeOwnPublic(home, chapter);
+    },
+    own.home,
+  );
+  await gone(shelf.getByText("A Chapter of mine"));
+});
+
+test("as long as nobody can tell whether the user has a profile, nobody says that nothing is new there", async () => {
+  const { page, relay } = await atHome({ width: 390, height: 800 });
+  const id = await inWindow(page, ({ zidure }) => zidure.keys.voice?.id);
+  relay.test.answer(`/api/echo/${id}`, 502);
+  await toPublicSide(page);
+  await inWindow(page, ({ home, zidure }) => {
+    home.show(2);
+    zidure.front.select(3);
+  });
+  await page.getByText("Could not load").waitFor();
 });

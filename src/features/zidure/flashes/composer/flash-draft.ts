@@ -109,9 +109,9 @@ export class FlashDraft extends ChangeNotifier {
         const uploaded = await this.#upload(home, ground);
         return "id" in uploaded ? { media: [uploaded.id] } : uploaded;
       },
-      (media) => {
+      (sent) => {
         this.#say("Flashing…");
-        return this.here.app.zidure.posting.postPublic(home, words, { media, flash: true });
+        return this.here.app.zidure.posting.postPublic(home, words, { ...sent, flash: true });
       },
     );
   }

@@ -8,6 +8,8 @@ import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { VoiceAvatar } from "../../avatars/voice-avatar.tsx";
 import { V4Tabs } from "../../elements/forms/choosers.tsx";
+import { useFresh } from "../../elements/pages/use-fresh.ts";
+import { useEchoInFront } from "../../front/use-echo-in-front.ts";
 import { v4Ago } from "../../post-cards/ages.ts";
 import type { FlashStats } from "../flash-records.ts";
 import styles from "./kept.module.css";
@@ -66,22 +68,20 @@ function useFound({ id, voice }: FlashProps): Found | undefined {
   const { flashes, posts, v4 } = zidure;
   const [found, setFound] = useState<Found>();
   useEffect(() => {
-    let isOver = false;
-    async function load(): Promise<void> {
-      // It begins to read at once, so that it never ends what it hasn't begun.
-      const reading = posts.readPublicThread(voice);
-      const stats = (await flashes.flashStats(voice, [id])).get(id);
-      await reading;
-      const author = zidure.as(voice, { voice: true });
-      const dislikes = author && (await v4.myDislikes(voice, id, author));
-      if (!isOver) setFound({ stats, dislikes });
-    }
-    void load();
-    return () => {
-      isOver = true;
-      posts.endPublicRead(voice);
-    };
-  }, [flashes, id, posts, v4, voice, zidure]);
+    posts.beginPublicRead(voice);
+    return () => posts.endPublicRead(voice);
+  }, [posts, voice]);
+  useEchoInFront(voice);
+  useFresh(async () => {
+    const reading = posts.fetchPublicPosts(voice);
+    const stats = (await flashes.flashStats(voice, [id])).get(id);
+    const refusal = await reading;
+    const author = zidure.as(voice, { voice: true });
+    const dislikes = author && (await v4.myDislikes(voice, id, author));
+    // What wasn't answered this time stays as it was.
+    setFound((last) => ({ stats: stats ?? last?.stats, dislikes: dislikes ?? last?.dislikes }));
+    return refusal;
+  });
   return found;
 }
 

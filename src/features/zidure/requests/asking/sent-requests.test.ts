@@ -87,8 +87,42 @@ test("the question goes with the chat, and whoever is asked again answers that",
   expect(JSON.stringify(a.app.zidure.inboxDocument.toJson())).not.toContain("sail");
   await say(b, a, "Where are you?");
   expect(await seenAt(a, b)).toEqual(["Where are you?", true]);
-  await a.app.conversations.deleteConversation(chatOf(a, b));
+  await a.clock.skip(minutes(1));
   await ask(a, "Is there another boat?");
   await answer(b, a, "Yes");
-  expect(await seenAt(a, b)).toEqual([asked("Is there another boat?"), "Yes", false]);
+  expect(await seenAt(a, b)).toEqual(["Where are you?", asked("Is there another boat?"), "Yes", false]);
+});
+
+test("a request that may not have arrived can be sent again, from any device", async () => {
+  const [a, b] = await askerAndBen();
+  const other = await a.another();
+  await a.clock.skip(minutes(1));
+  const { voice = expect.fail("no profile") } = await a.app.zidure.profile.voiceByHandle("ben");
+  const isSent = () => [a, other].map(({ app }) => app.zidure.sentRequests.requestedToday(voice.id));
+  a.relay.test.answer(`/api/echo/${voice.id}/inbox`, 503, {}, { times: 1 });
+  expect(await a.app.zidure.sentRequests.sendVoiceRequest(voice, "Shall we sail?")).toBeDefined();
+  await a.clock.skip(minutes(1));
+  expect(isSent()).toEqual([false, false]);
+  await other.app.zidure.access.acceptEchoConsent();
+  await ask(other, "Shall we sail?");
+  expect(isSent()).toEqual([true, true]);
+  await answer(b, a, "Tomorrow!");
+  for (const device of [a, other])
+    expect(await seenAt(device, b)).toEqual([asked("Shall we sail?"), "Tomorrow!", false]);
+});
+
+test("whoever has answered is no stranger to a device that was off for too long to hear it", async () => {
+  const [a, b] = await askerAndBen();
+  const other = await a.another();
+  await a.clock.skip(minutes(1));
+  await other.stop();
+  await ask(a, "Shall we sail?");
+  await answer(b, a, "Tomorrow!");
+  await a.clock.jump(hours(24 * 35));
+  await other.start();
+  await a.clock.skip(minutes(5));
+  await say(b, a, "Where are you?");
+  // The two may have to begin a new session first.
+  await a.clock.skip(hours(2));
+  expect(await seenAt(other, b)).toEqual(["Where are you?", false]);
 });

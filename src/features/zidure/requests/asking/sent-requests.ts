@@ -111,8 +111,7 @@ export class SentRequests extends Keeper {
     const { handle, id: voice } = target;
     const sent = { voice, handle, at: this.app.connection.sharedNow, token, note };
     // It may be answered also when nobody says that it has arrived, and on any device.
-    await this.follow(voice, { ...sent, unsure: true });
-    await this.#tell(voice, sent);
+    await this.#keep(voice, { ...sent, unsure: true });
     try {
       await access.echoProved(
         (proof) => sender.ask((api, attune) => api.inboxPut(target.id, attune, b64u(blob), proof)),
@@ -122,10 +121,7 @@ export class SentRequests extends Keeper {
       if (error instanceof EchoApiError) {
         log("echo", "request_fail", { code: error.code });
         // What stands before the relay may have given up on a request that has arrived.
-        if (error.status < 500) {
-          await this.follow(voice, known ?? null);
-          await this.#tell(voice, known ?? null);
-        }
+        if (error.status < 500) await this.#keep(voice, known ?? null);
       }
       const refusals = {
         offline: texts.notOnline,
@@ -141,7 +137,7 @@ export class SentRequests extends Keeper {
     }
     this.#sweep();
     log("echo", "request_sent", { as: isVoice ? "voice" : "mark" });
-    await this.follow(voice, sent);
+    await this.#keep(voice, sent);
     return undefined;
   }
 
@@ -156,10 +152,12 @@ export class SentRequests extends Keeper {
 
   /** The person in this chat has shown the token of a request, and so was asked by it: their chat begins with what the user wrote. */
   async noteRequestAccepted(token: string, chat: Conversation): Promise<void> {
-    const { book, connection, conversations, log, messageStore, zidure } = this.app;
+    const { book, connection, conversations, log, messageStore, requests, zidure } = this.app;
     const { accountId = "", id } = chat.contact;
     const sent = this.#byToken(token);
     if (!sent || sent.account !== undefined || !this.echoRequestVouches(token, accountId)) return;
+    // They may have written before as a stranger, who waits for an answer.
+    requests.acceptRequest(chat);
     const { at, handle, note, voice } = sent;
     const name = `@${handle}`;
     const notice = `asked:${token}`;
@@ -170,10 +168,9 @@ export class SentRequests extends Keeper {
       await conversations.add(chat, newMessage(notice, false, text, connection.fromShared(at), dated));
     }
     const answered = { voice, handle, at, token, account: accountId };
-    this.#sent.value.set(voice, answered);
-    this.document.save();
     // The other devices hear the answer themselves. One that joins later doesn't.
     book.amend("asked", voice, answered);
+    await this.follow(voice, answered);
     zidure.met.markFromEchoes(accountId, name);
     log("echo", "request_accepted_by_voice");
   }
@@ -187,9 +184,9 @@ export class SentRequests extends Keeper {
     await this.app.aside("zidure_save_fail", this.document.saved());
   }
 
-  /** Tells the user's other devices. */
-  #tell(voice: string, sent: SentVoiceRequest | null): Promise<void> {
-    return this.app.aside("book_fail", this.app.book.decided("asked", voice, sent as Json));
+  /** What has come of a request on this device, for all of the user's. */
+  #keep(voice: string, sent: SentVoiceRequest | null): Promise<void> {
+    return this.app.book.decided("asked", voice, sent as Json, () => this.follow(voice, sent));
   }
 
   /** Adds those of a backup. */
