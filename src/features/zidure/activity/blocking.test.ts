@@ -78,3 +78,41 @@ test("somebody who is blocked asks in vain to join the user's community, and com
   expect(await readingOf(d, id)).toEqual([]);
   expect(memberships.mine.get(id)?.state).toBe("active");
 });
+
+test("a block that the lock cuts off, or that the disk has no room for, holds after it", async () => {
+  const [a] = await publicPhones("ana");
+  const blocked = async () => {
+    await a.app.appLock.unlock();
+    await a.clock.settle();
+    return [...a.app.zidure.inbox.blockedEchoKeys.values()];
+  };
+  await a.app.appLock.setAppPin("482917");
+  await a.app.appLock.setAppLockEnabled(true);
+  const locking = a.app.appLock.lockNow();
+  await a.app.zidure.inbox.blockEchoKey("one key", "@dan");
+  await locking;
+  expect(await blocked()).toEqual(["@dan"]);
+
+  a.disk.fill();
+  await a.app.zidure.inbox.blockEchoKey("another key", "@eve");
+  a.disk.free();
+  await a.clock.skip(minutes(1));
+  await a.kill();
+  await a.start();
+  expect(await blocked()).toEqual(["@dan", "@eve"]);
+});
+
+test("nothing that somebody blocked has posted in an open community is found, or among what is new", async () => {
+  const [a, d] = await publicPhones("ana", "dan");
+  const id = await communityOf(d, [a], { hidden: false, handle: "gardeners" });
+  granted(await d.app.zidure.communities.posting.postToCommunity(id, "Ripe tomatoes", { asVoice: true }));
+  const { communities, inbox, search } = a.app.zidure;
+  granted(await communities.reading.refreshCommunity(id, { anew: true }));
+  search.write("tomatoes");
+  await a.clock.skip(minutes(1));
+  const shown = () =>
+    [communities.memberships.newestWith(), search.communityPosts].map(({ length }) => length);
+  expect(shown()).toEqual([1, 1]);
+  await inbox.blockVoice(profileOf(d));
+  expect(shown()).toEqual([0, 0]);
+});

@@ -8,7 +8,7 @@ import { mostTold, type ZidureLetter } from "#features/messaging/receiving/zidur
 import { errorText } from "#platform/log-text.ts";
 import { Over } from "#platform/over.ts";
 import type { Json } from "#records/message.ts";
-import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { ReportNotice, VoiceMention } from "#records/zidure/public-notices.ts";
 import type { EchoPost } from "#records/zidure/public-post.ts";
 import { echoNameNow } from "../requests/met-in-zidure.ts";
@@ -75,7 +75,7 @@ export class VoiceInbox extends Keeper {
   }
 
   /** Whether somebody who is blocked has written this, wherever it stands. */
-  blocksAuthor({ pn, voice }: EchoPost): boolean {
+  blocksAuthor({ pn, voice }: Pick<EchoPost, "pn" | "voice">): boolean {
     return this.blocksKey(pn) || (voice !== undefined && this.blocksVoice(voice.id));
   }
 
@@ -95,6 +95,14 @@ export class VoiceInbox extends Keeper {
     );
   }
 
+  /** Also mutes them. The first key stands for the profile: its id comes from that one, however often its owner has had new words. */
+  async blockVoice(voice: PublicEcho): Promise<void> {
+    const { conductor, id, line } = voice;
+    const { v4 } = this.app.zidure;
+    if (!v4.mutedHandles.has(id)) v4.toggleMuteHandle(id);
+    await this.blockEchoKey(line[0]?.old ?? conductor, PublicEcho.display(voice));
+  }
+
   async blockEchoKey(key: string, name: string): Promise<void> {
     if (!key || this.#blocked.value.has(key)) return;
     this.app.log("echo", "v4_blocked");
@@ -108,19 +116,13 @@ export class VoiceInbox extends Keeper {
   }
 
   async #decide(key: string, name: string | null): Promise<void> {
-    this.#put(key, name);
-    await this.app.book.decided("voiceBlock", key, name, () => this.document.save());
+    const held = this.followBlock(key, name);
+    await this.app.book.decided("voiceBlock", key, name, () => held);
   }
 
-  /** As another device of the user, or a backup, has it. Without a name, they are let in again. */
-  async followBlock(key: string, name: string | null): Promise<void> {
+  /** As the user has decided, here or on another device, or as a backup has it. Without a name, they are let in again. It counts at once. */
+  followBlock(key: string, name: string | null): Promise<void> {
     if (!this.document.isOpen) throw new Over("the inbox is closed");
-    this.#put(key, name);
-    await this.document.save();
-  }
-
-  /** It counts at once. */
-  #put(key: string, name: string | null): void {
     const blocked = new Map(this.#blocked.value);
     const wasBlocked = blocked.delete(key);
     if (name !== null) blocked.set(key, name.slice(0, longestName));
@@ -128,13 +130,12 @@ export class VoiceInbox extends Keeper {
     if (name !== null) this.app.zidure.requests.dropBlocked();
     else if (wasBlocked) this.#unmute(key);
     this.app.changed();
+    return this.document.save();
   }
 
-  /** Whoever is blocked by a menu is muted as well. */
   #unmute(key: string): void {
-    const { directory, v4 } = this.app.zidure;
-    // With new words, a profile has another key than the one that its id comes from.
-    const voice = directory.echoDirectory.find(({ conductor }) => conductor === key)?.id ?? this.#idOf(key);
+    const { v4 } = this.app.zidure;
+    const voice = this.#idOf(key);
     if (voice && v4.mutedHandles.has(voice)) v4.toggleMuteHandle(voice);
   }
 

@@ -335,6 +335,8 @@ test("whoever has asked to join what is somebody's profile doesn't answer there 
   a.relay.test.answer("GET /api/echo/invite/made-up-invite-0", 200, madeUp);
   for (const deed of ["join", "leave"])
     a.relay.test.answer(`POST /api/echo/${ana.id}/${deed}`, 200, { state: "requested" });
+  const standing = { community: madeUp, me: { state: "requested" } };
+  a.relay.test.answer(`GET /api/echo/${ana.id}/sealed`, 200, standing);
   const { info } = await of(b).joining.byInvite("made-up-invite-0");
   const answer = () => b.app.zidure.follows.attunePublic(ana, { named: false });
   const boxes = `/api/echo/${ana.id}/staff_boxes`;
@@ -372,6 +374,8 @@ test("a window that is only open writes nothing while nothing changes, and asks 
   const invite = of(a).invites.linkOf(id) ?? "";
   const { info } = await of(b).joining.byInvite(invite);
   granted(info && (await of(b).joining.join(info, { invite })));
+  // Each day has tokens of its own, which are kept.
+  await a.clock.jump(hours(24) - (a.clock.now() % hours(24)));
   await a.clock.skip(minutes(5));
   const folder = a.app.storage.dirFor("zidure");
   const stored = async () =>
@@ -417,6 +421,20 @@ test("an answer to a request that was taken back says so, and the request is gon
   expect(await of(a).staff.decide(id, member, "approve", box)).toMatch("taken back");
   expect(of(a).staff.requestsOf(id)).toEqual([]);
   expect(await of(a).staff.decide(id, member, "remove")).toBe("They are not a member any more.");
+});
+
+test("whoever takes back a request that was granted meanwhile, and is told so, stays a member", async () => {
+  const [a, b] = await publicPhones("", "");
+  const id = await communityOf(a);
+  const invite = of(a).invites.linkOf(id) ?? "";
+  const { info } = await of(b).joining.byInvite(invite);
+  granted(info && (await of(b).joining.join(info, { invite })));
+  await of(a).reading.refreshCommunity(id);
+  const [{ box, member } = expect.fail("nobody asks")] = of(a).staff.requestsOf(id);
+  granted(await of(a).staff.decide(id, member, "approve", box));
+  granted(await of(a).posting.postToCommunity(id, "Welcome"));
+  expect(await of(b).joining.withdrawRequest(id)).toBe("The Conductor has already answered your request.");
+  expect(await readingOf(b, id)).toEqual(["Welcome"]);
 });
 
 test("a full disk is named when somebody founds a community", async () => {

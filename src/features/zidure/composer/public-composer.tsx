@@ -1,6 +1,5 @@
 import { useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -10,7 +9,7 @@ import { useAction } from "#ui/use-action.ts";
 import { useNoWayBack } from "#ui/use-way-back.ts";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
 import { EchoQuoteCard } from "../post-cards/quote-card.tsx";
-import { quoteDataOf } from "../post-cards/quote-data.ts";
+import { quoted } from "../post-cards/quote-data.ts";
 import { Attached } from "./attached.tsx";
 import { BodyField } from "./body-field.tsx";
 import styles from "./composer.module.css";
@@ -47,16 +46,14 @@ export function V4PublicComposer({ close, ...options }: PublicDraftOptions & Pag
         </div>
         {!draft.only && becomes === "chapter" && <V4FormNote />}
         <Attached draft={draft} />
-        {quote && <Quoted card={quote} />}
+        {quote && (
+          <div data-testid="v4-post-quoted">
+            <EchoQuoteCard quote={quoted(quote)} />
+          </div>
+        )}
       </div>
     </PageScaffold>
   );
-}
-
-function Quoted({ card }: { card: WaveCard }) {
-  const ref = { kind: "quote", echo: card.echo.id, id: card.post.id } as const;
-  const quote = quoteDataOf({ ...card.post, ref, refPost: card, refCut: false });
-  return <div data-testid="v4-post-quoted">{quote && <EchoQuoteCard quote={quote} />}</div>;
 }
 
 function ComposerBar({ close, draft }: { draft: PublicDraft } & PageProps<boolean>) {

@@ -82,7 +82,7 @@ export class HomeFeed {
     const isGone = ({ echo, post }: WaveCard) =>
       echo.id === own && (posts.find(echo.id, post.id)?.removed ?? posts.fetchedAt(echo.id) > 0);
     const isThere = (item: FeedItem) =>
-      zidure.wants(item) && (isOfCommunity(item) ? communities.memberships.isWanted(item) : !isGone(item));
+      isOfCommunity(item) ? communities.memberships.isWanted(item) : zidure.wants(item) && !isGone(item);
     // Whoever takes a repost back goes on reading what it carried.
     const items = this.#items.flatMap((item) =>
       !isOfCommunity(item) && isGone(item) ? (readableOf(this.app, item) ?? []) : item,

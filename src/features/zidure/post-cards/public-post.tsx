@@ -161,7 +161,7 @@ function Words({ card, carried, whole, onOpen }: WordsProps) {
   const { post } = carried;
   const isRepost = EchoPost.isResound(card.post);
   const isGone = isRepost && carried === card;
-  const quote = isGone ? undefined : quoteDataOf(post);
+  const quote = useApp((app) => (isGone ? undefined : quoteDataOf(app, post)));
   const openThread = () => openPublicPost(here, carried.echo.id, post.id);
   return (
     <>

@@ -1,5 +1,6 @@
+import type { AppState } from "#core/hall.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
-import { EchoPost, VoiceRef } from "#records/zidure/public-post.ts";
+import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
 import { addresses, mediaIds } from "../service/echo-api.ts";
 
 /** What a card shows of a post that another one quotes. */
@@ -14,18 +15,23 @@ export interface EchoQuoteData {
   readonly cut: boolean;
   /** Where its picture lies. */
   readonly image: string | undefined;
-  /** Only its ids are known. */
+  /** Only its ids are shown: nobody has the rest any more, or the user doesn't want to read it. */
   readonly missing: boolean;
 }
 
 /** Nothing for a post that carries no other. */
-export function quoteDataOf({ ref, refCut, refPost }: EchoPost): EchoQuoteData | undefined {
+export function quoteDataOf(
+  { zidure }: AppState,
+  { ref, refCut, refPost }: EchoPost,
+): EchoQuoteData | undefined {
   if (!ref) return undefined;
-  if (!refPost) {
-    const nothing = { echoName: "", author: "", title: "", body: "", cut: false, image: undefined };
-    return { ...nothing, echoId: ref.echo, postId: ref.id, missing: true };
-  }
-  const { echo, post } = refPost;
+  if (refPost && zidure.wants(refPost)) return quoted(refPost, refCut);
+  const nothing = { echoName: "", author: "", title: "", body: "", cut: false, image: undefined };
+  return { ...nothing, echoId: ref.echo, postId: ref.id, missing: true };
+}
+
+/** `cut` says that the post is only the beginning of one. */
+export function quoted({ echo, post }: WaveCard, cut = false): EchoQuoteData {
   const shown = post.media.find((id) => !mediaIds.isAudio(id));
   return {
     echoId: echo.id,
@@ -34,7 +40,7 @@ export function quoteDataOf({ ref, refCut, refPost }: EchoPost): EchoQuoteData |
     author: post.voice ? VoiceRef.display(post.voice) : EchoPost.letters(post),
     title: post.title ?? "",
     body: post.body,
-    cut: refCut,
+    cut,
     image: shown && addresses.media(echo.id, mediaIds.isVideo(shown) ? mediaIds.posterOf(shown) : shown),
     missing: false,
   };

@@ -54,21 +54,36 @@ test("with new words, somebody keeps their handle, and stays muted where they we
   expect(await moved.posting.postPublic(his.id, "It's me")).toBeUndefined();
 });
 
-test("whoever is blocked stays so with new words", async () => {
-  const [a, b, c] = await publicPhones("ana", "bob", "");
-  const [ana, bob, moved] = [a.app.zidure, b.app.zidure, c.app.zidure];
+test.each([
+  ["new words", 0],
+  ["their next words, when they had new ones before", 1],
+])("whoever is blocked stays so with %s", async (_, earlier) => {
+  // The last two are the second one's user after changes of words.
+  const [a, b, c, d] = await publicPhones("ana", "bob", "", "");
+  const [ana, moved] = [a.app.zidure, d.app.zidure];
   await ana.posting.postPublic(profileOf(a).id, "Hello");
   expect(await ana.profile.updateVoice(true)).toBeUndefined();
-  await ana.inbox.blockEchoKey(profileOf(b).conductor, "@bob");
-  const [old, next] = [bob.keys.echoSecret, moved.keys.echoSecret];
-  if (!old || !next) throw new Error("no identity");
-  await bob.successions.queueVoiceMove(old, next);
-  for (const wait of [hours(1), hours(72)]) {
-    await b.clock.jump(wait);
-    await b.app.until(() => b.app.relayChannel?.joined === true);
-    await bob.successions.sendEchoSuccessions();
+  for (const [moves, [from, to]] of (
+    [
+      [b, c],
+      [c, d],
+    ] as const
+  ).entries()) {
+    if (moves === earlier) {
+      await ana.inbox.blockVoice(profileOf(from));
+      // That is so on this device alone, and the block holds on all of them.
+      ana.v4.toggleMuteHandle(profileOf(from).id);
+    }
+    const [bob, next] = [from.app.zidure, to.app.zidure];
+    if (!bob.keys.echoSecret || !next.keys.echoSecret) throw new Error("no identity");
+    await bob.successions.queueVoiceMove(bob.keys.echoSecret, next.keys.echoSecret);
+    for (const wait of [hours(1), hours(72)]) {
+      await b.clock.jump(wait);
+      await from.app.until(() => from.app.relayChannel?.joined === true);
+      await bob.successions.sendEchoSuccessions();
+    }
+    expect(await next.profile.loadMyVoice({ force: true })).toMatchObject({ handle: "bob" });
   }
-  expect(await moved.profile.loadMyVoice({ force: true })).toMatchObject({ handle: "bob" });
 
   const home = profileOf(a);
   expect(await moved.follows.attunePublic(home)).toBeUndefined();
@@ -78,7 +93,7 @@ test("whoever is blocked stays so with new words", async () => {
   await ana.inbox.fetchVoiceRequests({ force: true });
   await ana.refreshes.refreshAttunedPublic({ force: true });
   expect([ana.requests.voiceRequests, ana.activity.repliesToMe()]).toEqual([[], []]);
-  await ana.inbox.unblockEchoSender(bob.keys.voice?.pub ?? "");
+  await ana.inbox.unblockEchoSender(ana.inbox.echoBlockedList[0]?.pub ?? "");
   expect(ana.activity.repliesToMe()).toHaveLength(1);
 });
 

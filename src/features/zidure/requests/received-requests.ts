@@ -80,7 +80,7 @@ export class ReceivedRequests extends Keeper {
         // Meanwhile the lock may have come, behind which nothing is kept in memory, or the profile was deleted.
         if (!this.document.isWritable || !zidure.profile.myVoice) return;
         if (request === "later" || (request && this.#received.value.length >= mostHeld)) continue;
-        if (request && !inbox.blocksKey(request.pub)) {
+        if (request && !this.#isBlocked(request)) {
           count++;
           this.#add(request);
         }
@@ -96,9 +96,8 @@ export class ReceivedRequests extends Keeper {
   async takeTold({ accepted, answered, requests }: ZidureLetter): Promise<void> {
     const { inbox } = this.app.zidure;
     for (const request of requests.flatMap(readRequest)) {
-      const { id, invite, pub, voice } = request;
-      const isBlocked = inbox.blocksKey(pub) || (voice !== undefined && inbox.blocksVoice(voice.id));
-      if (inbox.isHandled(id) || isBlocked || !this.#mayAsk(invite)) continue;
+      const { id, invite } = request;
+      if (inbox.isHandled(id) || this.#isBlocked(request) || !this.#mayAsk(invite)) continue;
       if (this.#received.value.length >= mostHeld) break;
       this.#add(request);
       inbox.remember(id);
@@ -176,8 +175,11 @@ export class ReceivedRequests extends Keeper {
 
   /** Forgets those of senders who are blocked. */
   dropBlocked(): void {
-    const { inbox } = this.app.zidure;
-    this.#received.value = this.#received.value.filter(({ pub }) => !inbox.blocksKey(pub));
+    this.#received.value = this.#received.value.filter((request) => !this.#isBlocked(request));
+  }
+
+  #isBlocked({ pub, voice }: VoiceRequest): boolean {
+    return this.app.zidure.inbox.blocksAuthor({ pn: pub, voice });
   }
 
   #drop(id: string): void {

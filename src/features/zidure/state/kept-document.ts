@@ -35,6 +35,7 @@ interface Row<Value = unknown> extends Kept<Value> {
 
 /** How long changes may wait that come with every look at a feed. */
 const shortly = 5000;
+const retryPause = 30_000;
 
 /**
  * A JSON object in a sealed file, with keys that several families own. It is there while the history is open, and goes
@@ -117,8 +118,8 @@ export class KeptDocument extends Family {
   }
 
   /**
-   * Changes that come together are written together. A failure is logged; the next change writes all of it again. Of a full disk the
-   * user is told, once until it can be written again. Whoever waits for it learns of neither.
+   * Changes that come together are written together. A failure is logged, and all of it is tried again until it is written. Of a full
+   * disk the user is told, once. Whoever waits for it learns of neither.
    */
   save(): Promise<void> {
     const saved = this.saved().catch((error) => {
@@ -144,10 +145,10 @@ export class KeptDocument extends Family {
   }
 
   /** For what changes all the time, and may be lost with a crash. */
-  saveSoon(): void {
+  saveSoon(pause = shortly): void {
     if (this.#state !== "open") return;
     this.#isDirty = true;
-    this.#soon ??= this.app.clock.after(shortly, () => {
+    this.#soon ??= this.app.clock.after(pause, () => {
       this.#soon = undefined;
       this.save();
     });
@@ -200,6 +201,7 @@ export class KeptDocument extends Family {
       this.#written = undefined;
       // The lock came meanwhile, and has only this text left for its own try.
       if (!this.isOpen) this.#last ??= text;
+      this.saveSoon(retryPause);
       throw error;
     }
   }

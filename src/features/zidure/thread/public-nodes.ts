@@ -20,7 +20,8 @@ export function publicThreadNodes(app: AppState, echoId: string, opened: string)
     .map((post) => publicNodeOf(app, { echo, post }));
 }
 
-export function publicNodeOf({ zidure }: AppState, card: WaveCard): PublicNode {
+export function publicNodeOf(app: AppState, card: WaveCard): PublicNode {
+  const { zidure } = app;
   const { echo, post } = card;
   const { audio, clip, images } = postMediaOf(card);
   return {
@@ -41,7 +42,7 @@ export function publicNodeOf({ zidure }: AppState, card: WaveCard): PublicNode {
     voice: post.voice,
     photo: EchoPost.photoIn(post, echo.id),
     echoId: echo.id,
-    quote: quoteDataOf(post),
+    quote: quoteDataOf(app, post),
     chapterRoot: post.form === "chapter" && post.parent === undefined,
     source: card,
   };

@@ -24,6 +24,9 @@ export function V4RepostedCommunityPost({ card, line }: V4RepostedCommunityPostP
   // The user may be let in, or put out, while it stands here.
   const membership = useApp(({ zidure }) => zidure.communities.memberships.readingOf(echo));
   const isThere = found?.card !== undefined;
+  const shown = useApp(({ zidure }) =>
+    found?.card && zidure.wants(found.card.post) ? found.card : undefined,
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: each try asks again for what couldn't be had
   useEffect(() => {
     if (isThere) return;
@@ -37,15 +40,15 @@ export function V4RepostedCommunityPost({ card, line }: V4RepostedCommunityPostP
     <div className={styles.reposted} data-testid={`v4-crepost-${card.post.id}`}>
       {line}
       {!found && <ProgressRing size={18} stroke={2} label="Loading…" />}
-      {found && !found.card && (
+      {found && !shown && (
         <Text as="p" className={styles.quiet}>
           The post that was reposted is no longer available.
         </Text>
       )}
-      {found?.card && (
+      {shown && (
         <V4CommunityPost
-          membership={membership ?? found.card.community}
-          post={found.card.post}
+          membership={membership ?? shown.community}
+          post={shown.post}
           onComment={() => void here.app.zidure.ways.openCommunityThread(here, echo, id)}
         />
       )}

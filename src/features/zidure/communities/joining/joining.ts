@@ -140,11 +140,14 @@ export class Joining extends Family {
 
   /** Takes back the wish to join, while nobody has answered. */
   async withdrawRequest(id: string): Promise<string | undefined> {
-    const { memberships } = this.app.zidure.communities;
+    const { memberships, reading } = this.app.zidure.communities;
     const stateNow = () => memberships.mine.get(id)?.state;
     if (stateNow() !== "requested") return undefined;
     const gone = "The Conductor has already answered your request.";
-    const refusal = await this.#tellLeaving(id, { gone });
+    const unread = await reading.refreshCommunity(id, { anew: true });
+    // Whoever was let in meanwhile would leave by it.
+    if (!unread && stateNow() !== "requested") return gone;
+    const refusal = unread ?? (await this.#tellLeaving(id, { gone }));
     // The service may not know of it any more.
     if (refusal && stateNow() !== "removed") return refusal;
     this.app.log("echo", "v4_community_request_withdrawn");

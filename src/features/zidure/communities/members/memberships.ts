@@ -106,11 +106,10 @@ export class Memberships extends Family {
     return this.app.zidure.holdings.mutedMarks.value.has(`${community}/${pn}`);
   }
 
-  /** Whether a feed still shows this post: the user can read its community, and hasn't muted whoever wrote it. */
-  isWanted({ community, pn }: CommunityPost): boolean {
-    return (
-      (this.readsAsMember(community) || this.#visited.has(community)) && !this.isMarkMuted(community, pn)
-    );
+  /** Whether a feed still shows this post: the user can read its community, and wants to hear of whoever wrote it. */
+  isWanted(post: CommunityPost): boolean {
+    const { community } = post;
+    return (this.readsAsMember(community) || this.#visited.has(community)) && this.app.zidure.wants(post);
   }
 
   /** What was posted in the user's communities, and these posts of others, the newest first. Replies are left out. */

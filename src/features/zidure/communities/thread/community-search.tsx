@@ -27,7 +27,8 @@ export function CommunitySearch({ community, close }: { community: string } & Pa
     return { membership, posts, rev: revOf(posts ?? []) };
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: posts are changed in place
-  const found = useMemo(() => matching(posts ?? [], query), [posts, query, rev]);
+  const matches = useMemo(() => matching(posts ?? [], query), [posts, query, rev]);
+  const found = useApp(({ zidure }) => matches.filter((post) => zidure.wants(post)));
   const hint = membership ? lang.tx("Search {0}", CommunityInfo.display(membership.info)) : lang.tx("Search");
 
   function open({ id, parent }: CommunityPost): void {

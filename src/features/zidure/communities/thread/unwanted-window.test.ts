@@ -1,8 +1,8 @@
-import { test, vi } from "vitest";
-import { inWindow } from "#test/at-home.ts";
+import { expect, test, vi } from "vitest";
+import { inWindow, somebody } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
 import { communityOf, granted } from "#test/zidure/communities.ts";
-import { atZidure } from "#test/zidure/zidure-window.ts";
+import { atZidure, publicSideOf } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -33,4 +33,32 @@ test("whoever is blocked vanishes from a community and its threads at once, and 
   const list = page.getByTestId("v4-community-page");
   await list.getByText("Who has seeds?").waitFor();
   await gone(list.getByText("Ripe tomatoes"));
+});
+
+test("whoever is blocked stands on nobody else's profile, reposted or quoted", async () => {
+  const { friend, page, relay } = await atZidure();
+  const other = await somebody(relay);
+  await publicSideOf(other, "dan");
+  const { follows, posting, posts, profile, reposts } = friend.app.zidure;
+  const [bea = "", dan = expect.fail("no profile")] = [profile.myVoiceId, other.zidure.profile.myVoice];
+  granted(await other.zidure.posting.postPublic(dan.id, "Rubbish", { form: "clip" }));
+  granted(await follows.attunePublic(dan));
+  const [post = expect.fail("no post")] = posts.of(dan.id);
+  const ref = { kind: "quote", echo: dan.id, id: post.id } as const;
+  granted(await posting.postPublic(bea, "What does he mean?", { form: "clip", ref }));
+  granted(await reposts.resoundPublic({ echo: dan, post }));
+  await inWindow(page, async ({ zidure }) => {
+    const { voice } = await zidure.profile.voiceByHandle("dan");
+    if (voice) await zidure.inbox.blockVoice(voice);
+    await zidure.home.feed("clip").reload();
+  });
+
+  await page
+    .getByTestId(/^v4-author-/)
+    .first()
+    .click();
+  const visited = page.getByTestId("v4-visitor");
+  await visited.getByText("This post is no longer available.").waitFor();
+  await visited.getByText("Reposts").click();
+  await visited.getByText("Nothing here yet").waitFor();
 });

@@ -72,11 +72,8 @@ const deeds: Readonly<Record<Deed, (here: Place, card: WaveCard, carried: WaveCa
   },
 
   async block(here, { echo }) {
-    const { inbox, v4 } = here.app.zidure;
-    const label = `@${echo.handle}`;
-    if (!v4.mutedHandles.has(echo.id)) v4.toggleMuteHandle(echo.id);
-    await inbox.blockEchoKey(echo.conductor, label);
-    showVelmuraSnack(here, ["Blocked {0}", label]);
+    await here.app.zidure.inbox.blockVoice(echo);
+    showVelmuraSnack(here, ["Blocked {0}", `@${echo.handle}`]);
   },
 
   async counts(here, _, { echo, post }) {

@@ -3,6 +3,7 @@ import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { carriedBy } from "../../posts/carried.ts";
 
 interface Loaded {
   readonly voice: PublicEcho | undefined;
@@ -54,7 +55,13 @@ export function useVoice(handle: string) {
       ) ?? loaded.voice
     );
   });
-  const cards = useApp(({ zidure }) => loaded.cards.filter((card) => !zidure.moderation.hasRemoved(card)));
+  // Whoever opens somebody's profile wants to read them, and not all whom they repost.
+  const cards = useApp(({ zidure }) =>
+    loaded.cards.filter((card) => {
+      const carried = carriedBy(card);
+      return !zidure.moderation.hasRemoved(card) && (carried === card || zidure.wants(carried));
+    }),
+  );
   return {
     load,
     more: () => loaded.next !== undefined && read(loaded.next),

@@ -49,10 +49,8 @@ const deeds = {
   mute({ app }: Place, { id }: PublicEcho) {
     app.zidure.v4.toggleMuteHandle(id);
   },
-  async block(here: Place, { conductor, id }: PublicEcho, name: string) {
-    const { inbox, v4 } = here.app.zidure;
-    if (!v4.mutedHandles.has(id)) v4.toggleMuteHandle(id);
-    await inbox.blockEchoKey(conductor, name);
+  async block(here: Place, voice: PublicEcho, name: string) {
+    await here.app.zidure.inbox.blockVoice(voice);
     if (!here.gone) showVelmuraSnack(here, ["Blocked {0}", name]);
   },
   report: (here: Place, { id }: PublicEcho, name: string) =>
