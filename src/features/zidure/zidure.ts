@@ -79,7 +79,7 @@ export class Zidure extends Door {
   readonly feeds = new Feeds(this.app, this.publicDocument);
   readonly refreshes = new Refreshes(this.app);
   readonly draftFiles = new DraftFiles(this.app);
-  readonly drafts = new Drafts(this.app, this.draftsDocument, this.v4Document);
+  readonly drafts = new Drafts(this.app, this.draftsDocument);
   readonly posting = new Posting(this.app);
   readonly moderation = new Moderation(this.app);
   readonly likes = new Likes(this.app);

@@ -1,7 +1,5 @@
-import type { AppState } from "#core/hall.ts";
 import { sameData } from "#core/same-data.ts";
-import { Keeper, type Kept, type KeptDocument } from "../state/kept-document.ts";
-import { listOf } from "../state/kept-forms.ts";
+import { Keeper } from "../state/kept-document.ts";
 import { allRecords } from "../state/merging-forms.ts";
 import { draftOf, type EchoDraft } from "../state/v4-records.ts";
 
@@ -15,25 +13,13 @@ export class Drafts extends Keeper {
   readonly #open = new Set<string>();
   /** They were posted while the lock had taken all drafts away. */
   readonly #posted = new Set<string>();
-  /** Where earlier versions kept them. */
-  readonly #former: Kept<EchoDraft[]>;
   #lastId = 0;
-
-  constructor(
-    app: AppState,
-    document: KeptDocument,
-    private readonly formerDocument: KeptDocument,
-  ) {
-    super(app, document);
-    this.#former = formerDocument.keep("drafts", listOf(draftOf));
-  }
 
   override async storeOpened(): Promise<void> {
     for (const id of this.#posted) this.dropDraft(id);
     this.#posted.clear();
     // Otherwise nobody can tell which files are still needed.
     if (!this.document.isWritable) return;
-    if (this.#former.value.length > 0) await this.#takeOver();
     const files = this.#kept.value.flatMap(({ media = [] }) => media.map(({ id }) => id));
     await this.app.storage.keepOnly("drafts", new Set(files));
   }
@@ -103,13 +89,6 @@ export class Drafts extends Keeper {
   async saved(): Promise<void> {
     await this.app.zidure.draftFiles.saved();
     await this.document.saved();
-  }
-
-  async #takeOver(): Promise<void> {
-    this.document.take({ drafts: this.#former.value }, { replace: false });
-    await this.document.stored();
-    this.#former.value = [];
-    this.formerDocument.save();
   }
 
   #keep(drafts: readonly EchoDraft[]): void {

@@ -17,7 +17,6 @@ test("one odd value at the start of a document loses nothing behind it, over a s
   const { draftsDocument, publicDocument, v4, v4Document, wallet } = a.app.zidure;
   v4Document.take(
     {
-      drafts: [{ id: "d0", text: "From an earlier version" }],
       saved: "odd",
       communities: [{ id: "broken" }, community],
       wallet: "w1",
@@ -42,7 +41,7 @@ test("one odd value at the start of a document loses nothing behind it, over a s
   const { zidure } = a.app;
   expect([...zidure.follows.attuned.keys()]).toEqual(["e1"]);
   expect(zidure.pending.pendingPublic.get("e1")).toMatchObject([{ id: "p1" }]);
-  expect(zidure.drafts.all.map(({ text }) => text)).toEqual(["Kept", "From an earlier version"]);
+  expect(zidure.drafts.all).toMatchObject([{ id: "d2", text: "Kept" }]);
   expect(zidure.wallet.id).toBe("w1");
   expect(zidure.wallet.loose).toEqual([{ d: 5, m: "coin", s: "sig" }]);
   expect(zidure.holdings.communities.value.get("c1")?.keys).toEqual(new Map([[1, keyOf(1)]]));
