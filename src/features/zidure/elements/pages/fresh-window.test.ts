@@ -62,16 +62,17 @@ test("whoever answers a post types at once, sees their reply, and then those of 
 
   // Behind another window nobody asks, and nobody is told that the line was gone.
   await setInFront(page, false);
-  await page.waitForTimeout(1000);
-  relay.test.asked.delete(path);
   await answer("Unseen");
-  relay.test.asked.delete(path);
-  await page.waitForTimeout(2000);
-  expect(relay.test.asked.has(path)).toBe(false);
-  relay.test.answer(`GET ${path}`, 502);
+  const isAskedFor = async () => {
+    relay.test.asked.delete(path);
+    await page.waitForTimeout(2000);
+    return relay.test.asked.has(path);
+  };
+  // The home refreshes what the user follows once, a while after it was opened.
+  await expect.poll(isAskedFor).toBe(false);
+  relay.test.answer(`GET ${path}`, 502, {}, { times: 1 });
   await setInFront(page, true);
   await expect.poll(() => relay.test.asked.has(path)).toBe(true);
-  relay.test.answer(`GET ${path}`, 502, {}, { times: 1 });
   await title.getByText("16 replies").waitFor();
   expect(await page.getByText("Could not").count()).toBe(0);
 
