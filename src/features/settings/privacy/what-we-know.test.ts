@@ -7,7 +7,9 @@ import { goToSettings } from "#test/in-settings.ts";
 import { startRelay } from "#test/relay.ts";
 import { gone } from "#test/window.ts";
 
-test("where the relay asks for phone numbers, nothing says that it has none", { timeout: 180_000 }, async () => {
+test("where the relay asks for phone numbers, nothing says that it has none", {
+  timeout: 180_000,
+}, async () => {
   const numberRule = { number: "+911234567890", secret: "gateway", escrowPub: toBase64(x25519Pair().pub) };
   const { page } = await atHome(undefined, await startRelay({ folder: await emptyFolder(), numberRule }));
   await page.getByText("No name, number or email — by design").waitFor();

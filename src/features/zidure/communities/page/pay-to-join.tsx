@@ -86,7 +86,8 @@ function Preview({ info, invite, close }: PreviewProps & PageProps<Outcome>) {
         <>
           <Payment info={info} invite={invite} onDone={close} />
           <Text as="p" className={styles.foot}>
-            You join as a wave-mark: a name that exists only in this community. Nobody there learns who you are.
+            You join as a wave-mark: a name that exists only in this community. Nobody there learns who you
+            are.
           </Text>
         </>
       )}
