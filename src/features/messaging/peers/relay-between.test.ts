@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
+import type { SignedText } from "#crypto/devices/device-trust.ts";
 import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
@@ -27,15 +28,29 @@ class Between extends PlainAccount {
     const bundle = {
       identity_key: genuine.identity_key,
       signing_key: toBase64(this.signing.pub),
-      signed_prekey: { key_id: 1, public_key: prekey, signature: this.sign(fromBase64(prekey)) },
-      pq_signed_prekey: { key_id, public_key, signature: this.sign(pqMessage) },
+      signed_prekey: { ...genuine.signed_prekey, key_id: 1, signature: this.sign(fromBase64(prekey)) },
+      pq_signed_prekey: { ...genuine.pq_signed_prekey, signature: this.sign(pqMessage) },
       caps: ["sealed", "x3v2"],
       devices,
       ...more,
     };
     victim.relay.test.answer(`/api/keys/${id}`, 200, JSON.parse(JSON.stringify(bundle)));
   }
+
+  /** For which the relay has signed in the friend's place. */
+  genuineDevices() {
+    return this.genuine.devices.map(({ cert, device_id = "", spk = "" }) => ({
+      ...{ device_id, spk, spk_sig: this.sign(deviceSpk.message(device_id, spk)) },
+      cert: cert && this.signAnew(cert),
+    }));
+  }
+
+  signAnew(text: SignedText): SignedText {
+    return { ...text, sig_ed: this.sign(String(text.msg)) };
+  }
 }
+
+const refusal = expect.stringMatching(/^Velmura refused a changed signing key/);
 
 async function strangersWithRelayBetween() {
   const [a, b] = await phones(2, { registered: true });
@@ -67,21 +82,25 @@ test("a relay with a device and a signing key of its own gets nothing that it co
 });
 
 test("a signing key that the relay puts beside a friend's other keys is found out, and vouches for nothing", async () => {
-  const { a, b, genuine, relay } = await strangersWithRelayBetween();
-  const devices = genuine.devices.map(({ device_id = "", spk = "" }) => ({
-    device_id,
-    spk,
-    spk_sig: relay.sign(deviceSpk.message(device_id, spk)),
-  }));
-  relay.name(devices);
+  const { a, b, relay } = await strangersWithRelayBetween();
+  relay.name(relay.genuineDevices());
   await meet(a, b);
   a.app.contacts.setVerified(idOf(b), true);
   await say(a, b, "hello");
   await say(b, a, "hi");
   await a.clock.skip(minutes(1));
   expect((await storedAt(b, a)).map(({ text }) => text)).toContain("hello");
-  const texts = () => chatOf(a, b).messages.map(({ text }) => text);
-  expect(texts()).toContainEqual(expect.stringMatching(/^Velmura refused a changed signing key/));
+  expect(chatOf(a, b).messages.map(({ text }) => text)).toContainEqual(refusal);
   a.app.contacts.setVerified(idOf(b), true);
   expect(a.app.peerKeys.isVerified(idOf(b))).toBe(false);
+});
+
+test("the user hears at once of a false signing key, also where the relay has signed the friend's certificates with it", async () => {
+  const { a, b, genuine, relay } = await strangersWithRelayBetween();
+  const { device_list = {}, pq_signing_key } = genuine;
+  relay.name(relay.genuineDevices(), { device_list: relay.signAnew(device_list), pq_signing_key });
+  await meet(a, b);
+  await say(b, a, "hi");
+  await a.clock.skip(minutes(1));
+  expect(chatOf(a, b).messages.map(({ text }) => text)).toContainEqual(refusal);
 });
