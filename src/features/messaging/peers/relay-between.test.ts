@@ -4,8 +4,10 @@ import type { SignedText } from "#crypto/devices/device-trust.ts";
 import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
+import { importFile } from "#test/backups.ts";
 import { minutes } from "#test/clock.ts";
-import { chatOf, say, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { PlainAccount, PlainDevice } from "#test/plain/plain-device.ts";
@@ -103,4 +105,43 @@ test("the user hears at once of a false signing key, also where the relay has si
   await say(b, a, "hi");
   await a.clock.skip(minutes(1));
   expect(chatOf(a, b).messages.map(({ text }) => text)).toContainEqual(refusal);
+});
+
+test("what a friend has said of sealed envelopes counts on all of the user's devices, and not what the relay says", async () => {
+  const { a, b } = await friends();
+  await say(b, a, "hello");
+  await a.clock.skip(minutes(1));
+  const backup = await a.app.backups.archives.exportBackupToFile();
+  const { one_time_prekey: _, ...bundle } = await a.app.relay.fetchBundle(idOf(b));
+  const claim = (caps: string[]) =>
+    a.relay.test.answer(`/api/keys/${idOf(b)}`, 200, JSON.parse(JSON.stringify({ ...bundle, caps })));
+  const openlyFrom = async (phone: Phone, text: string) => {
+    await phone.app.peerDevices.lookUpAnew(idOf(b));
+    a.relay.test.received.length = 0;
+    await say(phone, b, text);
+    const sent = a.relay.test.received.filter(({ to }) => to.includes(idOf(b)));
+    expect(sent).not.toEqual([]);
+    return sent.flatMap(({ from }) => from ?? []);
+  };
+
+  // The friend says nothing to the new devices.
+  b.wire.cut();
+  claim(["x3v2"]);
+  a.relay.test.without("sealed_only");
+  a.relay.test.close(idOf(a));
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  for (const phone of [a, tablet]) expect.soft(await openlyFrom(phone, "sealed?")).toEqual([]);
+  for (const { wire } of [a, tablet]) wire.cut();
+  const restored = await a.another();
+  await importFile(restored, backup);
+  expect.soft(await openlyFrom(restored, "sealed?")).toEqual([]);
+
+  for (const { wire } of [a, b]) wire.mend();
+  await a.clock.skip(minutes(1));
+  claim(["sealed", "x3v2"]);
+  const control = await b.app.sealing.announcement(idOf(a));
+  await b.app.controls.sendControl(idOf(a), { op: "sealed", ...control, caps: [] }, { late: noLimit });
+  await a.clock.skip(minutes(1));
+  expect(await openlyFrom(a, "not any more")).toEqual([idOf(a)]);
 });
