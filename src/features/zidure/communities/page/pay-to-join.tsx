@@ -83,14 +83,11 @@ function Preview({ info, invite, close }: PreviewProps & PageProps<Outcome>) {
       {state === "paid" || state === "requested" ? (
         <Waiting state={state} />
       ) : (
-        <>
-          <Payment info={info} invite={invite} onDone={close} />
-          <Text as="p" className={styles.foot}>
-            You join as a wave-mark: a name that exists only in this community. Nobody there learns who you
-            are.
-          </Text>
-        </>
+        <Payment info={info} invite={invite} onDone={close} />
       )}
+      <Text as="p" className={styles.foot}>
+        You join as a wave-mark: a name that exists only in this community. Nobody there learns who you are.
+      </Text>
     </div>
   );
 }
