@@ -215,12 +215,15 @@ export function RestoreNoticeCard({ onDismiss }: { onDismiss: () => void }) {
 
 /** The end of the list. */
 export const TrustCard = memo(function TrustCard() {
+  const asksForNumber = useApp(({ discovery }) => discovery.verify.indiaWords);
   return (
     <div className={styles.trust}>
       <ListPanel>
         <div className={styles.promise}>
           <Icon name="lock" size={26} />
-          <Text>No name, number or email — by design</Text>
+          <Text>
+            {asksForNumber ? "No name or email — by design" : "No name, number or email — by design"}
+          </Text>
         </div>
         <p>
           <Text>End-to-End Encrypted, we can’t read them. Your keys never reach us unsealed.</Text>{" "}
