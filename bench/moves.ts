@@ -95,7 +95,10 @@ async function benchTelling(): Promise<void> {
 /** Gives the id of an account to which others can write, and that never answers. */
 async function somebodyAt(relay: string): Promise<string> {
   const device = new PlainDevice(relay);
-  const keys = { ...(await publishedKeys(VelmuraIdentity.generate())), device_pub: toBase64(device.keys.pub) };
+  const keys = {
+    ...(await publishedKeys(VelmuraIdentity.generate())),
+    device_pub: toBase64(device.keys.pub),
+  };
   const { body } = await device.call("POST /api/register", keys as unknown as Fields);
   if (!body.account_id) throw new Error(`nobody could join: ${body.error}`);
   device.token = body.token;
