@@ -721,6 +721,11 @@ export interface Desk {
   chooseFiles(wanted?: WantedFiles): Promise<ChosenFile[]>;
   /** Opens a page in the user's own browser, in answer to a tap. What opens learns nothing of this window. */
   open(address: string): Promise<void>;
+  /**
+   * Opens a window with these words above which the browser shows what the user has refused this one, in answer to a tap. False where
+   * this one shows that itself.
+   */
+  openSiteSettings(words: string): Promise<boolean>;
   /** Hands a payment to the user's UPI app. False when there is none. */
   openUpi(payment: UpiPayment): Promise<boolean>;
 }

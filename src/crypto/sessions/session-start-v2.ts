@@ -56,7 +56,10 @@ export function initiateV2(
   return RatchetSession.started(2, ratchet, pending, now);
 }
 
-/** Makes the session that a peer's device started. `trusts` says whether its certificate is the peer's. */
+/**
+ * Makes the session that a peer's device started. `trusts` says whether its certificate is the peer's, and is asked only once it is certain that
+ * the envelope is from the device which the certificate names.
+ */
 export async function respondV2(
   own: OwnDevice,
   envelope: Envelope,
@@ -68,7 +71,6 @@ export async function respondV2(
   if (typeof rch !== "string" || !own.certHashes.has(rch)) throw new Error("v2_rch");
   const { cert, certMsg, deviceId, ik } = readCert(fields.get("dc"), fields.get("ik"));
   if (fields.get("sdev") !== deviceId) throw new Error("v2_sdev");
-  if (!(await trusts(cert))) throw new Error("v2_untrusted");
 
   const pqct = fields.get("pqct");
   if (typeof pqct !== "string") throw new Error("v2_no_pq");
@@ -85,6 +87,7 @@ export async function respondV2(
   const sharedKey = mixKemSecret(kemLabel(certMsg, rch), agreed, secret);
   const ratchet = DoubleRatchet.initReceiver(sharedKey, own.signed, { pq: true });
   const plaintext = ratchet.decrypt(message);
+  if (!(await trusts(cert))) throw new Error("v2_untrusted");
   return { certMsg, plaintext, session: RatchetSession.answered(2, ratchet, ek) };
 }
 

@@ -149,6 +149,7 @@ export class NodePlatform implements Platform {
     handOver: noWindow,
     chooseFiles: noWindow,
     open: noWindow,
+    openSiteSettings: noWindow,
     openUpi: noWindow,
   };
   readonly pictures: Pictures = {

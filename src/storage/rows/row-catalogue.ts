@@ -103,6 +103,8 @@ export abstract class RowCatalogue extends Family {
 
   // Sealing
   readonly peerSeal = this.byPerson("velmura.peer_seal", { read: readSealInfo }, "nothing", "here");
+  /** What accounts have said themselves that they can do. */
+  readonly peerCaps = this.byPerson("velmura.peer_caps", textSet, "nothing", "here");
   /** ML-KEM-1024. */
   readonly peerSealKems = this.large("velmura.peer_seal_kems", text, "here");
   readonly x3v2Devs = this.byPerson("velmura.x3v2_devs", textSet, "nothing", "here");

@@ -86,6 +86,20 @@ export const sections: readonly Section[] = [
   },
   {
     goesFirst: true,
+    collect: ({ conversations, rows }) => ({
+      peer_caps: Object.fromEntries(
+        conversations.all.flatMap(({ contact: { accountId = "" } }) => {
+          const caps = rows.peerCaps.get(accountId);
+          return caps ? [[accountId, [...caps]] as const] : [];
+        }),
+      ),
+    }),
+    async restore({ sealing }, fields) {
+      for (const [account, caps] of asMap(fields.peer_caps, asTexts)) sealing.saidElsewhere(account, caps);
+    },
+  },
+  {
+    goesFirst: true,
     collect: ({ groups }) => ({ groups: groups.all.map(groupToBackup) }),
     async restore({ groups }, fields) {
       for (const value of Array.isArray(fields.groups) ? fields.groups : []) {

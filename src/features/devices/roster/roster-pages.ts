@@ -1,5 +1,5 @@
 import * as v from "valibot";
-import { maybe } from "#features/messaging/kinds/wire-fields.ts";
+import { listOf, maybe, upTo } from "#features/messaging/kinds/wire-fields.ts";
 import type { Json } from "#records/message.ts";
 
 const entriesPerPage = 100;
@@ -15,6 +15,8 @@ export interface RosterEntry {
   readonly n?: string | undefined;
   /** Blocked. */
   readonly b?: true | undefined;
+  /** What they have said that they can do. */
+  readonly c?: readonly string[] | undefined;
 }
 
 const accountForm = v.pipe(v.string(), v.regex(/^[A-Za-z0-9_-]{6,80}$/));
@@ -25,6 +27,7 @@ const entryForm = v.object({
   h: maybe(v.string()),
   n: maybe(v.pipe(v.string(), v.maxLength(longestName), v.trim(), v.minLength(1))),
   b: maybe(v.literal(true)),
+  c: maybe(listOf(upTo(64), 64)),
 });
 
 const groupEntryForm = v.object({

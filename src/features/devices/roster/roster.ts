@@ -74,15 +74,17 @@ export class Roster extends Family {
 
   /** Whom the user hasn't answered yet stays a stranger on the other device as well, so they aren't told of. */
   rosterOut(): RosterEntry[] {
-    const { blocks, contacts, conversations, handles, relayAccountId, requests } = this.app;
+    const { blocks, contacts, conversations, handles, relayAccountId, requests, rows } = this.app;
     return conversations.all.flatMap((chat) => {
       const { accountId: a = "", id, nickname } = chat.contact;
+      const caps = rows.peerCaps.get(a);
       if (!contacts.isPickable(chat) || a === relayAccountId || requests.isRequest(a)) return [];
       return {
         a,
         h: handles.peerHandles.get(a),
         n: contacts.renamedContacts.has(id) ? nickname : undefined,
         b: blocks.isBlocked(a) || undefined,
+        c: caps && [...caps],
       };
     });
   }
@@ -113,8 +115,9 @@ export class Roster extends Family {
     this.app.changed();
   }
 
-  async #takeEntry({ a, b, h, n }: RosterEntry): Promise<void> {
-    const { blocks, contacts, handles, incoming, profile, requests } = this.app;
+  async #takeEntry({ a, b, c, h, n }: RosterEntry): Promise<void> {
+    const { blocks, contacts, handles, incoming, profile, requests, sealing } = this.app;
+    if (c) sealing.saidElsewhere(a, c);
     const chat = incoming.connectedConversationFor(a);
     profile.toldElsewhere(a);
     handles.learnHandle(a, h);

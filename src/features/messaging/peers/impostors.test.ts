@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { Envelope } from "#crypto/sessions/envelope.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
@@ -98,14 +100,14 @@ test("neither the relay nor one of a friend's devices can take away another that
   expect(devicesOf(b, a)?.toSorted()).toEqual(both?.toSorted());
 });
 
-test.each(["another key", "an unknown certificate"])(
-  "first envelopes with %s in a friend's name don't use up the friend's prekeys",
+test.each(["another key", "an unknown certificate", "a copied certificate"])(
+  "first envelopes with %s in a friend's name don't use up the friend's prekeys, and raise no alarm",
   async (kind) => {
-    const { a, b, impostor, impostorId, forge } = await friendsAndImpostor();
+    const { a, b, atA, impostor, impostorId, forge } = await friendsAndImpostor();
     // So that nothing but the forgeries is sent.
     impostor.app.rows.sealAnnounced.set(idOf(a), impostor.app.program.build.number);
     const forgeries: (string | undefined)[] = [];
-    if (kind === "an unknown certificate") {
+    if (kind !== "another key") {
       impostor.app.rows.x3v2Devs.set(idOf(a), new Set([a.app.devices.deviceId ?? ""]));
       // It names the friend's own device, and shows a certificate that the impostor signed for the friend's account.
       await impostor.app.peerDevices.ensurePeerDeviceBundles(idOf(a));
@@ -120,12 +122,20 @@ test.each(["another key", "an unknown certificate"])(
       await impostor.app.sessions.forget(idOf(a));
       forgeries.push(await (kind === "another key" ? write(impostor, a, "hi") : firstEnvelope(impostor, a)));
     }
+    if (kind === "a copied certificate") {
+      const cert = await b.app.devices.myV2Cert();
+      const ik = deviceCertMsg.parseCert(String(cert?.msg))?.identityKey;
+      const copied = { dc: { ...cert, sig_ed: toBase64(new Uint8Array(64)) }, ik };
+      for (const [at, envelope = ""] of forgeries.entries())
+        forgeries[at] = Envelope.write({ ...Envelope.read(envelope).fields.fields, ...copied });
+    }
     const left = () => a.relay.store.all("SELECT 1 FROM one_time_prekeys WHERE account = ?", idOf(b)).length;
     const before = left();
     for (const envelope of forgeries) forge(envelope);
     await a.clock.skip(minutes(10));
     expect(a.log.filter((line) => /(sender_key|x3v2)_refused/.test(line))).toHaveLength(8);
-    expect(before - left()).toBe(1);
+    expect(before - left()).toBeLessThanOrEqual(1);
+    expect(textsIn(atA)).toEqual([]);
   },
 );
 

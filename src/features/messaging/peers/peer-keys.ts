@@ -1,9 +1,11 @@
 import { Family } from "#core/family.ts";
+import type { SignedText } from "#crypto/devices/device-trust.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { type PeerPq, pqPrekey } from "#crypto/identity/pq-prekeys.ts";
 import { safetyNumber } from "#crypto/identity/safety-number.ts";
 import { fromBase64, readBase64 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { frank } from "#crypto/sessions/frank.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -123,10 +125,27 @@ export class PeerKeys extends Family {
     this.#noteKeyRefused(peer);
   }
 
-  /** Whether what the peer has signed holds under the key that the relay has named first. Until it does, nothing rests on that key. */
-  judgeSigningKey(peer: string, holds: boolean): void {
-    const { falseSigningKeys } = this.app.rows;
+  /**
+   * Looks whether what a peer has signed holds under the key that the relay has named first. Until it does, nothing rests on that key. Only for
+   * what has certainly come from one of the peer's devices: anybody can copy such a text and spoil its signature. While nobody can tell whether a
+   * move to new words explains the difference, nothing is concluded.
+   */
+  async judgeSigningKey(
+    peer: string,
+    { msg, sig_ed }: SignedText,
+    { identityEpoch }: { identityEpoch: number },
+  ): Promise<void> {
+    const { peerDevices, peerMoves, rows } = this.app;
+    const { falseSigningKeys, peerRotations } = rows;
+    const key = this.peerSigningKeys.get(peer);
+    const moves = Math.max(
+      peerRotations.get(peer)?.seq ?? 0,
+      peerDevices.signedListOf(peer)?.identityEpoch ?? 0,
+    );
+    if (key === undefined || identityEpoch < moves) return;
+    const holds = signedBy(key, sig_ed, String(msg));
     if (holds === !falseSigningKeys.has(peer)) return;
+    if (!holds && (await peerMoves.follow(peer, { force: true })) > 0) return;
     falseSigningKeys.set(peer, !holds || undefined);
     this.app.changed();
     if (holds) return;

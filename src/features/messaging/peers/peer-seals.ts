@@ -38,16 +38,20 @@ export class PeerSeals {
     this.#answered.clear();
   }
 
-  has(peer: string | undefined): boolean {
-    if (peer === undefined) return false;
-    const { peerSeal, peerSealKems } = this.app.rows;
-    return peerSealKems.has(peer) && peerSeal.get(peer)?.caps.includes("sealed") === true;
+  /** Whether an account can do something. Once it has said so itself, end to end, the relay's word on that doesn't count any more. */
+  can(peer: string, cap: "sealed" | "x3v2"): boolean {
+    const { peerCaps, peerSeal } = this.app.rows;
+    return peerCaps.get(peer)?.has(cap) ?? peerSeal.get(peer)?.caps.includes(cap) === true;
+  }
+
+  #hasKeys(peer: string): boolean {
+    return this.app.rows.peerSealKems.has(peer) && this.can(peer, "sealed");
   }
 
   /** The keys of a peer's account. The relay is asked when they aren't known. */
   async keysOf(peer: string): Promise<SealingKeys | SealRefusal> {
-    if (!this.has(peer)) await this.#fetch(peer);
-    if (!this.has(peer)) {
+    if (!this.#hasKeys(peer)) await this.#fetch(peer);
+    if (!this.#hasKeys(peer)) {
       this.#awaited.add(peer);
       return "peer_cannot_open";
     }
@@ -61,7 +65,7 @@ export class PeerSeals {
   learnAnnounced(from: string, control: Json): void {
     const info = announcedSealInfo(control, this.app.peerKeys.peerIdKeys.get(from));
     if (!info) return;
-    this.#set(from, info);
+    this.#set(from, info, new Set(info.caps));
     const { dev } = control;
     if (typeof dev !== "string" || !dev) return;
     for (const devices of Object.values(this.devices)) {
@@ -79,13 +83,18 @@ export class PeerSeals {
     this.#set(peer, { ik, ek, caps });
   }
 
-  /** Without `ek`, the one that is known stays. */
-  #set(peer: string, { ik, ek, caps }: PeerSealInfo & { ek: string | undefined }): void {
+  /** Without `ek`, the one that is known stays, and so does what the peer has said. */
+  #set(
+    peer: string,
+    { ik, ek, caps }: PeerSealInfo & { ek: string | undefined },
+    said = this.app.rows.peerCaps.get(peer),
+  ): void {
     const { log, outbox, rows } = this.app;
-    const couldSeal = this.has(peer);
+    const couldSeal = this.#hasKeys(peer);
     rows.peerSeal.set(peer, { ik, caps });
+    rows.peerCaps.set(peer, said);
     if (ek !== undefined) rows.peerSealKems.set(peer, ek);
-    if (!couldSeal && this.has(peer)) {
+    if (!couldSeal && this.#hasKeys(peer)) {
       log("crypto", "sealed_peer_ok", { peer: shortId(peer) });
       if (this.#awaited.delete(peer)) outbox.wake();
     }

@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
+import type { SignedText } from "#crypto/devices/device-trust.ts";
 import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
+import { importFile } from "#test/backups.ts";
 import { minutes } from "#test/clock.ts";
-import { chatOf, say, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { PlainAccount, PlainDevice } from "#test/plain/plain-device.ts";
@@ -27,15 +30,29 @@ class Between extends PlainAccount {
     const bundle = {
       identity_key: genuine.identity_key,
       signing_key: toBase64(this.signing.pub),
-      signed_prekey: { key_id: 1, public_key: prekey, signature: this.sign(fromBase64(prekey)) },
-      pq_signed_prekey: { key_id, public_key, signature: this.sign(pqMessage) },
+      signed_prekey: { ...genuine.signed_prekey, key_id: 1, signature: this.sign(fromBase64(prekey)) },
+      pq_signed_prekey: { ...genuine.pq_signed_prekey, signature: this.sign(pqMessage) },
       caps: ["sealed", "x3v2"],
       devices,
       ...more,
     };
     victim.relay.test.answer(`/api/keys/${id}`, 200, JSON.parse(JSON.stringify(bundle)));
   }
+
+  /** For which the relay has signed in the friend's place. */
+  genuineDevices() {
+    return this.genuine.devices.map(({ cert, device_id = "", spk = "" }) => ({
+      ...{ device_id, spk, spk_sig: this.sign(deviceSpk.message(device_id, spk)) },
+      cert: cert && this.signAnew(cert),
+    }));
+  }
+
+  signAnew(text: SignedText): SignedText {
+    return { ...text, sig_ed: this.sign(String(text.msg)) };
+  }
 }
+
+const refusal = expect.stringMatching(/^Velmura refused a changed signing key/);
 
 async function strangersWithRelayBetween() {
   const [a, b] = await phones(2, { registered: true });
@@ -67,21 +84,64 @@ test("a relay with a device and a signing key of its own gets nothing that it co
 });
 
 test("a signing key that the relay puts beside a friend's other keys is found out, and vouches for nothing", async () => {
-  const { a, b, genuine, relay } = await strangersWithRelayBetween();
-  const devices = genuine.devices.map(({ device_id = "", spk = "" }) => ({
-    device_id,
-    spk,
-    spk_sig: relay.sign(deviceSpk.message(device_id, spk)),
-  }));
-  relay.name(devices);
+  const { a, b, relay } = await strangersWithRelayBetween();
+  relay.name(relay.genuineDevices());
   await meet(a, b);
   a.app.contacts.setVerified(idOf(b), true);
   await say(a, b, "hello");
   await say(b, a, "hi");
   await a.clock.skip(minutes(1));
   expect((await storedAt(b, a)).map(({ text }) => text)).toContain("hello");
-  const texts = () => chatOf(a, b).messages.map(({ text }) => text);
-  expect(texts()).toContainEqual(expect.stringMatching(/^Velmura refused a changed signing key/));
+  expect(chatOf(a, b).messages.map(({ text }) => text)).toContainEqual(refusal);
   a.app.contacts.setVerified(idOf(b), true);
   expect(a.app.peerKeys.isVerified(idOf(b))).toBe(false);
+});
+
+test("the user hears at once of a false signing key, also where the relay has signed the friend's certificates with it", async () => {
+  const { a, b, genuine, relay } = await strangersWithRelayBetween();
+  const { device_list = {}, pq_signing_key } = genuine;
+  relay.name(relay.genuineDevices(), { device_list: relay.signAnew(device_list), pq_signing_key });
+  await meet(a, b);
+  await say(b, a, "hi");
+  await a.clock.skip(minutes(1));
+  expect(chatOf(a, b).messages.map(({ text }) => text)).toContainEqual(refusal);
+});
+
+test("what a friend has said of sealed envelopes counts on all of the user's devices, and not what the relay says", async () => {
+  const { a, b } = await friends();
+  await say(b, a, "hello");
+  await a.clock.skip(minutes(1));
+  const backup = await a.app.backups.archives.exportBackupToFile();
+  const { one_time_prekey: _, ...bundle } = await a.app.relay.fetchBundle(idOf(b));
+  const claim = (caps: string[]) =>
+    a.relay.test.answer(`/api/keys/${idOf(b)}`, 200, JSON.parse(JSON.stringify({ ...bundle, caps })));
+  const openlyFrom = async (phone: Phone, text: string) => {
+    await phone.app.peerDevices.lookUpAnew(idOf(b));
+    a.relay.test.received.length = 0;
+    await say(phone, b, text);
+    const sent = a.relay.test.received.filter(({ to }) => to.includes(idOf(b)));
+    expect(sent).not.toEqual([]);
+    return sent.flatMap(({ from }) => from ?? []);
+  };
+
+  // The friend says nothing to the new devices.
+  b.wire.cut();
+  claim(["x3v2"]);
+  a.relay.test.without("sealed_only");
+  a.relay.test.close(idOf(a));
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  for (const phone of [a, tablet]) expect.soft(await openlyFrom(phone, "sealed?")).toEqual([]);
+  for (const { wire } of [a, tablet]) wire.cut();
+  const restored = await a.another();
+  await importFile(restored, backup);
+  expect.soft(await openlyFrom(restored, "sealed?")).toEqual([]);
+
+  for (const { wire } of [a, b]) wire.mend();
+  await a.clock.skip(minutes(1));
+  claim(["sealed", "x3v2"]);
+  const control = await b.app.sealing.announcement(idOf(a));
+  await b.app.controls.sendControl(idOf(a), { op: "sealed", ...control, caps: [] }, { late: noLimit });
+  await a.clock.skip(minutes(1));
+  expect(await openlyFrom(a, "not any more")).toEqual([idOf(a)]);
 });

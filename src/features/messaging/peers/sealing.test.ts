@@ -51,7 +51,7 @@ test("envelopes are sealed as the peer has said that it can open them, and only 
     [["sealed", "x3v2"], device, /^ss3\.[^~]+$/, wrapped],
   ];
   for (const [caps, to, form, inner] of cases) {
-    a.app.sealing.learnSealedCtl({ from: ids.b, fields: { ...control, caps }, relayAt: undefined });
+    await a.app.sealing.learnSealedCtl({ from: ids.b, fields: { ...control, caps }, relayAt: undefined });
     const sealed = (await seal(to)) || "";
     expect([sealed, await open(sealed)], caps.join()).toEqual([expect.stringMatching(form), inner]);
     expect(await a.app.sealing.openSealed(sealed)).toBeUndefined();

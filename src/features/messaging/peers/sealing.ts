@@ -107,7 +107,7 @@ export class Sealing extends Family {
 
   /** Whether a device can have sessions of its own; without one, whether any of the peer's can. */
   hasOwnSessions(peer: string, device?: string): boolean {
-    if (this.app.rows.peerSeal.get(peer)?.caps.includes("x3v2")) return true;
+    if (this.#peers.can(peer, "x3v2")) return true;
     const able = this.#peers.devices.x3v2.get(peer);
     return device === undefined ? Boolean(able?.size) : able?.has(device) === true;
   }
@@ -121,6 +121,7 @@ export class Sealing extends Family {
     try {
       const keys = await this.#keysFor(peer);
       if (typeof keys === "string") {
+        if (this.mustSeal(peer)) return false;
         this.#logOnce("crypto", "sealed_classic", peer, keys);
         return undefined;
       }
@@ -133,7 +134,7 @@ export class Sealing extends Family {
       return `${sealed}~${bound}`;
     } catch (error) {
       log("crypto", "seal_fail", { e: String(error) });
-      return error instanceof PlatformError ? false : undefined;
+      return error instanceof PlatformError || this.mustSeal(peer) ? false : undefined;
     }
   }
 
@@ -204,10 +205,18 @@ export class Sealing extends Family {
     };
   }
 
-  learnSealedCtl({ certified, device, fields, from }: ReceivedControl<SealedControl>): void {
+  /** Done when it is on the disk: nobody says it a second time. */
+  learnSealedCtl({ certified, device, fields, from }: ReceivedControl<SealedControl>): Promise<void> {
     if (from !== this.app.relayAccountId) this.#peers.learnAnnounced(from, fields);
     else if (fields.dl) this.app.aside("dl_hint_fail", this.app.devices.hearOwnList(fields.dl));
     if (certified && device !== undefined) this.app.sessions.certified.learn(from, device, fields);
+    return this.app.rows.saved();
+  }
+
+  /** What the peer has said to another device of the user, or before a backup was made. What they have said here is newer. */
+  saidElsewhere(peer: string, caps: readonly string[]): void {
+    const { peerCaps } = this.app.rows;
+    if (!peerCaps.has(peer)) peerCaps.set(peer, new Set(caps));
   }
 
   /** `pq` is the prekey of the bundle, if its signatures hold. */
@@ -225,8 +234,14 @@ export class Sealing extends Family {
     return this.#peers.capDevsOk("gk1", peer, undefined);
   }
 
+  /** Typing and receipts go to this peer in sealed envelopes, and not by way of the relay's own events. */
   sealedPeer(peer: string | undefined): boolean {
-    return this.#peers.has(peer);
+    return peer !== undefined && this.#peers.can(peer, "sealed");
+  }
+
+  /** The peer has said that they open sealed envelopes, so they get no others, even while the relay withholds their keys. */
+  mustSeal(peer: string): boolean {
+    return this.app.rows.peerCaps.get(peer)?.has("sealed") === true;
   }
 
   async #ownKeys(): Promise<UnsealingKeys | undefined> {

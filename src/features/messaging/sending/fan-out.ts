@@ -200,7 +200,7 @@ export class FanOut extends Family {
       return false;
     }
     const why = await sealing.sealBlocker(peer);
-    if (!why || !relayChannel?.settings.sealedOnly) return true;
+    if (!why || !(relayChannel?.settings.sealedOnly || sealing.mustSeal(peer))) return true;
     log("crypto", "sealed_only_held", { peer: shortId(peer), why });
     return false;
   }

@@ -139,12 +139,6 @@ export class CertifiedOnly {
     this.app.aside("seal_announce_fail", sealing.announceSealedAgain(peer));
   }
 
-  /** A friend has a new device, which may still take what a removed one writes in the user's name. */
-  tellAgain(friend: string): void {
-    const { sealing } = this.app;
-    if (this.isPromised(friend)) this.app.aside("seal_announce_fail", sealing.announceSealedAgain(friend));
-  }
-
   /** An own device has written in an older session that this one had begun, so it really is that device. */
   heardOlder(device: string): void {
     if (!this.#isWhole || this.#isAble(device) || this.#expected.has(device)) return;

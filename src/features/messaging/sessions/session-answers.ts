@@ -91,7 +91,7 @@ export class SessionAnswers {
 
   /** The peer's device wrote with a key of its own, and shows the certificate that its account gave it. */
   async #respondV2({ peer, device, address, envelope }: FirstEnvelope): Promise<Answer> {
-    const { devices, log, newWords } = this.app;
+    const { devices, log, newWords, peerKeys } = this.app;
     const from = { from: shortId(peer) };
     const own = device === undefined ? undefined : await devices.myV2Keys();
     if (!own) {
@@ -108,6 +108,9 @@ export class SessionAnswers {
       };
       const answer = await respondV2(keys, envelope, async (cert) => {
         verdict = await this.#judge(peer, cert);
+        // The relay names this very certificate, for which the peer hasn't signed with the key that it names.
+        const parts = verdict === "cert_sig" && deviceCertMsg.parseCert(String(cert.msg));
+        if (parts) this.app.aside("signkey_check_fail", peerKeys.judgeSigningKey(peer, cert, parts));
         return verdict === undefined;
       });
       log("crypto", "x3v2_in", from);

@@ -4,9 +4,8 @@ import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
-import { type AccountKeys, deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
+import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
-import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { shortId } from "#platform/log-text.ts";
 import { asWritten } from "#ui/language/lang-pack.ts";
 import { sessionAddress } from "../../sessions/session-address.ts";
@@ -56,14 +55,16 @@ export class DeviceHints {
 
   /** What the body of a peer's message says of the peer's devices. A list that comes this way never adds one. */
   async onPeerDlHint(peer: string, dls: unknown, dl: unknown): Promise<void> {
-    const { peerDevices } = this.app;
+    const { peerDevices, peerKeys } = this.app;
     const list = asObject(dl);
     const keys = list && (await peerDevices.keysOf(peer));
     const before = peerDevices.signedListOf(peer);
     const known = before?.seq ?? 0;
     const newer = keys && deviceTrust.inband(peer, list, before, keys);
     if (newer) this.#narrow(peer, String(list.msg), newer);
-    if (keys) await this.#compareKeys(peer, list, known, keys);
+    // What comes with a message is its writer's own list.
+    const parts = deviceCertMsg.parseList(asText(list?.msg) ?? "");
+    if (list && parts?.account === peer.toLowerCase()) await peerKeys.judgeSigningKey(peer, list, parts);
     const told = asInteger(dls) ?? 0;
     if (told <= known) return;
     const usable = peerDevices.devicesOf(peer);
@@ -72,21 +73,6 @@ export class DeviceHints {
     const isComplete = newer?.seq === told && [...newer.certs].every(isKnown);
     if (!isComplete) this.bundles.markStale(peer);
     this.app.aside("peer_bundles_fail", this.bundles.renew(peer));
-  }
-
-  /**
-   * What comes with a message is its writer's own list, so it shows whether the relay has named their signing key truly. While nobody
-   * can tell whether a move to new words explains the difference, nothing is concluded.
-   */
-  async #compareKeys(peer: string, list: SignedText, known: number, { ed }: AccountKeys): Promise<void> {
-    const { peerKeys, peerMoves, rows } = this.app;
-    const text = asText(list.msg) ?? "";
-    const parts = deviceCertMsg.parseList(text);
-    const epoch = () => rows.peerRotations.get(peer)?.seq ?? 0;
-    if (!ed || parts?.account !== peer.toLowerCase() || parts.seq < known || parts.identityEpoch < epoch())
-      return;
-    const holds = signedBy(ed, list.sig_ed, utf8(text));
-    if (holds || (await peerMoves.follow(peer, { force: true })) === 0) peerKeys.judgeSigningKey(peer, holds);
   }
 
   #narrow(peer: string, text: string, list: DeviceListParts): void {

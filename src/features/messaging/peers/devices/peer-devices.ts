@@ -242,7 +242,7 @@ export class PeerDevices extends Family {
 
   /** Those for which sessions are made, with their signed prekeys. */
   setPeerDevices(peer: string, records: readonly PeerDevice[], prekeys: ReadonlyMap<string, string>): void {
-    const { contacts, groups, profile, rows, sessions, storeBoot } = this.app;
+    const { contacts, groups, profile, rows, sealing, storeBoot } = this.app;
     const before = this.peerDevices.get(peer);
     const ids = new Set(records.map(({ id }) => id));
     const theirs = new Map([...prekeys].filter(([id]) => ids.has(id)));
@@ -251,7 +251,7 @@ export class PeerDevices extends Family {
     const added = records.filter(({ id }) => before && !before.some((known) => known.id === id));
     if (added.length === 0) return;
     profile.sendAgain(peer);
-    sessions.certified.tellAgain(peer);
+    if (rows.sealAnnounced.has(peer)) this.app.aside("seal_announce_fail", sealing.announceSealedAgain(peer));
     if (contacts.hasContact(peer)) this.app.aside("group_told_fail", groups.states.tellNewDevice(peer));
     for (const { id } of added) {
       const { issuedAt = 0 } = this.peerDevSeen.get(peer)?.get(id) ?? {};
