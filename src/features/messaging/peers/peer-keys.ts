@@ -154,7 +154,8 @@ export class PeerKeys extends Family {
     const holds = signedBy(key, sig_ed, String(msg));
     if (holds === !falseSigningKeys.has(peer)) return;
     if (!holds && (await peerMoves.follow(peer, { force: true })) > 0) return;
-    falseSigningKeys.set(peer, !holds || undefined);
+    // Another of their envelopes may have shown it meanwhile.
+    if (!falseSigningKeys.set(peer, !holds || undefined)) return;
     this.app.changed();
     if (holds) return;
     this.app.log("security", "signkey_false", { from: shortId(peer) });
