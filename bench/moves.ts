@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AppState } from "#app/app-state.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { publishedKeys } from "#features/security/onboarding/registration.ts";
 import { Relay } from "#relay/relay.ts";
 import type { Fields } from "#relay/server/requests/calls.ts";
@@ -94,8 +95,12 @@ async function benchTelling(): Promise<void> {
 /** Gives the id of an account to which others can write, and that never answers. */
 async function somebodyAt(relay: string): Promise<string> {
   const device = new PlainDevice(relay);
-  const keys = await publishedKeys(VelmuraIdentity.generate());
-  const { body } = await device.call("POST /api/register", { ...keys } as unknown as Fields);
+  const keys = {
+    ...(await publishedKeys(VelmuraIdentity.generate())),
+    device_pub: toBase64(device.keys.pub),
+  };
+  const { body } = await device.call("POST /api/register", keys as unknown as Fields);
+  if (!body.account_id) throw new Error(`nobody could join: ${body.error}`);
   device.token = body.token;
   await device.call("POST /api/keys/caps", { caps: ["sealed"] });
   return body.account_id;

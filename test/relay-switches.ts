@@ -1,9 +1,9 @@
-import { WebsiteVisit } from "#relay/accounts/website-visit.ts";
 import { type Feature, Relay, type RelayOptions } from "#relay/relay.ts";
 import type { Limits } from "#relay/server/limits.ts";
 import { Answer, type Fields } from "#relay/server/requests/calls.ts";
 import { Refusal } from "#relay/server/requests/refusal.ts";
 import type { ReceivedItem, Staging } from "#relay/server/requests/staging.ts";
+import { WebsiteVisit } from "./website-visit.ts";
 
 type Send = () => Promise<void>;
 
@@ -29,7 +29,6 @@ class Switches implements Staging {
   /** The paths whose requests wait, each with what ends it. */
   #waiting = new Map<string, Promise<void>>();
   #joinRefusals: Refusal[] = [];
-  #stripped = new Set<string>();
   /** What happens to the next envelopes on their way to an account. */
   #ways = new Map<string, (send: Send) => Promise<void>>();
 
@@ -80,11 +79,6 @@ class Switches implements Staging {
     this.#joinRefusals.push(new Refusal(403, reason, more));
   }
 
-  /** Leaves a field out of every key bundle. */
-  strip(field: string): void {
-    this.#stripped.add(field);
-  }
-
   /** Keeps envelopes back until the function that it gives is called. */
   hold(account: string): () => Promise<void> {
     const held: Send[] = [];
@@ -127,12 +121,6 @@ class Switches implements Staging {
     this.relay.drain(reconnectIn);
   }
 
-  /** Another relay has the account from now on. */
-  moveAccount(account: string, endpoint: string): void {
-    this.relay.store.run("UPDATE accounts SET moved_to = ? WHERE id = ?", endpoint, account);
-    this.close(account);
-  }
-
   /** Somebody begins to sign in on the website as this account. */
   visitWebsite(account: string): WebsiteVisit {
     return new WebsiteVisit(this.relay, account).ask();
@@ -162,10 +150,6 @@ class Switches implements Staging {
   refuseJoin(): void {
     const refusal = this.#joinRefusals.shift();
     if (refusal) throw refusal;
-  }
-
-  stripped(bundle: Fields): Fields {
-    return Object.fromEntries(Object.entries(bundle).filter(([field]) => !this.#stripped.has(field)));
   }
 
   pass(account: string, event: string, send: Send): Promise<void> {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { x25519Pair } from "#crypto/primitives/primitives.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
+import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { Relay } from "#relay/relay.ts";
 import { newPhone } from "../phone.ts";
@@ -48,19 +49,19 @@ export async function benchCommunities(): Promise<void> {
   const membership = memberships.mine.get(id);
   const epoch = membership?.info.keyEpoch ?? 0;
   const current = membership?.keys.get(epoch);
-  if (!membership || !current) throw new Error("there is no new key");
+  const mine = marks.keysOf(id);
+  if (!membership || !current || !mine) throw new Error("there is no new key");
   store.whole(() => {
     for (let index = 0; index < posts; index++) {
       const post = EchoPublicCrypto.newId();
-      const { fc, sealed64 } = communitySeal.sealPost(
-        current,
-        { community: id, post, epoch },
-        { t: "words ".repeat(100) },
-      );
+      const place = { community: id, post, epoch };
+      const sealed = communitySeal.sealPost(current, place, { t: "words ".repeat(100) });
+      const statement = communityStatements.sealedPostMessage(place, sealed, { parent: "", media: [] });
       store.run(
         `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status, epoch, fc, open)
-          VALUES (?, ?, ?, '', ?, '', 'sealed', 'clip', '', '', '', '', ?, 'live', ?, ?, 0)`,
-        ...[id, post, marks.in(id) ?? "", sealed64, index, epoch, b64u(fc)],
+          VALUES (?, ?, ?, ?, ?, '', 'sealed', 'clip', '', '', '', '', ?, 'live', ?, ?, 0)`,
+        ...[id, post, mine.mark64, EchoPublicCrypto.sign(mine.mark, statement)],
+        ...[sealed.sealed64, index, epoch, b64u(sealed.fc)],
       );
     }
   });

@@ -167,7 +167,7 @@ test("an account on which very much has happened is told of the last", async () 
 });
 
 test("a deleted account tells its other devices, and a token that never was doesn't", async () => {
-  const { device, relay } = await relayAlone();
+  const { device } = await relayAlone();
   const [a, b] = [await device().signUp(), await device().signUp()];
   const other = a.sibling();
   await other.signIn();
@@ -184,13 +184,4 @@ test("a deleted account tells its other devices, and a token that never was does
   const stranger = device();
   stranger.token = "x";
   expect((await stranger.call("GET /api/me")).body.error).toBe("unauthorized");
-
-  relay.test.moveAccount(b.account.id, "relay.cell2.example");
-  expect(await b.call("GET /api/me")).toMatchObject({
-    status: 421,
-    body: { endpoint: "relay.cell2.example" },
-  });
-  expect((await b.signIn()).status).toBe(421);
-  // It asks where its account is when it isn't let in.
-  await expect(b.connect()).rejects.toThrow("403");
 });

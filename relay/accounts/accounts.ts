@@ -18,7 +18,6 @@ export class Accounts {
       const bundle = keys.readBundle(body);
       const device = deviceIdOf(body.key("device_pub", 32));
       rotations.refuseLeft(bundle.identityKey);
-      this.refuseMoved(keys.accountOf(bundle.identityKey));
       if (keys.taken(bundle) || rotations.awaits(bundle.identityKey)) {
         throw new Refusal(422, "taken", { errors: { identity_key: ["has already been taken"] } });
       }
@@ -32,9 +31,7 @@ export class Accounts {
     },
 
     "GET /api/me": (call) => {
-      const { account } = this.relay.tokens.caller(call, { cutOff: true });
-      this.refuseMoved(account);
-      return { account_id: account };
+      return { account_id: this.relay.tokens.caller(call, { cutOff: true }).account };
     },
 
     "DELETE /api/account": (call) => {
@@ -73,17 +70,6 @@ export class Accounts {
   madeAt(account: string): number {
     const sql = "SELECT made_at AS at FROM accounts WHERE id = ?";
     return this.relay.store.get<{ at: number }>(sql, account)?.at ?? 0;
-  }
-
-  /** Refuses an account that has moved, and names the relay that has it now. */
-  refuseMoved(account: string | undefined): void {
-    const endpoint = account && this.movedTo(account);
-    if (endpoint) throw new Refusal(421, "account_moved", { endpoint });
-  }
-
-  movedTo(account: string): string | undefined {
-    const sql = "SELECT moved_to AS endpoint FROM accounts WHERE id = ?";
-    return this.relay.store.get<{ endpoint: string | null }>(sql, account)?.endpoint ?? undefined;
   }
 
   /**

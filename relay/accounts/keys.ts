@@ -29,10 +29,7 @@ export class Keys {
   constructor(private readonly relay: Relay) {}
 
   readonly calls: Calls = {
-    "GET /api/keys/{account}": (call) => {
-      const bundle = this.#bundle(call.part(0).toLowerCase());
-      return this.relay.test?.stripped(bundle) ?? bundle;
-    },
+    "GET /api/keys/{account}": (call) => this.#bundle(call.part(0).toLowerCase()),
 
     "POST /api/keys/pq": (call) => {
       const { account } = this.relay.tokens.caller(call);

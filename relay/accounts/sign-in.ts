@@ -25,12 +25,11 @@ export class SignIn {
 
   readonly calls: Calls = {
     "POST /api/login/challenge": ({ body }) => {
-      const { accounts, keys, rotations } = this.relay;
+      const { keys, rotations } = this.relay;
       const identityKey = body.key("identity_key", 32);
       rotations.refuseLeft(identityKey);
       const account = keys.accountOf(identityKey);
       if (!account) throw new Refusal(404, "not_registered");
-      accounts.refuseMoved(account);
       return { account_id: account, ...this.#challenge({ account }) };
     },
 

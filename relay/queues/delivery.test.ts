@@ -220,9 +220,8 @@ test("tests can stage what goes wrong between a relay and a device", async () =>
   expect((await b.connect()).joining.response.sealed_only).toBe(false);
 
   relay.test.answer("/api/keys", 502, {}, { times: 1 });
-  relay.test.strip("signing_key");
   expect((await a.call(`GET /api/keys/${b.account.id}`)).status).toBe(502);
-  expect((await a.call(`GET /api/keys/${b.account.id}`)).body).not.toHaveProperty("signing_key");
+  expect((await a.call(`GET /api/keys/${b.account.id}`)).status).toBe(200);
   relay.test.answer("/socket/websocket", 502);
   await expect(b.connect()).rejects.toThrow("502");
 });

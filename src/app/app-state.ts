@@ -285,12 +285,13 @@ export class AppState extends AppStateBase {
     ...about: Parameters<Moments[Moment]>
   ): Promise<unknown[]> {
     const failures: unknown[] = [];
+    const { opening } = this.storeBoot;
     for (const [name, family] of familiesOf(this)) {
-      if (this.#isOver(moment)) break;
+      if (this.#isOver(moment, opening)) break;
       try {
         if (family[moment]) await hear(family, moment, about);
       } catch (error) {
-        if (this.#isOver(moment)) break;
+        if (this.#isOver(moment, opening)) break;
         failures.push(error);
         logError(this.program.platform.log, `moment_${moment}`, error, { family: name });
       }
@@ -306,11 +307,11 @@ export class AppState extends AppStateBase {
     await Promise.all(familiesOf(this).map(([, family]) => hear(family, moment, about)));
   }
 
-  /** The account was closed, or the lock has closed its history, before everybody was told. */
-  #isOver(moment: keyof Moments): boolean {
+  /** The account was closed, or the lock has closed its history, before everybody was told. After the lock, that begins anew. */
+  #isOver(moment: keyof Moments, opening: symbol | undefined): boolean {
     if (moment === "stop") return false;
     const isOfChats = moment === "storeOpened" || moment === "keysLeft";
-    return this.ended.aborted || (isOfChats && !this.storeBoot.isOpen);
+    return this.ended.aborted || (isOfChats && (!opening || opening !== this.storeBoot.opening));
   }
 
   /** Lets everybody say their last words, all at once, since nobody waits long for that. */

@@ -9,7 +9,6 @@ CREATE TABLE accounts (
   id TEXT PRIMARY KEY,
   made_at INTEGER NOT NULL,
   region TEXT,
-  moved_to TEXT,
   approval INTEGER NOT NULL DEFAULT 0,
   lost_verifier TEXT
 ) STRICT, WITHOUT ROWID;

@@ -113,8 +113,6 @@ export class Sockets {
     if (pathname !== "/socket/websocket") return 404;
     const caller = relay.tokens.find(searchParams.get("token") ?? "");
     if (!caller) return 401;
-    // A refused client then asks over HTTP, and learns there where its account has moved.
-    if (relay.accounts.movedTo(caller.account)) return 403;
     return (socket, connection) => new QueueSocket(relay, socket, connection, caller, isOutside);
   }
 }

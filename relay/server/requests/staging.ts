@@ -1,4 +1,4 @@
-import type { Answer, Fields } from "./calls.ts";
+import type { Answer } from "./calls.ts";
 
 /** An envelope as it came in. Who sent it is there only when the relay was told. */
 export interface ReceivedItem {
@@ -20,7 +20,6 @@ export interface Staging {
   /** What was asked for is done and not answered, or answered with this status by something on the way. */
   withheld(what: string, method?: string): { status: number | undefined } | undefined;
   refuseJoin(): void;
-  stripped(bundle: Fields): Fields;
   /** Sends an event to an account, or doesn't. */
   pass(account: string, event: string, send: () => Promise<void>): Promise<void>;
 }

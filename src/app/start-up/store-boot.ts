@@ -28,12 +28,17 @@ export class StoreBoot extends Family {
   unreadable = false;
   /** The disk was full when the history was opened, so nobody else can read it, such as a backup. */
   isCramped = false;
-  /** The chats are there, and what is written is kept. */
-  isOpen = false;
+  /** Stands for the time between two locks: whoever waits finds another one when the lock has come meanwhile. */
+  opening: symbol | undefined;
   /** Why the history has last refused to write something. */
   lastWriteError = "";
   #turns = new Serial();
   #reading: Promise<void> | undefined;
+
+  /** The chats are there, and what is written is kept. */
+  get isOpen(): boolean {
+    return this.opening !== undefined;
+  }
 
   override async load(): Promise<void> {
     await this.app.messageStore.onError((op, err) => {
@@ -102,7 +107,7 @@ export class StoreBoot extends Family {
     this.#reading = undefined;
     return this.#turns.run(async () => {
       await this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
-      this.isOpen = false;
+      this.opening = undefined;
       this.storeSettled = false;
       this.app.conversations.replaceAll([]);
       this.app.connection.holdInbox();
@@ -186,11 +191,12 @@ export class StoreBoot extends Family {
         throw error;
       });
     if (!opened) return;
+    const { opening } = this;
     await this.app.aside(
       "drain_store_unsettled",
       clock.within(longestFilling, () => this.app.announce("storeOpened")),
     );
-    if (!this.isOpen) return;
+    if (!opening || opening !== this.opening) return;
     connection.drainPreHydrationInbox();
   }
 
@@ -200,17 +206,17 @@ export class StoreBoot extends Family {
     const { losses, onboarding, outgoing, quiet, start } = this.app;
     const key = await (quiet.decoyActive ? this.app.secureStore.storeBKey.read() : this.dbKeyFor());
     if (this.isOpen || !key || ended.aborted) return false;
-    const opening = await messageStore[quiet.decoyActive ? "openStoreB" : "open"](key, clock.now());
-    this.#note(opening);
-    this.unreadable = !opening.open;
-    this.isCramped = opening.isCramped ?? false;
+    const history = await messageStore[quiet.decoyActive ? "openStoreB" : "open"](key, clock.now());
+    this.#note(history);
+    this.unreadable = !history.open;
+    this.isCramped = history.isCramped ?? false;
     if (this.isCramped) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
     // A newcomer had none, and whoever brings an earlier installation back knows.
     if (onboarding.onboarded && !start.reinstallRecovery && !quiet.decoyActive) {
-      if (opening.reset) await losses.note("damaged_history");
-      else if (!opening.existed) await losses.note("missing_history");
+      if (history.reset) await losses.note("damaged_history");
+      else if (!history.existed) await losses.note("missing_history");
     }
-    if (!opening.open) return false;
+    if (!history.open) return false;
     // The names of people lie in there. Chats are shown even if that fails.
     await this.app.rows.open();
     await messageStore.migrateLegacySavedToFocus();
@@ -227,7 +233,7 @@ export class StoreBoot extends Family {
       conversations.replaceAll(await messageStore.loadConversations(chatHistory.messageOrder === "received"));
     // Before anybody sees the chats, or what has disappeared meanwhile would show once more.
     await this.app.aside("sweep_fail", this.app.disappearing.sweepExpiredMessages());
-    this.isOpen = true;
+    this.opening = Symbol("opening");
     log("lifecycle", "store_rows", { convos: conversations.all.length });
     this.app.changed();
     return true;

@@ -5,6 +5,7 @@ import { atHome, friendOf, holdFlashes, inWindow } from "#test/at-home.ts";
 import { fingerOn } from "#test/finger.ts";
 import { samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
+import { pageLasts } from "./viewer/page-timer.ts";
 
 const slow = { timeout: 180_000 };
 const patient = { timeout: 60_000 };
@@ -103,12 +104,26 @@ test(
     const home = await atHome();
     const { page } = home;
     const friend = await friendOf(home);
-    const { posting, list } = friend.app.flashes;
-    for (const words of ["one", "two"]) expect(await posting.postTextStory(words)).toBeUndefined();
+    const { posting, list, retracting } = friend.app.flashes;
+    for (const words of ["soon gone", "one", "two"])
+      expect(await posting.postTextStory(words)).toBeUndefined();
     const bubble = page.getByTestId("story-bubble");
     const shown = page.getByTestId("story-page");
     const ring = bubble.getByTestId("author-ring");
     await bubble.click(patient);
+    // A reaction is for the Vazad on which its press began, though its time ends meanwhile, and its author takes it down.
+    await page.getByRole("button", { name: "😢" }).hover();
+    await page.mouse.down();
+    await page.waitForTimeout(pageLasts + 1000);
+    const [first] = list.myStories;
+    if (first) await retracting.removeMyStory(first);
+    const author = friend.app.relayAccountId ?? "";
+    const known = () => inWindow(page, ({ flashes }, of) => flashes.list.storiesOf(of).length, author);
+    await expect.poll(known, patient).toBe(2);
+    await page.mouse.up();
+    await expect
+      .poll(() => friend.chat.messages.map(({ replyToText, text }) => [replyToText, text]), patient)
+      .toEqual([["Vazad · soon gone", "😢"]]);
     // Nobody touches it: both pages pass, and it closes.
     await expect.poll(() => ring.getAttribute("data-ring"), patient).toBe("seen");
     await gone(shown);
@@ -137,7 +152,7 @@ test(
     await page.getByText("Reply sent").waitFor();
     await expect
       .poll(() => friend.chat.messages.map(({ text }) => text), patient)
-      .toEqual(["🔥", "🐙", "Where?"]);
+      .toEqual(["😢", "🔥", "🐙", "Where?"]);
     const answered = () =>
       list.myStories.map(({ reactions, repliers, viewers }) => [
         viewers.length,

@@ -149,8 +149,8 @@ async function proofOf(relay: ServerParts, { as }: Pick<Question, "as">): Promis
   return { authorization: `Bearer ${token}`, ...(deviceToken && { "x-velmura-device": deviceToken }) };
 }
 
-export function isStatus(...codes: number[]): (reply: Reply) => boolean {
-  return ({ isPage, status }) => codes.includes(status) && !isPage;
+export function isDone({ isPage, status }: Reply): boolean {
+  return status === 200 && !isPage;
 }
 
 /** Whatever stands before the relay says 404 as well when that is down, but without its error code. */

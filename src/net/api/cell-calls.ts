@@ -2,7 +2,7 @@ import type { Build } from "#build";
 import { asObject, asObjects } from "#core/json.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Reply } from "../exchange.ts";
-import { call, isStatus, type Operation, orElse, type RelayParts } from "./call.ts";
+import { call, isDone, type Operation, orElse, type RelayParts } from "./call.ts";
 
 /** They are written with the settings at each change. So many hosts are kept, and so many addresses of each. */
 const mostFrontends = 16;
@@ -60,7 +60,7 @@ export const cellCalls = {
   frontends: () => orElse(call({ to: "GET /api/frontends", limit: 6000, read: readFrontends }), undefined),
 
   /** Whether the relay answers. */
-  health: () => orElse(call({ to: "GET /api/health", limit: 6000, read: isStatus(200) }), false),
+  health: () => orElse(call({ to: "GET /api/health", limit: 6000, read: isDone }), false),
 };
 
 /** The one host that may be named for a cell. */

@@ -1,7 +1,7 @@
 import { asInteger, asObjects, asText } from "#core/json.ts";
 import { type RsaKey, readRsaKey } from "#crypto/discovery/blind-rsa.ts";
 import type { Reply } from "../exchange.ts";
-import { call, isStatus } from "./call.ts";
+import { call, isDone } from "./call.ts";
 import { errorCode } from "./refusals.ts";
 import { DiscoveryBudget, DiscoveryError } from "./relay-errors.ts";
 
@@ -51,7 +51,7 @@ export const discoveryCalls = {
       ...asked,
       to: "PUT /api/discovery/beacon",
       body: { token, box, ...(slot !== 0 && { slot }) },
-      read: (reply) => (isStatus(200)(reply) ? undefined : errorCode(reply) || `http_${reply.status}`),
+      read: (reply) => (isDone(reply) ? undefined : errorCode(reply) || `http_${reply.status}`),
     }),
 
   /** Without a slot, all of the account's. */
@@ -60,7 +60,7 @@ export const discoveryCalls = {
       ...asked,
       to: "DELETE /api/discovery/beacon",
       query: { slot: slot?.toString() },
-      read: isStatus(200),
+      read: isDone,
     }),
 };
 

@@ -3,7 +3,7 @@ import type { JsonObject } from "#core/json-object.ts";
 import type { SignedText } from "#crypto/devices/device-trust.ts";
 import type { PqProof, PqSignedPreKey } from "#crypto/identity/identity.ts";
 import { pathOf } from "../address.ts";
-import { anonymously, call, isStatus, type Operation, orElse } from "./call.ts";
+import { anonymously, call, isDone, type Operation, orElse } from "./call.ts";
 import { failedSaying, notByRelay, on } from "./refusals.ts";
 import { AccountGoneException } from "./relay-errors.ts";
 
@@ -35,7 +35,7 @@ export const keyCalls = {
 
 /** Gives whether the relay took it. */
 function publish(to: string, body?: object): Operation<boolean> {
-  return orElse(call({ to, as: "account", body, limit: 10_000, read: isStatus(200) }), false);
+  return orElse(call({ to, as: "account", body, limit: 10_000, read: isDone }), false);
 }
 
 function readBundle(fields: JsonObject) {

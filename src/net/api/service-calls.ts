@@ -1,7 +1,7 @@
 import { asObject, asObjects, asText } from "#core/json.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
-import { anonymously, ask, call, isStatus, type Operation, orElse } from "./call.ts";
+import { anonymously, ask, call, isDone, type Operation, orElse } from "./call.ts";
 import { errorCode } from "./refusals.ts";
 import { InVerifyRefused } from "./relay-errors.ts";
 
@@ -114,7 +114,7 @@ export const serviceCalls = {
     })),
 
   inVerifySimChanged: () =>
-    call({ to: "POST /api/in/verify/sim_changed", as: "account", limit: 8000, read: isStatus(200) }),
+    call({ to: "POST /api/in/verify/sim_changed", as: "account", limit: 8000, read: isDone }),
 
   /** Gives the status, from which the caller sees what to do; 0 when the relay hasn't answered. */
   orgLeave: (orgId: string, body: object) =>

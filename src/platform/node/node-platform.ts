@@ -149,6 +149,7 @@ export class NodePlatform implements Platform {
     handOver: noWindow,
     chooseFiles: noWindow,
     open: noWindow,
+    openSiteSettings: noWindow,
     openUpi: noWindow,
   };
   readonly pictures: Pictures = {
@@ -159,7 +160,6 @@ export class NodePlatform implements Platform {
     painted: noWindow,
     frames: noWindow,
     gif: noWindow,
-    stills: noWindow,
   };
   readonly facePhotos: FacePhotos = { cut: noWindow, mask: noWindow, landmarks: noWindow };
   readonly videos: Videos = {

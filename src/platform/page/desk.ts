@@ -49,9 +49,23 @@ export function pageDesk(browser: Browser, clipboard: HostClipboard): Desk {
     },
     chooseFiles,
     openUpi: (payment) => browser.openUpi(payment),
+    async openSiteSettings(words) {
+      if (hasAddressBar()) return false;
+      const opened = window.open("/site-settings.html");
+      if (!opened) return false;
+      // The browser copies there what lets this window in, and from there the user can go anywhere.
+      opened.sessionStorage.clear();
+      window.addEventListener("pagehide", () => opened.close());
+      opened.addEventListener("load", () => {
+        const { body } = opened.document;
+        body.textContent = words;
+        Object.assign(body.style, { font: "20px/1.5 sans-serif", margin: "40px" });
+      });
+      return true;
+    },
     async open(address) {
       // The application's own window has a profile of its own, in which the user is signed in to nothing.
-      if (!matchMedia("(display-mode: browser)").matches) return browser.openTab(address);
+      if (!hasAddressBar()) return browser.openTab(address);
       // With "noopener", `window.open` doesn't tell whether it was blocked. Browsers block it when no tap has caused
       // it.
       if (navigator.userActivation?.isActive === false)
@@ -59,6 +73,11 @@ export function pageDesk(browser: Browser, clipboard: HostClipboard): Desk {
       window.open(address, "_blank", "noopener,noreferrer");
     },
   };
+}
+
+/** The application's own window has none. */
+function hasAddressBar(): boolean {
+  return matchMedia("(display-mode: browser)").matches;
 }
 
 async function fileOf({ name, type, ...content }: HandedFile | HandedAddress): Promise<File> {

@@ -1,8 +1,8 @@
 import { useEffect, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { CameraBlockedCard } from "../elements/camera-blocked-card.tsx";
-import { showVelmuraSnack } from "../over/notices/snacks.ts";
 import { usePlace } from "../over/place-scope.tsx";
+import { siteSettingsAction } from "../site-settings.ts";
 import { CameraProblemView } from "./camera-problem-view.tsx";
 import { Scanner } from "./scanner.tsx";
 
@@ -40,10 +40,7 @@ export function ScanScreen({ accepts, close }: ScanScreenProps) {
             body="Scanning a code needs the camera. Allow it in the browser’s site settings, or paste their invite link or Account ID instead."
             fallbackLabel="Paste instead"
             onFallback={paste}
-            // A page can't open them itself.
-            onSettings={() =>
-              showVelmuraSnack(here, "Change this in the browser’s site settings for this window.")
-            }
+            onSettings={siteSettingsAction(here.app).run}
           />
         ) : (
           <CameraProblemView

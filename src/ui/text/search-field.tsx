@@ -11,8 +11,6 @@ interface VelmuraSearchFieldProps {
   hint: Words;
   value: string;
   onChange: (text: string) => void;
-  /** Told after `onChange` when the user empties the field at once. */
-  onClear?: () => void;
   onSubmit?: (text: string) => void;
   /** Takes the cursor as soon as it is there. */
   autofocus?: boolean;
@@ -25,7 +23,6 @@ export function VelmuraSearchField({
   hint,
   value,
   onChange,
-  onClear,
   onSubmit,
   autofocus = false,
   testId,
@@ -62,7 +59,6 @@ export function VelmuraSearchField({
 
   function clear(): void {
     write("");
-    onClear?.();
     input.current?.focus();
   }
 

@@ -98,8 +98,8 @@ async function remove(here: Place, { name, stop }: ShownRecording): Promise<void
     icon: "deleteOutline",
     title: "Delete recording?",
     body: hasTranscript
-      ? "This removes the sealed file and its transcript from this device. They never went to our servers."
-      : "This removes the sealed file from this device. It never went to our servers.",
+      ? "This removes the sealed file and its transcript from this device. A backup made earlier may still hold them."
+      : "This removes the sealed file from this device. A backup made earlier may still hold it.",
     confirmLabel: "Delete",
     danger: true,
   });

@@ -1,7 +1,9 @@
-import { useApp } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { ScallopClipper } from "#ui/avatars/scallop.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { siteSettingsAction } from "#ui/site-settings.ts";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import { isIdentityShown } from "../ringing/caller-name.ts";
@@ -19,8 +21,10 @@ interface CallHeadingProps {
 
 /** Whom the call is with, and how it stands. */
 export function CallHeading({ call, name, overPicture }: CallHeadingProps) {
-  const { status, hidden, calm, spares } = useApp((app) => ({
+  const app = useAppState();
+  const { status, refused, hidden, calm, spares } = useApp((app) => ({
     status: statusOf(call, app.calls.engine),
+    refused: app.calls.engine.cameraRefused,
     hidden: !isIdentityShown(app, call),
     calm: app.settings.calmMode,
     spares: app.power.lowPowerEffective,
@@ -65,6 +69,11 @@ export function CallHeading({ call, name, overPicture }: CallHeadingProps) {
           </span>
         )}
       </div>
+      {refused && (
+        <div className={styles.refused}>
+          <VelmuraButton label="Open Settings" onPressed={siteSettingsAction(app).run} />
+        </div>
+      )}
       {phase === "incoming" && hidden && <Text className={styles.hidden}>Identity hidden</Text>}
     </div>
   );

@@ -115,6 +115,7 @@ test("a call is answered on the card above the lock, and a refused microphone le
     bea.page,
     "The microphone is off for Velmura. Allow it in the browser’s site settings, then call again",
   );
+  await bea.page.getByRole("button", { name: "Open Settings" }).waitFor();
   await sees(ada.page, "Couldn't connect");
 });
 

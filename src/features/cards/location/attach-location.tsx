@@ -6,6 +6,7 @@ import type { Place } from "#ui/over/place.ts";
 import { lastPress } from "#ui/over/popups/last-press.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
+import { siteSettingsAction } from "#ui/site-settings.ts";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./attach-location.module.css";
 
@@ -34,7 +35,10 @@ export async function attachLocation(here: Place, visit: Visit): Promise<void> {
 
   const asked = lastPress();
   const leave = await orTell(app.program.platform.locator.ask());
-  if (leave !== "granted") return leave && visit.snack(refusals[leave], { kind: "error" });
+  if (leave !== "granted") {
+    const action = leave === "denied" ? siteSettingsAction(app) : undefined;
+    return leave && visit.snack(refusals[leave], { kind: "error", action });
+  }
   // Each tap made while the browser was asking gets its answer now.
   if (visit.isOver || app.pages.stack.at(-1)?.View === LocationSheet) return;
   const minutes = await showVelmuraModal<object, number>(here, LocationSheet, {}, { menu: true, at: asked });

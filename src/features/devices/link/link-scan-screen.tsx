@@ -65,10 +65,11 @@ export function LinkScanScreen({ forMove, close }: LinkScanScreenProps) {
       title="Link a new device"
       hint="Point at the QR on the device you’re linking"
       onText={take}
-      problemView={() => (
+      problemView={({ refused }) => (
         <CameraProblemView
           title="Camera unavailable"
           text="Allow camera access for Velmura, then try again."
+          refused={refused}
         />
       )}
     >

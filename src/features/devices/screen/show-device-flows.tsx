@@ -134,5 +134,8 @@ async function confirmRevoke(here: Place, { device_id, role }: OwnDevice, label:
     confirmLabel: "Revoke",
     danger: true,
   });
-  if (sure && !here.gone) tellOutcome(here, await here.app.devices.revokeDevice(device_id));
+  if (!sure || here.gone) return;
+  const problem = await here.app.devices.revokeDevice(device_id);
+  // It says from where else the device can be removed, which takes longer to read than most.
+  if (problem !== undefined) showVelmuraSnack(here, problem, { kind: "error", duration: 10_000 });
 }

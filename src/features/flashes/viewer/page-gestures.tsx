@@ -1,7 +1,41 @@
 import { type MouseEvent, useEffectEvent, useLayoutEffect, useState } from "react";
+import type { Timer } from "#platform/clock.ts";
 import { useAppState, useSelected } from "#ui/app-scope.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useInReach } from "#ui/reach.tsx";
+
+/** How long after the finger its click may come. */
+const clickWithin = 100;
+
+/** Whether the user presses anything, until what comes of it is done. */
+export function usePressed(): boolean {
+  const { clock } = useAppState();
+  const [pressed, setPressed] = useState(false);
+  useLayoutEffect(() => {
+    const over = new AbortController();
+    const { signal } = over;
+    let lifted: Timer | undefined;
+    const press = () => {
+      lifted?.stop();
+      setPressed(true);
+    };
+    const lift = () => {
+      lifted?.stop();
+      lifted = clock.after(clickWithin, () => setPressed(false));
+    };
+    for (const name of ["pointerdown", "keydown"])
+      window.addEventListener(name, press, { capture: true, signal });
+    // Where a menu opens, nobody hears of the end.
+    for (const name of ["pointerup", "pointercancel", "keyup", "contextmenu"])
+      window.addEventListener(name, lift, { capture: true, signal });
+    window.addEventListener("blur", lift, { signal });
+    return () => {
+      lifted?.stop();
+      over.abort();
+    };
+  }, [clock]);
+  return pressed;
+}
 
 /** Whether somebody looks at the page: nothing lies above it, and the window can be seen. */
 export function useIsWatched(): boolean {

@@ -14,12 +14,12 @@ const quickReactions = ["❤️", "😂", "😮", "😢", "👍", "🔥", "🙏"
 
 interface PanelProps {
   item: StoryItem;
-  /** Keeps the page as it is, until the function that it gives shows it anew, with all of its time. */
-  pause: () => () => void;
+  /** The page stays as it is until this is done. */
+  answer: (work: () => Promise<void>) => Promise<void>;
 }
 
 /** Below somebody else's: what the user can answer. */
-export function ReaderPanel({ item, pause }: PanelProps) {
+export function ReaderPanel({ answer, item }: PanelProps) {
   const here = usePlace();
   const { responses } = here.app.flashes;
   const [reacted, setReacted] = useState<{ to: string; emoji: string }>();
@@ -29,20 +29,16 @@ export function ReaderPanel({ item, pause }: PanelProps) {
     setReacted({ to: item.id, emoji });
     await responses.reactToStory(item, emoji);
   });
-  const pick = useAction(async () => {
-    const goOn = pause();
-    try {
+  const pick = useAction(() =>
+    answer(async () => {
       const emoji = await showFullEmojiPicker(here);
       if (!emoji || here.gone) return;
       setReacted({ to: item.id, emoji });
       await responses.reactToStory(item, emoji);
-    } finally {
-      goOn();
-    }
-  });
-  const reply = useAction(async () => {
-    const goOn = pause();
-    try {
+    }),
+  );
+  const reply = useAction(() =>
+    answer(async () => {
       const text = await velmuraPrompt(here, {
         icon: "reply",
         title: "Reply to Vazad",
@@ -53,10 +49,8 @@ export function ReaderPanel({ item, pause }: PanelProps) {
       });
       if (text && !here.gone && (await responses.replyToStory(item, text)))
         showVelmuraSnack(here, "Reply sent", { kind: "success" });
-    } finally {
-      goOn();
-    }
-  });
+    }),
+  );
 
   if (!canAnswer) return null;
   return (

@@ -28,10 +28,7 @@ interface StoryViewerProps {
 /** The live Flashes of one author, page by page. It closes by itself after the last, or once none is left. */
 export function StoryViewer({ author, close, first }: StoryViewerProps & PageProps) {
   const live = useAppData(({ flashes }) => flashes.list.storiesOf(author));
-  // While the user answers one, nothing moves below the question. Without that, the answer would be lost if it ended meanwhile.
-  const [answered, setAnswered] = useState<readonly StoryItem[]>();
-  const items = answered ?? live;
-  const { index, item, restart, run, turn } = useTurns(items, close, first);
+  const { item, ...turns } = useTurns(live, close, first);
   if (!item)
     return (
       <div className={styles.viewer} data-testid="story-viewer">
@@ -42,30 +39,16 @@ export function StoryViewer({ author, close, first }: StoryViewerProps & PagePro
       </div>
     );
 
-  const pause = () => {
-    setAnswered(items);
-    return () => {
-      setAnswered(undefined);
-      restart();
-    };
-  };
-  return <Showing {...{ author, index, item, items, pause, restart, run, turn }} />;
+  return <Showing author={author} item={item} {...turns} />;
 }
 
-interface ShowingProps {
+interface ShowingProps extends ReturnType<typeof useTurns<StoryItem>> {
   author: string;
-  items: readonly StoryItem[];
   item: StoryItem;
-  index: number;
-  /** Changes when its time begins anew. */
-  run: number;
-  turn: (by: 1 | -1) => void;
-  restart: () => void;
-  pause: () => () => void;
 }
 
 /** The frame around the pages, with the one that is shown. */
-function Showing({ author, index, item, items, pause, restart, run, turn }: ShowingProps) {
+function Showing({ author, index, item, items, run, stands, turn, ...turns }: ShowingProps) {
   const here = usePlace();
   const { app } = here;
   const [zoomed, setZoomed] = usePerPage(item.id, false);
@@ -73,7 +56,8 @@ function Showing({ author, index, item, items, pause, restart, run, turn }: Show
   const isWatched = useIsWatched();
   const { gestures, held } = usePageGestures(turn, { still: zoomed });
   const isTimed = item.kind !== "video" && item.kind !== "audio";
-  const runs = isWatched && !held && !zoomed;
+  const mayTurn = isWatched && !stands;
+  const runs = mayTurn && !held && !zoomed;
   const secondsLeft = usePageTimer(`${run}`, isTimed && runs, () => turn(1));
 
   const { id } = item;
@@ -86,12 +70,14 @@ function Showing({ author, index, item, items, pause, restart, run, turn }: Show
   const finish = useEffectEvent(() => turn(1));
   const isLast = index === items.length - 1;
   useEffect(() => {
-    if (isOver && isWatched) finish();
-  }, [isOver, isWatched]);
+    if (isOver && mayTurn) finish();
+  }, [isOver, mayTurn]);
 
   const takeDown = useAction(async () => {
     if (await confirmTakeDown(here)) await app.flashes.retracting.removeMyStory(item);
   });
+  // Afterwards the page is shown anew, with all of its time.
+  const answer = (work: () => Promise<void>) => turns.whileStanding(work).finally(turns.restart);
   const mediaLeft = media.total > 0 ? Math.ceil(Math.max(0, media.total - media.position)) : undefined;
   const left = isTimed ? secondsLeft : mediaLeft;
   return (
@@ -102,7 +88,7 @@ function Showing({ author, index, item, items, pause, restart, run, turn }: Show
           item={item}
           onZoom={setZoomed}
           onTick={(position, total) => setMedia({ position, total })}
-          onDone={() => (isWatched ? turn(1) : setOver(!isLast))}
+          onDone={() => setOver(isWatched || !isLast)}
         />
       </div>
       <div className={styles.top}>
@@ -135,9 +121,9 @@ function Showing({ author, index, item, items, pause, restart, run, turn }: Show
         </div>
       </div>
       {author === "" ? (
-        <AuthorPanel item={item} restart={restart} />
+        <AuthorPanel item={item} restart={turns.restart} />
       ) : (
-        <ReaderPanel item={item} pause={pause} />
+        <ReaderPanel item={item} answer={answer} />
       )}
     </div>
   );
@@ -146,6 +132,7 @@ function Showing({ author, index, item, items, pause, restart, run, turn }: Show
 /** A state that begins anew with each page. */
 function usePerPage<Value>(page: string, initial: Value): [Value, (value: Value) => void] {
   const [kept, keep] = useState({ page, value: initial });
+  if (kept.page !== page) keep({ page, value: initial });
   return [kept.page === page ? kept.value : initial, (value) => keep({ page, value })];
 }
 

@@ -1,15 +1,22 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useInReach } from "#ui/reach.tsx";
+import { usePressed } from "./page-gestures.tsx";
 
 /**
  * Which of an author's Flashes is shown, beginning with `first` or else with the first. It closes after the last, or once none
- * is left. `run` changes whenever the time of the shown one begins anew.
+ * is left. `run` changes whenever the time of the shown one begins anew. While it `stands`, only the user turns the page: what they
+ * press or write is for the one before them.
  */
 export function useTurns<Item extends { readonly id: string }>(
-  items: readonly Item[],
+  live: readonly Item[],
   close: () => void,
   first?: string,
 ) {
+  const [isAnswered, setAnswered] = useState(false);
+  const stands = usePressed() || isAnswered;
+  const [kept, keep] = useState(live);
+  const items = stands ? kept : live;
+  if (items !== kept) keep(items);
   // By its id: an earlier one may go, and then the page must not change under the reader.
   const [shown, setShown] = useState({
     id: items.some(({ id }) => id === first) ? first : items[0]?.id,
@@ -36,6 +43,11 @@ export function useTurns<Item extends { readonly id: string }>(
     else if (by > 0) close();
   }
 
+  async function whileStanding(work: () => Promise<void>): Promise<void> {
+    setAnswered(true);
+    await work().finally(() => setAnswered(false));
+  }
+
   const restart = () => setShown((last) => ({ ...last, run: last.run + 1 }));
-  return { item, index, run: shown.run, turn, restart };
+  return { items, item, index, run: shown.run, stands, turn, restart, whileStanding };
 }

@@ -88,6 +88,20 @@ test("a newcomer finds the way to a friend, and keeps their chats in order", {
   await answered("denied");
   await page.getByText("site settings for this window, turn on notifications").waitFor();
   expect(await page.getByRole("button", { name: "Turn on" }).count()).toBe(0);
+  // As in the application's own window, which has no address bar.
+  await page.evaluate(() => {
+    const { matchMedia } = window;
+    window.matchMedia = (query) => matchMedia(query.includes("display-mode") ? "not all" : query);
+  });
+  const [settings] = await Promise.all([
+    page.waitForEvent("popup"),
+    page.getByRole("button", { name: "Open Settings" }).click(),
+  ]);
+  await settings.getByText("Click the icon to the left of the address").waitFor();
+  // From there the user can go anywhere, and nobody may come in that way.
+  await settings.goto(new URL("/", page.url()).href);
+  await settings.getByText("This window can't come in").waitFor();
+  await settings.close();
 
   await page.getByTestId("chat-c0").click();
   await page.getByRole("textbox", { name: "Message" }).press("Escape");

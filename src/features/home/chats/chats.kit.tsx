@@ -14,8 +14,8 @@ export function AboveTheChats() {
   return (
     <div className={kit.columns}>
       <NetStatusCard verdict="unreachable" />
-      <NotifOffCard />
-      <NotifOffCard onTurnOn={nothing} />
+      <NotifOffCard refused onTurnOn={nothing} />
+      <NotifOffCard refused={undefined} onTurnOn={nothing} />
       <RingBlockedCard onOpen={nothing} />
       <RestoreNoticeCard onDismiss={nothing} />
     </div>

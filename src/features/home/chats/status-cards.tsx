@@ -145,7 +145,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.newAccount && <NewAccountCard />}
       {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}
       {renewal && <StatusCard icon="warning" tone="danger" title={renewal.title} body={renewal.text} />}
-      {due.notifOff && <NotifOffCard onTurnOn={due.notifRefused ? undefined : turnOn.run} />}
+      {due.notifOff && <NotifOffCard refused={due.notifRefused} onTurnOn={turnOn.run} />}
       {due.unheard && <RingBlockedCard onOpen={due.hasSettings ? openSettings.run : undefined} />}
       {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}
       {due.number && (
@@ -165,8 +165,8 @@ export function NetStatusCard({ verdict }: { verdict: NetVerdict }) {
   return verdict !== "healthy" && <StatusCard {...verdicts[verdict]} />;
 }
 
-/** Once the user has refused them, only the settings of the browser help, which a page can't open. */
-export function NotifOffCard({ onTurnOn }: { onTurnOn?: (() => void) | undefined }) {
+/** Once the user has refused them, only the settings of the browser help. */
+export function NotifOffCard({ refused, onTurnOn }: { refused: boolean | undefined; onTurnOn: () => void }) {
   const word = useLang().tx(useAppState().program.platform.device.word);
   return (
     <StatusCard
@@ -174,12 +174,12 @@ export function NotifOffCard({ onTurnOn }: { onTurnOn?: (() => void) | undefined
       tone="danger"
       title={`Notifications are off on this ${word}`}
       body={
-        onTurnOn
-          ? "Nothing pops up, so new messages wait until you open Velmura."
-          : "Nothing pops up, so new messages wait until you open Velmura. In the browser’s site settings for this window, turn on notifications."
+        refused
+          ? "Nothing pops up, so new messages wait until you open Velmura. In the browser’s site settings for this window, turn on notifications."
+          : "Nothing pops up, so new messages wait until you open Velmura."
       }
     >
-      {onTurnOn && <VelmuraRowAction label="Turn on" onTap={onTurnOn} />}
+      <VelmuraRowAction label={refused ? "Open Settings" : "Turn on"} onTap={onTurnOn} />
     </StatusCard>
   );
 }
@@ -215,12 +215,15 @@ export function RestoreNoticeCard({ onDismiss }: { onDismiss: () => void }) {
 
 /** The end of the list. */
 export const TrustCard = memo(function TrustCard() {
+  const asksForNumber = useApp(({ discovery }) => discovery.verify.indiaWords);
   return (
     <div className={styles.trust}>
       <ListPanel>
         <div className={styles.promise}>
           <Icon name="lock" size={26} />
-          <Text>No name, number or email — by design</Text>
+          <Text>
+            {asksForNumber ? "No name or email — by design" : "No name, number or email — by design"}
+          </Text>
         </div>
         <p>
           <Text>End-to-End Encrypted, we can’t read them. Your keys never reach us unsealed.</Text>{" "}

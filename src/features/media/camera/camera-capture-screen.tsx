@@ -8,6 +8,7 @@ import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PinchArea } from "#ui/gestures/pinch-area.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { siteSettingsAction } from "#ui/site-settings.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useKeptPage, useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
 import styles from "./camera.module.css";
@@ -46,7 +47,7 @@ function Camera({
   const here = usePlace();
   const lang = useLang();
   const page = useRef<HTMLDivElement>(null);
-  const { busy, camera, cameras, error, flash, isEnding, recording, review, zoom } = useSelected(
+  const { busy, camera, cameras, error, flash, isEnding, recording, refused, review, zoom } = useSelected(
     finder.listen,
     () => finder.state,
   );
@@ -75,6 +76,7 @@ function Camera({
         <div className={styles.middle}>
           <Icon name="videocamOff" size={48} />
           <Text role="alert">{error}</Text>
+          {refused && <VelmuraButton label="Open Settings" onPressed={siteSettingsAction(here.app).run} />}
           <VelmuraButton label="Close" kind="secondary" onPressed={() => close()} />
         </div>
       </div>

@@ -27,6 +27,8 @@ export interface ViewfinderState {
   readonly camera?: OpenCamera | undefined;
   /** Shown in place of the preview. */
   readonly error?: string | undefined;
+  /** It is there because the user doesn't allow the camera. */
+  readonly refused?: boolean;
   /** The camera is being opened, or a capture made. The controls do nothing meanwhile. */
   readonly busy: boolean;
   readonly flash: CameraFlashChoice;
@@ -236,7 +238,7 @@ export class Viewfinder {
     } catch (error) {
       logError(this.app.log, "cam_open_fail", error);
       this.#close();
-      this.#set({ error: failure });
+      this.#set({ error: failure, refused: (error as Error).name === "NotAllowedError" });
     }
   }
 

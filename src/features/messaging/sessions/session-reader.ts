@@ -28,8 +28,6 @@ export type Opened =
 export interface OpenOptions {
   /** By which the envelope is known again. */
   hash?: string;
-  /** Asked when the envelope's turn has come: a copy of it may have been opened while it waited. */
-  wasOpened?: () => boolean;
   /** The letter, which is written in one transaction with the session's next state. */
   alongside?: (body: Uint8Array, certified: boolean) => LetterRow | undefined;
 }

@@ -119,7 +119,6 @@ export class Sessions extends Family {
     return this.withRatchet(address, () => {
       const { identity, rows } = this.app;
       if (!identity || !rows.isOpen) return { why: "later" };
-      if (options.wasOpened?.()) return { why: "repeat" };
       return read.first ? this.#reader.answer(identity, arrival) : this.#reader.read(arrival);
     });
   }

@@ -1,3 +1,4 @@
+import type { AppState } from "#core/hall.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 
 export const officialHandle = "Velmura_Beta";
@@ -34,6 +35,11 @@ export function welcomeText(wording: Wording): string {
     "",
     "Ask me anything about Velmura, right here — how a feature works, what we can and cannot see, how to stay safe. Answers come from a guide built into the app, computed on YOUR device: your questions are not sent anywhere to be read. And anything claiming to be Velmura anywhere else is not us.",
   ].join("\n");
+}
+
+/** In place of a text that says that no phone number is held. Nothing unless the relay asks for one. */
+export function withSealedNumber({ discovery: { verify } }: AppState): string | undefined {
+  return verify.indiaWords ? whatIsHeld(verify) : undefined;
 }
 
 function whatIsHeld({ indiaWords, inSealCeremony }: Wording): string {

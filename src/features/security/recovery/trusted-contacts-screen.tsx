@@ -57,7 +57,7 @@ function Holders() {
     const sure = await velmuraConfirm(here, {
       icon: "undo",
       title: "Take all pieces back?",
-      body: "Their pieces are withdrawn and become useless. You can hand out a new set any time.",
+      body: "Their pieces are deleted from their devices. Copies that were made elsewhere still work. You can hand out a new set any time.",
       confirmLabel: "Take back",
       cancelLabel: "Keep",
       danger: true,

@@ -1,5 +1,7 @@
 import { useRef } from "react";
 import { buildLabelOf } from "#build";
+import { withSealedNumber } from "#features/people/contacts/official-account.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -13,6 +15,7 @@ const longestPause = 2000;
 export function VersionRow() {
   const here = usePlace();
   const { clock, log, program, settings } = here.app;
+  const sealedNumber = useApp(withSealedNumber);
   const taps = useRef({ count: 0, at: 0 });
 
   async function onVersionTap(): Promise<void> {
@@ -34,7 +37,10 @@ export function VersionRow() {
     <PanelRow
       icon="infoOutlined"
       title={["Velmura {0}", buildLabelOf(program.build)]}
-      subtitle="We never ask for your name, number or email. The relay holds a random account ID, your public keys and delivery metadata — never your messages."
+      subtitle={
+        sealedNumber ??
+        "We never ask for your name, number or email. The relay holds a random account ID, your public keys and delivery metadata — never your messages."
+      }
       trailing={false}
       onTap={() => attempt(here, onVersionTap)}
     />

@@ -1,3 +1,5 @@
+import { withSealedNumber } from "#features/people/contacts/official-account.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
@@ -8,6 +10,8 @@ import styles from "./what-we-know.module.css";
 const notCollected = ["kv_name", "kv_age", "kv_phone", "kv_email"] as const;
 
 export function WhatWeKnow() {
+  const sealedNumber = useApp(withSealedNumber);
+  const lines = sealedNumber ? notCollected.filter((key) => key !== "kv_phone") : notCollected;
   return (
     <PanelSection padding="14px 0">
       <div className={styles.heading}>
@@ -15,7 +19,7 @@ export function WhatWeKnow() {
         <Text as="h2">{tr("what_we_know")}</Text>
       </div>
       <ul className={styles.lines}>
-        {notCollected.map((key) => (
+        {lines.map((key) => (
           <li key={key}>
             <Icon name="block" size={15} />
             <Text className={styles.label}>{tr(key)}</Text>
@@ -24,7 +28,7 @@ export function WhatWeKnow() {
         ))}
       </ul>
       <Text as="p" className={styles.closing}>
-        {tr("know_nothing")}
+        {sealedNumber ?? tr("know_nothing")}
       </Text>
     </PanelSection>
   );

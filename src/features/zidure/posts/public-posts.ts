@@ -2,7 +2,7 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost } from "#records/zidure/public-post.ts";
 import { EchoApiError, notConnected } from "../service/echo-api-error.ts";
-import { notAvailable, notOnline, refusalText, switchedOff, usedUp } from "../service/refusal-texts.ts";
+import { readingRefusals, refusalText } from "../service/refusal-texts.ts";
 import type { Acting } from "../state/acting.ts";
 import { Keeper } from "../state/kept-document.ts";
 import { integers } from "../state/kept-forms.ts";
@@ -267,13 +267,7 @@ export class PublicPosts extends Keeper {
       await load();
       return undefined;
     } catch (error) {
-      const refusals = {
-        offline: notOnline,
-        attune_budget: usedUp,
-        gone: notAvailable,
-        echoes_closed: switchedOff,
-      };
-      return refusalText(this.app, error, refusals, (code) => `Could not load (${code}).`);
+      return refusalText(this.app, error, readingRefusals, (code) => `Could not load (${code}).`);
     }
   }
 

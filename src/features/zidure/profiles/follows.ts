@@ -7,7 +7,7 @@ import { errorText } from "#platform/log-text.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
-import { notAvailable, notOnline, refusalText, switchedOff, usedUp } from "../service/refusal-texts.ts";
+import { notAvailable, notOnline, readingRefusals, refusalText } from "../service/refusal-texts.ts";
 import { Keeper } from "../state/kept-document.ts";
 import { recordsOf, textSet } from "../state/kept-forms.ts";
 
@@ -83,13 +83,7 @@ export class Follows extends Keeper {
       await posts.reload(id);
     } catch (error) {
       if (isNew && isLast()) this.#drop(id);
-      const refusals = {
-        offline: notOnline,
-        attune_budget: usedUp,
-        gone: notAvailable,
-        echoes_closed: switchedOff,
-      };
-      return refusalText(this.app, error, refusals, (code) => `Could not follow (${code}).`);
+      return refusalText(this.app, error, readingRefusals, (code) => `Could not follow (${code}).`);
     }
     // The user may have thought better of it meanwhile.
     if (!this.attuned.has(id)) return undefined;

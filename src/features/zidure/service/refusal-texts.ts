@@ -20,6 +20,14 @@ export const isMoving =
 
 type Texts = Readonly<Record<string, string>>;
 
+/** For whoever opens or follows an echo. */
+export const readingRefusals: Texts = {
+  offline: notOnline,
+  attune_budget: usedUp,
+  gone: notAvailable,
+  echoes_closed: switchedOff,
+};
+
 /** What the user reads of a failure: a text by the service's code, or `other` for a code that has none. */
 export function refusalText(
   { ended, log }: Pick<AppState, "ended" | "log">,

@@ -47,8 +47,8 @@ export class EchoesV4 extends Keeper {
   readonly #disliked = this.document.keep("disliked", allTexts());
   readonly #notInteresting = this.document.keep("not_int", allTexts());
   readonly #followSent = this.document.keep("follow_sent", mapOf(asText));
-  readonly #shots = this.document.keep("d_shots", lastWord(true));
-  readonly #saves = this.document.keep("d_saves", lastWord(true));
+  readonly #shots = this.document.keep("d_shots", lastWord);
+  readonly #saves = this.document.keep("d_saves", lastWord);
   readonly #dislikes = new SerialByName();
   /** What the service was told last, by post. */
   readonly #toldDisliked = this.untilLock(new Map<string, boolean>());

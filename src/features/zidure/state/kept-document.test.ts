@@ -1,9 +1,12 @@
-import { readdir, rename, rm, symlink, writeFile } from "node:fs/promises";
-import { expect, test } from "vitest";
+import { execFileSync } from "node:child_process";
+import { constants } from "node:fs";
+import { open, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { expect, test, vi } from "vitest";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { phones } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
+const patient = { timeout: 30_000 };
 const card = { id: "p", echo: { id: "e" } };
 const keyOf = (n: number) => new Uint8Array(32).fill(n);
 const community = {
@@ -100,6 +103,39 @@ test.each(["v4", "inbox", "drafts"])(
     await symlink(name, `${folder}/${name}`);
     await a.app.appLock.unlock();
     expect((await a.app.backups.archives.collectBackup(false)).hasRows).toBe(false);
+  },
+);
+
+test.runIf(process.platform !== "win32").each(["as it was", "damaged"])(
+  "a first reading that the lock has overtaken changes nothing, whatever it finds: %s",
+  async (found) => {
+    const [a] = await phones(1, { registered: true });
+    const { appLock, storage, zidure } = a.app;
+    await zidure.v4Document.saved();
+    const folder = storage.dirFor("zidure");
+    const name = (await readdir(folder)).find((one) => one.startsWith("v4-"));
+    const [file, away] = [`${folder}/${name}`, `${folder}/away`];
+    await appLock.close();
+    // The disk is slow: whoever reads a pipe waits until something was written into it.
+    await rename(file, away);
+    execFileSync("mkfifo", [file]);
+    await appLock.unlock();
+    const pipe = await vi.waitFor(() => open(file, constants.O_WRONLY | constants.O_NONBLOCK), patient);
+    const before = found === "damaged" ? found : await readFile(away);
+    await appLock.close();
+    await rename(away, file);
+    await appLock.unlock();
+    await vi.waitUntil(() => zidure.seenDocument.isOpen, patient);
+    zidure.v4.toggleMuteHandle("loud");
+    zidure.v4.markSeen("e1", "p1");
+    await zidure.v4Document.saved();
+    await pipe.writeFile(before);
+    await pipe.close();
+    await a.clock.settle();
+    const kept = () => [a.app.zidure.v4.mutedHandles.has("loud"), a.app.zidure.v4.isSeen("e1", "p1")];
+    expect(kept()).toEqual([true, true]);
+    await a.restart();
+    expect(kept()).toEqual([true, true]);
   },
 );
 

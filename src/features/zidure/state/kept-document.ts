@@ -84,7 +84,11 @@ export class KeptDocument extends Family {
   }
 
   override async storeOpened(): Promise<void> {
+    const { storeBoot } = this.app;
+    const { opening } = storeBoot;
     const stored = await this.#read();
+    // On a slow disk, the lock may have come and gone, and the user have changed what was read since.
+    if (opening !== storeBoot.opening) return;
     this.#clear();
     this.#state = stored ? "open" : "unwritable";
     this.take(stored ?? {}, { replace: true });
@@ -157,6 +161,7 @@ export class KeptDocument extends Family {
   /** Nothing when nobody can tell what is stored. Then nothing may be written in its place either. */
   async #read(): Promise<Record<string, unknown> | undefined> {
     const { log, program, quiet, storage, storeBoot } = this.app;
+    const { opening } = storeBoot;
     const history = quiet.decoyActive ? undefined : await storeBoot.dbKeyFor();
     if (!history) return undefined;
     this.#file = fileOf(this.name, history);
@@ -178,7 +183,8 @@ export class KeptDocument extends Family {
       // The page may lack a worker to open it with, while all that is in it is whole.
       if (error instanceof PlatformError && error.code !== "damaged") return outOfReach();
     }
-    if (document) return document;
+    // After a lock, another one may be in its place.
+    if (document || opening !== storeBoot.opening) return document;
     log("echo", "document_set_aside", { doc: this.name });
     await program.platform.files.rename(path, `${path}.unread`);
     return {};

@@ -15,14 +15,12 @@ export function ownChoice<Value>(
   };
 }
 
-/** The last word that a document has on it counts. */
-export function lastWord(usual: boolean): KeptForm<boolean> {
-  return {
-    empty: () => usual,
-    take: (stored, present) => (typeof stored === "boolean" ? stored : present),
-    write: (value) => value,
-  };
-}
+/** On at first. The last word that a document has on it counts. */
+export const lastWord: KeptForm<boolean> = {
+  empty: () => true,
+  take: (stored, present) => (typeof stored === "boolean" ? stored : present),
+  write: (value) => value,
+};
 
 /** Both sides' texts. With `most`, the oldest go. */
 export function allTexts({ most = Number.POSITIVE_INFINITY } = {}): KeptForm<Set<string>> {

@@ -1,5 +1,11 @@
 import type { Picture } from "#records/media/picture.ts";
-import { type Files, PlatformError, type SafetyRunner, safetyInputSide } from "../../platform.ts";
+import {
+  type Files,
+  PlatformError,
+  type SafetyRunner,
+  type Scoring,
+  safetyInputSide,
+} from "../../platform.ts";
 import type { SafetyJobs } from "./safety-worker.ts";
 import { videoJob } from "./videos.ts";
 import { askWorker } from "./worker-job.ts";
@@ -26,19 +32,14 @@ export class PageSafetyRunner implements SafetyRunner {
     return this.#ask("load", [files], signal, buffers);
   }
 
-  scoreImageBytes(picture: Picture, signal?: AbortSignal): Promise<number> {
-    return this.#ask("scoreImageBytes", [picture], signal);
+  scoreImageBytes(picture: Picture, { signal, ...how }: Scoring): Promise<number> {
+    return this.#ask("highestScore", [[picture], how], signal);
   }
 
-  async scoreVideo(
-    ...[address, { maxFrames, stopAt, signal }]: Parameters<SafetyRunner["scoreVideo"]>
-  ): Promise<number> {
-    const frames = await videoJob("frames", [address, maxFrames, 2 * safetyInputSide], signal);
+  async scoreVideo(address: string, { signal, ...how }: Scoring): Promise<number> {
+    const frames = await videoJob("frames", [address, how.maxFrames, 2 * safetyInputSide], signal);
     if (frames.length === 0) throw new PlatformError("damaged", "the video has no frames");
-    let highest = 0;
-    for (const frame of frames)
-      if (highest < stopAt) highest = Math.max(highest, await this.scoreImageBytes(frame as Picture, signal));
-    return highest;
+    return this.#ask("highestScore", [frames as Picture[], how], signal);
   }
 
   scoreTensor(data: Float32Array, signal?: AbortSignal): Promise<number> {

@@ -5,6 +5,7 @@ import { isMember } from "#records/group.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+import { siteSettingsAction } from "#ui/site-settings.ts";
 
 const GroupCallScreen = lazyView(() => import("./group-call-screen.tsx"), "GroupCallScreen");
 
@@ -38,7 +39,7 @@ export async function startGroupCall(here: Place, { group }: Conversation, video
       video
         ? "Could not start the call — check the microphone and camera permission, then try again."
         : "Could not start the call — check the microphone permission, then try again.",
-      { kind: "error" },
+      { kind: "error", action: siteSettingsAction(here.app) },
     );
   }
 }

@@ -3,6 +3,7 @@ import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts"
 import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Recording } from "#platform/platform.ts";
+import { siteSettingsAction } from "#ui/site-settings.ts";
 import { canWriteIn } from "../../banners/banner-texts.ts";
 import type { Visit } from "../../visit.ts";
 
@@ -38,7 +39,11 @@ export class VoiceNote {
         this.#running?.pause(),
       );
       log("voice", recording ? "rec_start" : "rec_no_mic");
-      if (!recording) visit.snack("Microphone permission is needed for voice notes", { kind: "error" });
+      if (!recording)
+        visit.snack("Microphone permission is needed for voice notes", {
+          kind: "error",
+          action: siteSettingsAction(visit.app),
+        });
       // The browser's question may have stood for any time, and the user may have turned to a call.
       else if (this.#isUnwanted || (isInCall(visit.app) && !wasInCall)) recording.cancel();
       else this.#follow(recording);

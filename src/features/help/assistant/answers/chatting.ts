@@ -30,7 +30,7 @@ export const chatting = [
   topic(
     "data",
     "what data 6, my data 4, collect 4, data do you 6, do you store 6, tracking 5, analytics 5, sell my data 8, track me 7, telemetry 7",
-    "Your chats, contacts and keys lie encrypted on this computer. The relay keeps a random account ID, your public keys, a list of your devices, and sealed envelopes until you fetch them. There is no advertising, tracking or automatic crash report. The whole list is under Settings → About Velmura → Privacy policy.",
+    "Your chats, contacts and keys lie encrypted on this computer. The relay keeps a random account ID, your public keys, a list of your devices, and sealed envelopes until you fetch them. There is no tracking, no automatic crash report, and no advertising in your chats. The whole list is under Settings → About Velmura → Privacy policy.",
   ),
   topic(
     "relay",
@@ -75,7 +75,7 @@ export const chatting = [
   topic(
     "reactions",
     "reaction 5, react 5, emoji 4, thumbs up 5, like a message 6",
-    "Open a message’s menu and pick one of the emoji at its top, or any other with the plus beside them. A reaction is sealed like a message, and choosing another one replaces it. To react with a double click, look under Settings → Experience → Message actions.",
+    "Open a message’s menu and pick one of the emoji at its top, or any other with the plus beside them. A reaction is sealed like a message, and choosing another one replaces it. Settings → Experience → Message actions can put a button for it beside each message.",
   ),
   topic(
     "reply_forward",
@@ -210,7 +210,7 @@ export const chatting = [
   topic(
     "call_history",
     "call history 8, call log 8, missed call 8, recent calls 8, calls tab 8",
-    "Each call leaves a card in its chat and a row in the Calls tab, where you can call back, remove rows or export the list. The history lies encrypted on this computer only, and a chat’s calls go when you delete the chat.",
+    "Each call leaves a card in its chat and a row in the Calls tab, where you can call back, remove rows or export the list. The list lies encrypted on this computer only, and a chat’s calls go when you delete the chat.",
   ),
   topic(
     "groups",

@@ -65,7 +65,7 @@ export const details = [
   topic(
     "find_me",
     "can people find me 9, can someone find me 9, search for people 9, find people 8, find a friend 8, directory 6, find my friend 8, find friend 8, find someone 8, find a user 8, search for someone 9, search for a user 9, t find me 8",
-    "There is no directory, and nobody can look you up by your :Handle. Somebody can write to you only with your invite or your Account ID, from a group that you share, or by a phone number that you have made findable, and a stranger’s first message waits as a request.",
+    "There is no directory, and nobody can look you up by your :Handle. Somebody can write to you only with your invite or your Account ID, from a group that you share, by a phone number that you have made findable, or through an @handle that takes message requests. A stranger’s first message waits until you accept it.",
   ),
   topic(
     "spam",
@@ -105,7 +105,7 @@ export const details = [
   topic(
     "pings",
     "ping 9, reminder 6, remind me 8, remind myself 3, use ping 7, alarm 5",
-    "Choose Ping in a message’s menu, give it a name and pick a time. Nobody else is told. Velmura then reminds you with a notification that leads to its card under Pings in the Data tab. Nothing rings while Velmura is closed: what fell due is shown at the next start.",
+    "Choose Ping in a message’s menu, give it a name and pick a time. Nobody else is told. Velmura then reminds you, and a click leads to its card under Pings in the Data tab. Nothing rings while Velmura is closed: what fell due is shown at the next start.",
   ),
   topic(
     "stars_view",
@@ -145,7 +145,7 @@ export const details = [
   topic(
     "retention",
     "how long 5, retention 8, 30 days 8, kept on the server 9, expire 5, deleted from the server 9, deleted from the relay 9, stored on the server 9",
-    "The relay keeps a sealed envelope until your devices have fetched it, and for 30 days at most. A sealed file can stay longer, for up to a year. On your own computer messages stay until you delete them, or until the chat’s timer runs out.",
+    "The relay keeps a sealed envelope until your devices have fetched it, and for 30 days at most. A sealed file can stay for up to a year after it was last fetched. On your own computer messages stay until you delete them, or until the chat’s timer runs out.",
   ),
   topic(
     "media_settings",
@@ -165,7 +165,7 @@ export const details = [
   topic(
     "call_privacy",
     "are calls encrypted 10, call privacy 9, calls private 9, see my ip 9, calls encrypted 10, call encrypted 10, calls secure 9",
-    "Calls are encrypted end to end, frame by frame. They connect the two devices directly where they can, so the other person’s device learns your network address. Otherwise they pass through the relay, which can’t listen.",
+    "Calls are encrypted end to end. They connect the two devices directly where they can, so the other person’s device learns your network address. Otherwise they pass through the relay, which can’t listen.",
   ),
   topic(
     "call_not_ringing",

@@ -5,7 +5,7 @@ export const protection = [
   topic(
     "blocking",
     "block 9, unblock 7, blocked 5, block someone 8, blocking 6, block a 5, stop someone 6",
-    "Choose Block on the person’s contact page, or right-click their chat. You can block messages, calls or everything, and they aren’t told. Blocked chats stand under “Blocked :Handles” at the end of your list, where you can unblock them. Behind the lock Velmura can’t tell who calls, so their call may ring there, but never connects.",
+    "Choose Block on the person’s contact page, or right-click their chat. You can block messages, calls or everything, and they aren’t told. Blocked chats stand under “Blocked :Handles” at the end of your list, where you can unblock them. Behind the lock Velmura can’t tell who it is: there you may see “New message”, and their call may ring, but never connects.",
   ),
   topic(
     "requests",
@@ -35,7 +35,7 @@ export const protection = [
   topic(
     "not_me",
     "not me 8, security alert 8, someone signed in 9, unknown device 8, hacked my account 8, hacked 6, compromised 6, someone logged in 9, someone has access 9, someone is using my 9, someone got into 3, somebody got into 3, suspicious 5",
-    "When another device joins your account or somebody tries your PIN, a card warns you. If it wasn’t you, choose “Not me”: that device is blocked and erases itself, and you choose a new PIN. Without a PIN you can only remove it. Whoever it was may have your twelve words.",
+    "When another device joins your account or somebody tries your PIN, a card warns you. If a device isn’t yours, choose “Not me” there or under Settings → Account → Linked devices: it is blocked and erases itself, and you choose a new PIN. Without a PIN you can only remove it. Whoever it was may have your twelve words.",
   ),
   topic(
     "approve_devices",
@@ -60,7 +60,7 @@ export const protection = [
   topic(
     "notif_centre",
     "reply from a notification 9, reply from notification 9, notification centre 8, notification center 8, mark as read 6",
-    "Where your browser and system offer buttons on notifications, you can mark a chat as read or answer it from there. A chat’s notification goes by itself once you have read it, or when its message is taken back.",
+    "Where your browser and system offer buttons on notifications, you can mark a chat as read or answer it from there. A chat’s notification goes by itself once you have read it.",
   ),
   topic(
     "backup",

@@ -10,7 +10,7 @@ export const publicSide = [
   topic(
     "voices",
     "at handle 7, public handle 8, public name 7, follower 6",
-    "An @handle is your name on the public side, Zidure. It asks for one before your first post, and it can't be changed later. Your :Handle is something else: only the people you write to see it, and those who are given your invite or your card, and nobody can look you up by it.",
+    "An @handle is your name on the public side, Zidure. You need one to post outside of communities, and can’t change it later. Your :Handle is something else: only the people you write to see it, and those who are given your invite or your card, and nobody can look you up by it.",
   ),
   topic(
     "echo_requests",

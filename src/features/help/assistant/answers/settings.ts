@@ -15,17 +15,17 @@ export const settings = [
   topic(
     "language",
     "language 6, translate 5, translation 5, hindi 6, kannada 6",
-    "Choose a language under Settings → Experience → Appearance. There are English, German, Spanish, French, Portuguese, Hindi and Kannada, and whoever runs your relay can publish more. They come as signed packs. I answer in English only.",
+    "Choose a language under Settings → Experience → Appearance. There are English, German, Spanish, French, Portuguese, Hindi and Kannada. I answer in English only.",
   ),
   topic(
     "platforms",
     "platform 5, linux 6, which devices 7, operating system 7, runs on 6",
-    "This Velmura runs on a computer with Node.js and opens in a window of its browser. It is made for Linux, macOS and Windows, though some things, such as notifications without the window, were tried on Linux only.",
+    "This Velmura runs on a computer with Node.js and opens in a window of its browser. It is made for Linux, macOS and Windows, but only on Linux has it been tried thoroughly.",
   ),
   topic(
     "diagnostics",
     "diagnostics 7, log file 7, debug 5, logs 4",
-    "Settings → About Velmura → Diagnostics shows what Velmura has done in this run, without messages, keys or names, and can measure your network. The log stays here unless you copy it, share it or attach it to a ticket.",
+    "Settings → About Velmura → Diagnostics shows what Velmura has done in this run, without messages, keys or names, and can measure your network. The log leaves this computer only when you copy or share it, and with a ticket unless you switch that off there.",
   ),
   topic(
     "censorship",
@@ -65,7 +65,7 @@ export const settings = [
   topic(
     "undo_delete",
     "undo 7, deleted by mistake 9, recover a deleted 9, undelete 8, recover deleted 9, restore deleted 9, restore a deleted 9, accidentally deleted 9, deleted by accident 9, get back a deleted 9, deleted message 6",
-    "“Delete for me” gives you a moment to choose Undo. After that, and for all other kinds of deleting, the message is gone for good: there is no bin, and the relay keeps no copy.",
+    "“Delete for me” gives you a moment to choose Undo. After that, and for all other kinds of deleting, only a backup made earlier may still have the message.",
   ),
   topic(
     "send_later",

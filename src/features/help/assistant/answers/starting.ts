@@ -40,7 +40,7 @@ export const starting = [
   topic(
     "send_message",
     "send a message 6, write a message 7, start a chat 7, new line 7",
-    "Click a chat, type, and press Enter. Shift and Enter begin a new line. For somebody who isn’t in your list yet, click “New chat” first. What you type and don’t send waits in that chat while Velmura runs.",
+    "Click a chat, type, and press Enter. Shift and Enter begin a new line. For somebody who isn’t in your list yet, click “New chat” first. What you don’t send waits in that chat.",
   ),
   topic(
     "copy_message",
@@ -55,7 +55,7 @@ export const starting = [
   topic(
     "mute",
     "mute 9, unmute 6, silence 5, do not disturb 7, mute a 6",
-    "Choose “Mute notifications” in a chat’s menu, or with a right click in the list. Its messages still arrive and are counted, without a banner or a sound. To silence all chats, look under Settings → Notifications.",
+    "Choose “Mute notifications” in a chat’s menu, or with a right click in the list. Its messages still arrive and are counted, without a banner or a sound. Behind the lock or without the window, you may still see “New message”. To silence all chats, look under Settings → Notifications.",
   ),
   topic(
     "open_source",
@@ -80,7 +80,7 @@ export const starting = [
   topic(
     "videos",
     "tutorial 6, tutorials 6, how velmura works 8, video guide 7, video guides 7, explainer 5, explainer videos 8, help videos 8, teach me 4",
-    "Settings → About Velmura → How Velmura works lists short videos, where some are published for your relay. Each is downloaded only when you click it, without your account, and plays only if the publisher has signed it.",
+    "Settings → About Velmura → How Velmura works lists short videos, where some are published. Each is downloaded only when you click it, without your account, and plays only if the publisher has signed it.",
   ),
   topic(
     "legal",
@@ -90,12 +90,12 @@ export const starting = [
   topic(
     "company",
     "company 5, who owns 8, who is behind 3, who s behind 3, headquarters 7, investor 6",
-    "This guide names no company or address, and I won’t make one up. The party that matters for your data is whoever runs your relay, whose address you find under Settings → Account.",
+    "This guide names no company or address, and I won’t make one up. The party that matters for your data is whoever runs your relay.",
   ),
   topic(
     "call_recording",
     "record a call 9, call recording 8, record calls 8, recording a call 9, record my call 9, record the call 9, record a video call 10, recording calls 9, calls recorded 9, recording my call 9",
-    "“Record” on the screen of a call asks everybody there first, and each of them can refuse. The recording stays on this computer, sealed, and you find it in the Calls tab under Records. Nothing can stop somebody from recording with another program or device.",
+    "“Record” on the screen of a call asks everybody there first, and each of them can refuse. The recording is kept sealed, in the Calls tab under Records. Nothing can stop somebody from recording with another program or device.",
   ),
   topic(
     "screen_share",
@@ -150,7 +150,7 @@ export const starting = [
   topic(
     "battery",
     "battery 5, drain 5, power use 7, cpu 5, slow 5, lag 5, laggy 5, memory 4",
-    "Velmura keeps one quiet connection and draws only what changes. Settings → Experience → Battery & performance shows what it uses, and has a saver that stops animations.",
+    "Velmura draws only what changes. Settings → Experience → Battery & performance has a saver that stops animations.",
   ),
   topic(
     "permissions",
@@ -175,12 +175,12 @@ export const starting = [
   topic(
     "install_mac",
     "mac 6, macos 7, macbook 7, install on mac 9",
-    "On a Mac, install Node.js 24.14 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Notifications without that window haven’t been tried there.",
+    "On a Mac, install Node.js 24.14 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Nobody has tried it on a Mac yet.",
   ),
   topic(
     "install_windows",
     "windows 6, install on windows 9, pc 4",
-    "On Windows, install Node.js 24.14 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Notifications without that window haven’t been tried there.",
+    "On Windows, install Node.js 24.14 or newer, open the Command Prompt in Velmura’s folder and run “npm start”. It sets up what it needs and opens its window. It has hardly been tried on Windows yet.",
   ),
   topic(
     "update_how",

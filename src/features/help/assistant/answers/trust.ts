@@ -30,12 +30,12 @@ export const trust = [
   topic(
     "relay_hacked",
     "relay is hacked 9, server is hacked 9, server gets hacked 9, data breach 8, breach 5",
-    "Whoever breaks into a relay finds sealed envelopes, public keys and lists of devices, but no key to a message. Only tickets, reviews and the messages that somebody has reported lie there readable. They could hold messages back, or try to pass off a false key for a new contact: safety numbers show that.",
+    "Whoever breaks into a relay finds sealed envelopes, public keys and lists of devices, but no key to a message. Only tickets, reviews, reported messages and what is public in Zidure lie there readable. They could hold messages back, or try to pass off a false key for a new contact: safety numbers show that.",
   ),
   topic(
     "court",
     "court 6, police 6, subpoena 8, government 6, law enforcement 8, warrant 7, can the police 9, can the government 9",
-    "Whoever runs a relay can hand over only what it has: account IDs, public keys, lists of devices with their times, sealed envelopes and files, fingerprints of findable numbers, what is posted in Zidure, and tickets and reports that were sent to its board. They could be ordered to record network addresses. They have no key to your messages.",
+    "Whoever runs a relay can hand over only what it has: account IDs, public keys, lists of devices with their times, sealed envelopes and files, fingerprints of findable numbers, a sealed phone number where it demands one, what is posted in Zidure, and tickets and reports that were sent to its board. They could be ordered to record network addresses. They have no key to your messages.",
   ),
   topic(
     "relay_down",
@@ -60,7 +60,7 @@ export const trust = [
   topic(
     "servers_where",
     "where are the servers 9, where is the server 9, which country 7, hosted 6, data centre 7",
-    "Your account lives at the one relay that your Velmura connects to, which may be on this very computer. Settings → Account shows its address. Where it stands, and which law applies, is up to whoever runs it.",
+    "Your account lives at the one relay that your Velmura connects to, which may be on this very computer. Where that stands, and which law applies, is up to whoever runs it.",
   ),
   topic(
     "previews",
@@ -75,7 +75,7 @@ export const trust = [
   topic(
     "push_privacy",
     "push notification 8, push service 8, firebase 7, wake 4",
-    "No outside push service is used. While Velmura is locked, or goes on without its window, it keeps a small line to your relay, which says only that a message waits or a call rings: no sender and no text.",
+    "No outside push service is used. While Velmura is locked, or goes on without its window, it keeps a small line to your relay, which tells that a message waits or a call rings, and never who it is from or what it says.",
   ),
   topic(
     "builder",
@@ -150,7 +150,7 @@ export const trust = [
   topic(
     "bug_report",
     "bug 6, crash 6, report a bug 9, not working 3, broken 4, error 3, crashed 6, crashing 6, crashes 6, freeze 5, frozen 5, problem 3, glitch 6, n t work 3",
-    "Tell it under Settings → About Velmura → Contact support: what you did, what you expected, and what happened. You can attach the diagnostics log, which has no messages, keys or names, and read it before it goes.",
+    "Tell it under Settings → About Velmura → Contact support: what you did, what you expected, and what happened. The diagnostics log goes along unless you switch that off. It has no messages, keys or names, and you can read it first.",
   ),
   topic(
     "roadmap_next",

@@ -89,6 +89,16 @@ test("a computer that joins while a friend and the user's first one are offline 
   }
 });
 
+test("what was said before a new computer joined is left to the history, which has both sides of it", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "Hello");
+  await say(b, a, "Hi");
+  await a.clock.skip(minutes(3));
+  const computer = await b.another();
+  await a.clock.skip(minutes(3));
+  expect(await storedAt(computer, a)).toEqual([]);
+});
+
 test("a friend's new computer gets the latest texts, also when their writer locks just after hearing of it", async () => {
   const { a, b, atA } = await friends();
   await armLock(a);

@@ -26,7 +26,7 @@ export interface RedriveOptions {
 interface Owed {
   readonly peer: string;
   readonly device: string;
-  readonly since: unknown;
+  readonly since: number;
   readonly wires: ReadonlySet<string> | undefined;
 }
 
@@ -128,7 +128,7 @@ export class Redrive extends Family {
     if (!this.#isInLongEnough) return;
     for (const [name, { device, peer, since, wires }] of [...this.#owed]) {
       this.#owed.delete(name);
-      await this.resendOpenedElsewhere(peer, device, since, wires);
+      await this.resendSince(peer, device, since, wires);
     }
   }
 
@@ -196,20 +196,19 @@ export class Redrive extends Family {
     return tried;
   }
 
+  /** For a device of a peer that says since when it couldn't open what came. */
+  async resendOpenedElsewhere(peer: string, device: string, since: unknown): Promise<void> {
+    const floor = copyResend.floorOf(since, this.app.connection.sharedNow, retentionWindow);
+    if (floor !== undefined) await this.resendSince(peer, device, floor);
+  }
+
   /** Sends one device of a peer what its others have had since then, the last 50 at most. */
-  async resendOpenedElsewhere(
-    peer: string,
-    device: string,
-    since: unknown,
-    wires?: ReadonlySet<string>,
-  ): Promise<void> {
+  async resendSince(peer: string, device: string, since: number, wires?: ReadonlySet<string>): Promise<void> {
     const { connection, conversations, gate, log, peerDevices } = this.app;
-    const now = connection.sharedNow;
-    const floor = copyResend.floorOf(since, now, retentionWindow);
     const left = new Set<string>();
     const owe = (of = wires) => void this.#owed.set(`${peer}|${device}`, { peer, device, since, wires: of });
     if (!connection.channelJoined) return owe();
-    if (!this.#mayGet(peer) || floor === undefined) return;
+    if (!this.#mayGet(peer)) return;
     const to = shortId(peer);
     if (!peerDevices.peerDevices.get(peer)?.some(({ id }) => id === device)) {
       log("msg", "resend_dev_unknown", { to });
@@ -218,7 +217,7 @@ export class Redrive extends Family {
     const chat = conversations.byAccount(peer);
     if (!chat) return;
     const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
-    const delivered = await this.#deliveredSince(chat.contact.id, floor);
+    const delivered = await this.#deliveredSince(chat.contact.id, since);
     const missed = delivered.filter(
       (message) =>
         // Its reader may have opened it on another device, before this one was there.
@@ -248,7 +247,7 @@ export class Redrive extends Family {
       to,
       n,
       ...(older > 0 && { left: older }),
-      from_s: Math.floor((now - floor) / 1000),
+      from_s: Math.floor((connection.sharedNow - since) / 1000),
     });
   }
 

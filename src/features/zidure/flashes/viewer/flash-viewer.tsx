@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { PageBars } from "#features/flashes/viewer/page-bars.tsx";
 import { useIsWatched, usePageGestures } from "#features/flashes/viewer/page-gestures.tsx";
@@ -23,23 +23,22 @@ const closesAt = 300;
 
 /** The live Flashes of one @handle, the oldest first. It closes by itself after the last. */
 export function FlashViewer({ close, voice }: { voice: string } & PageProps) {
-  const ids = useAppData(({ zidure }) => zidure.flashes.of(voice).map(({ id }) => ({ id })));
-  const turns = useTurns(ids, close);
+  const live = useAppData(({ zidure }) => zidure.flashes.of(voice).map(({ id }) => ({ id })));
+  const turns = useTurns(live, close);
   const { flashes } = useAppState().zidure;
   const shown = useApp(() => flashes.of(voice).find(({ id }) => id === turns.item?.id));
   // While it fades, the last one stays.
   const last = useRef(shown);
   if (shown) last.current = shown;
-  return last.current ? <Showing flash={last.current} ids={ids} {...turns} close={close} /> : null;
+  return last.current ? <Showing flash={last.current} {...turns} close={close} /> : null;
 }
 
 interface ShowingProps extends Omit<ReturnType<typeof useTurns>, "item" | "restart"> {
   flash: Flash;
-  ids: readonly { readonly id: string }[];
   close: () => void;
 }
 
-function Showing({ close, flash, ids, index, run, turn }: ShowingProps) {
+function Showing({ close, flash, index, items, run, stands, turn, whileStanding }: ShowingProps) {
   const lang = useLang();
   const { zidure } = useAppState();
   const { created, id, voice } = flash;
@@ -47,13 +46,7 @@ function Showing({ close, flash, ids, index, run, turn }: ShowingProps) {
   const isWatched = useIsWatched();
   const { gestures, held } = usePageGestures(turn);
   const fling = useFling(close, closesAt);
-  // The user waits for an answer, and has to be told of it here.
-  const [waits, setWaits] = useState(false);
-  const whileStanding = async (work: () => Promise<void>) => {
-    setWaits(true);
-    await work().finally(() => setWaits(false));
-  };
-  const runs = isWatched && !held && !waits;
+  const runs = isWatched && !held && !stands;
   usePageTimer(`${run}`, runs, () => turn(1));
   const age = useApp(({ clock }) => formatTime(created, clock.now(), lang));
 
@@ -84,7 +77,7 @@ function Showing({ close, flash, ids, index, run, turn }: ShowingProps) {
         <FlashPage flash={flash} />
       </div>
       <div className={styles.top}>
-        <PageBars items={ids} {...{ index, run, runs }} />
+        <PageBars {...{ index, items, run, runs }} />
         <div className={styles.header}>
           <VoiceAvatar id={voice.id} pav={voice.pav} avatar={voice.avatar} size={32} />
           <Text as="strong" verbatim maxLines={1}>

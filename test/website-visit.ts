@@ -2,15 +2,15 @@ import { randomUUID } from "node:crypto";
 import { fromBase64 } from "#crypto/primitives/encoding.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { vlmTotp } from "#crypto/primitives/totp.ts";
-import type { Relay } from "../relay.ts";
-import { iso, minute } from "../server/times.ts";
+import type { Relay } from "#relay/relay.ts";
+import { iso, minute } from "#relay/server/times.ts";
 
 const life = 5 * minute;
 const mostTries = 5;
 /** The digits may have changed while they were typed, or a moment earlier on a device whose clock is ahead. */
 const lateness = [0, 30_000, -30_000];
 
-/** Plays somebody who signs in on the website, for tests. */
+/** Plays somebody who signs in on the website. */
 export class WebsiteVisit {
   readonly sid4 = randomLetters("ABCDEFGHJKMNPQRSTUVWXYZ23456789", 4);
   readonly #ticket = randomUUID();
