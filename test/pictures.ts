@@ -1,14 +1,50 @@
 import { crc32, deflateSync } from "node:zlib";
+import { GIFEncoder } from "gifenc";
 import { animatedWebp, riff, riffChunk } from "#assets/reactions/animated-webp.js";
 
 /** A black PNG. One of a great many pixels still has few bytes. */
 export function png(width: number, height: number): Uint8Array {
-  const header = Buffer.from([...Array(8).fill(0), 1, 0, 0, 0, 0]);
-  header.writeUInt32BE(width, 0);
-  header.writeUInt32BE(height, 4);
-  const rows = Buffer.alloc((1 + Math.ceil(width / 8)) * height);
-  const chunks = [chunk("IHDR", header), chunk("IDAT", deflateSync(rows)), chunk("IEND", Buffer.alloc(0))];
-  return new Uint8Array(Buffer.concat([Buffer.from("\x89PNG\r\n\x1a\n", "latin1"), ...chunks]));
+  return pngOf(width, height, [chunk("IDAT", plainRows(width, height, "black"))]);
+}
+
+/** A PNG that moves. Its frames are black or white, each for so many milliseconds. */
+export function movingPng(
+  width: number,
+  height: number,
+  frames: readonly (readonly ["black" | "white", ms: number])[],
+): Uint8Array {
+  let order = 0;
+  const chunks = frames.flatMap(([shade, ms], at) => {
+    const rows = plainRows(width, height, shade);
+    const control = Buffer.concat([
+      uint32s(order++, width, height, 0, 0, ms * 0x1_0000 + 1000),
+      Buffer.alloc(2),
+    ]);
+    const pixels = at === 0 ? chunk("IDAT", rows) : chunk("fdAT", Buffer.concat([uint32s(order++), rows]));
+    return [chunk("fcTL", control), pixels];
+  });
+  return pngOf(width, height, [chunk("acTL", uint32s(frames.length, 0)), ...chunks]);
+}
+
+function pngOf(width: number, height: number, chunks: readonly Buffer[]): Uint8Array {
+  const start = Buffer.from("\x89PNG\r\n\x1a\n", "latin1");
+  const header = Buffer.concat([uint32s(width, height), Buffer.from([1, 0, 0, 0, 0])]);
+  return new Uint8Array(
+    Buffer.concat([start, chunk("IHDR", header), ...chunks, chunk("IEND", Buffer.alloc(0))]),
+  );
+}
+
+function plainRows(width: number, height: number, shade: "black" | "white"): Buffer {
+  const row = Buffer.alloc(1 + Math.ceil(width / 8), shade === "white" ? 0xff : 0);
+  // How it was filtered: not at all.
+  row[0] = 0;
+  return deflateSync(Buffer.concat(Array(height).fill(row)));
+}
+
+function uint32s(...values: number[]): Buffer {
+  const bytes = Buffer.alloc(4 * values.length);
+  for (const [at, value] of values.entries()) bytes.writeUInt32BE(value, 4 * at);
+  return bytes;
 }
 
 function chunk(name: string, data: Buffer): Buffer {
@@ -37,6 +73,19 @@ export function bmp(width: number, height: number): Uint8Array {
 }
 
 type Colour = readonly [red: number, green: number, blue: number, alpha?: number];
+
+/** A GIF whose frames are each of one colour, for so many milliseconds. */
+export function gif(
+  width: number,
+  height: number,
+  frames: readonly (readonly [colour: readonly [red: number, green: number, blue: number], ms: number])[],
+): Uint8Array {
+  const encoder = GIFEncoder();
+  for (const [colour, delay] of frames)
+    encoder.writeFrame(new Uint8Array(width * height), width, height, { palette: [[...colour]], delay });
+  encoder.finish();
+  return encoder.bytes();
+}
 
 /** A WebP whose frames are each of one colour. Of several, it is an animation. */
 export function webp(width: number, height: number, colours: readonly Colour[]): Uint8Array {

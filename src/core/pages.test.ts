@@ -43,3 +43,14 @@ test("going back leads through the area in front, and leaves what waits in the o
   pages.back();
   expect(left("right")).toBe(0);
 });
+
+test("the way back isn't used up by a page that is closed and still fades", async () => {
+  const [phone] = await phones(1);
+  const { pages } = phone.app;
+  pages.open(ChatPage, {});
+  const { id } = pages.open(InfoSheet, {}, { over: true });
+  pages.stepIn({ layer: "main", area: undefined, leave: pages.stack.at(-1)?.close }, () => {});
+  pages.close(id);
+  pages.back();
+  expect(pages.stack).toEqual([]);
+});

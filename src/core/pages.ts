@@ -39,6 +39,8 @@ interface Step {
   readonly id: number;
   readonly layer: LayerName;
   readonly area: string | undefined;
+  /** Closes the page that it is on. The state ends with that. */
+  readonly leave: (() => void) | undefined;
   /** Without it, the way back does nothing for as long as the state lasts. */
   readonly undo: (() => void) | undefined;
 }
@@ -59,6 +61,7 @@ export class Pages extends Family {
   readonly #keepers = new Set<{ leave: (() => void) | undefined }>();
   /** The ways out of pages that were closed. Their views are still there while they fade. */
   readonly #left = new WeakSet<() => void>();
+  readonly #isOnOpenPage = ({ leave }: Pick<Step, "leave">) => !leave || !this.#left.has(leave);
   #lastId = 0;
 
   /** How often the user can go back. */
@@ -137,8 +140,8 @@ export class Pages extends Family {
   }
 
   /** Adds a state, such as a selection, that going back undoes. Returns a function that removes it again. */
-  stepIn({ layer, area }: Pick<Step, "layer" | "area">, undo: Step["undo"]): () => void {
-    const step = { id: ++this.#lastId, layer, area, undo };
+  stepIn({ layer, area, leave }: Pick<Step, "layer" | "area" | "leave">, undo: Step["undo"]): () => void {
+    const step = { id: ++this.#lastId, layer, area, leave, undo };
     this.#steps = [...this.#steps, step];
     this.app.changed();
     return () => this.#stepOut(step);
@@ -171,7 +174,7 @@ export class Pages extends Family {
 
   /** For the user who wants to see what the area begins with. A page that can't be left, as with unsaved words, keeps them. */
   backToStart(area: string): void {
-    const isHeld = this.#steps.some((step) => step.area === area && !step.undo);
+    const isHeld = this.#openSteps.some((step) => step.area === area && !step.undo);
     if (!isHeld) this.closeArea(area);
   }
 
@@ -187,7 +190,7 @@ export class Pages extends Family {
 
   /** No notice or link may lead away from what is open. */
   get isKept(): boolean {
-    return [...this.#keepers].some(({ leave }) => !leave || !this.#left.has(leave));
+    return [...this.#keepers].some(this.#isOnOpenPage);
   }
 
   /** Closes all pages of a layer that is no longer shown. */
@@ -213,8 +216,12 @@ export class Pages extends Family {
     for (const page of pages) page.settle();
   }
 
+  get #openSteps(): readonly Step[] {
+    return this.#steps.filter(this.#isOnOpenPage);
+  }
+
   get #reachedSteps(): readonly Step[] {
-    return this.#steps.filter(({ area }) => area === undefined || area === this.area);
+    return this.#openSteps.filter(({ area }) => area === undefined || area === this.area);
   }
 
   #set(pages: readonly Page[]): void {

@@ -815,8 +815,6 @@ export interface Pictures {
   frames(picture: Picture, how: FrameChoice): Promise<ImageBitmap[]>;
   /** Encodes a GIF anew with its timing, and without what else its file says. Nothing when it gets too large. */
   gif(picture: Picture, how: GifScaling): Promise<Uint8Array | undefined>;
-  /** Frames from all over a GIF, the first and the last among them, as JPEGs. */
-  stills(picture: Picture, how: StillChoice): Promise<Uint8Array[]>;
 }
 
 export interface Painting {
@@ -839,13 +837,6 @@ export interface GifScaling {
   /** The most pixels that its longer side may have. */
   readonly longest: number;
   readonly mostBytes: number;
-}
-
-export interface StillChoice {
-  /** At least two. A short GIF gives fewer. */
-  readonly most: number;
-  /** From 0 to 100. */
-  readonly quality: number;
 }
 
 /** Looks for QR codes beside the page's thread, until it is closed. */
@@ -1016,14 +1007,17 @@ export const safetyInputLength = 3 * safetyInputSide ** 2;
 export interface SafetyRunner {
   /** Replaces the model with the one in this folder, and gives the name of what computes it. */
   load(path: string, signal?: AbortSignal): Promise<string>;
-  scoreImageBytes(picture: Picture, signal?: AbortSignal): Promise<number>;
-  /** The highest score of its frames. It may stop at the first that reaches `stopAt`. */
-  scoreVideo(
-    address: string,
-    how: { maxFrames: number; stopAt: number; signal?: AbortSignal },
-  ): Promise<number>;
+  scoreImageBytes(picture: Picture, how: Scoring): Promise<number>;
+  scoreVideo(address: string, how: Scoring): Promise<number>;
   /** For an input that is ready for the model. */
   scoreTensor(data: Float32Array, signal?: AbortSignal): Promise<number>;
+}
+
+/** What moves has the highest score of its frames: of so many, and up to the first that reaches `stopAt`. */
+export interface Scoring {
+  readonly maxFrames: number;
+  readonly stopAt: number;
+  readonly signal?: AbortSignal;
 }
 
 /** As it is shown, so upright. */

@@ -3,20 +3,20 @@ import { usePlace } from "./over/place-scope.tsx";
 
 /** While a view is in such a state, the user's way back ends that, and only the next time leaves the page. */
 export function useWayBack(active: boolean, undo: () => void): void {
-  const { app, layer, area } = usePlace();
+  const { app, layer, area, leave } = usePlace();
   const end = useEffectEvent(undo);
   useEffect(
-    () => (active ? app.pages.stepIn({ layer, area }, () => end()) : undefined),
-    [active, app, layer, area],
+    () => (active ? app.pages.stepIn({ layer, area, leave }, () => end()) : undefined),
+    [active, app, layer, area, leave],
   );
 }
 
 /** While it is active, the user's way back does nothing. */
 export function useNoWayBack(active: boolean): void {
-  const { app, layer, area } = usePlace();
+  const { app, layer, area, leave } = usePlace();
   useEffect(
-    () => (active ? app.pages.stepIn({ layer, area }, undefined) : undefined),
-    [active, app, layer, area],
+    () => (active ? app.pages.stepIn({ layer, area, leave }, undefined) : undefined),
+    [active, app, layer, area, leave],
   );
 }
 

@@ -28,7 +28,6 @@ function desk() {
       fromHeic: () => Promise.reject(new Error("not needed here")),
       frames: async () => [],
       gif: async () => undefined,
-      stills: async () => [],
       scaled: () => Promise.reject(new Error("not needed here")),
     },
   };

@@ -18,7 +18,6 @@ async function web(answer: RequestListener) {
     fromHeic: () => Promise.reject(new Error("not needed here")),
     frames: async () => [],
     gif: async () => undefined,
-    stills: async () => [],
     scaled: () => Promise.reject(new Error("not needed here")),
   };
   const [phone] = await phones(1, { build: { dialler }, parts: { pictures } });

@@ -160,7 +160,6 @@ export class NodePlatform implements Platform {
     painted: noWindow,
     frames: noWindow,
     gif: noWindow,
-    stills: noWindow,
   };
   readonly facePhotos: FacePhotos = { cut: noWindow, mask: noWindow, landmarks: noWindow };
   readonly videos: Videos = {

@@ -52,12 +52,16 @@ export function pageDesk(browser: Browser, clipboard: HostClipboard): Desk {
     async openSiteSettings(words) {
       if (hasAddressBar()) return false;
       const opened = window.open("/site-settings.html");
-      opened?.addEventListener("load", () => {
+      if (!opened) return false;
+      // The browser copies there what lets this window in, and from there the user can go anywhere.
+      opened.sessionStorage.clear();
+      window.addEventListener("pagehide", () => opened.close());
+      opened.addEventListener("load", () => {
         const { body } = opened.document;
         body.textContent = words;
         Object.assign(body.style, { font: "20px/1.5 sans-serif", margin: "40px" });
       });
-      return opened !== null;
+      return true;
     },
     async open(address) {
       // The application's own window has a profile of its own, in which the user is signed in to nothing.

@@ -37,7 +37,6 @@ export const pagePictures: Pictures = {
   painted: (how) => pictureJob("painted", [how]),
   frames: decodeFrames,
   gif: (picture, how) => gifJob("gif", [picture, how]),
-  stills: (picture, how) => gifJob("stills", [picture, how]),
 };
 
 /** The decoder works beside the page's thread. A browser without one shows the first frame. */

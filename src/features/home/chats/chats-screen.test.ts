@@ -98,6 +98,9 @@ test("a newcomer finds the way to a friend, and keeps their chats in order", {
     page.getByRole("button", { name: "Open Settings" }).click(),
   ]);
   await settings.getByText("Click the icon to the left of the address").waitFor();
+  // From there the user can go anywhere, and nobody may come in that way.
+  await settings.goto(new URL("/", page.url()).href);
+  await settings.getByText("This window can't come in").waitFor();
   await settings.close();
 
   await page.getByTestId("chat-c0").click();

@@ -18,7 +18,6 @@ const pictures: Pictures = {
   fromHeic: () => Promise.reject(new Error("not needed")),
   frames: async () => [],
   gif: async () => undefined,
-  stills: async () => [],
   thumbnail: () => Promise.reject(new Error("not needed")),
   async scaled(picture) {
     const width = readPictureHeader(picture)?.width ?? 0;

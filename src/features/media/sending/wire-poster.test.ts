@@ -41,7 +41,6 @@ test("a poster gets smaller until it fits, and one that never does is left out",
     fromHeic: () => Promise.reject(new Error("not needed")),
     frames: async () => [],
     gif: async () => undefined,
-    stills: async () => [],
     thumbnail: () => Promise.reject(new Error("not needed")),
     async scaled(_, { longest }) {
       tried.push(longest);

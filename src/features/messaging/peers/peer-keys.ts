@@ -57,6 +57,14 @@ export class PeerKeys extends Family {
     this.#own.publishAgain();
   }
 
+  /** Whoever removes somebody and adds them again has their signing key learnt anew, if the one that is known is false. */
+  override chatDeleted({ contact: { accountId = "" } }: Conversation): void {
+    const { falseSigningKeys, peerSigningKeys } = this.app.rows;
+    if (!falseSigningKeys.delete(accountId)) return;
+    peerSigningKeys.delete(accountId);
+    this.#signingKeyRefusedNoticed.delete(accountId);
+  }
+
   /** The peer has signed for these keys with the old ones. What was compared, or refused, is settled by that. */
   peerMoved(peer: string, keys: { identity: string; signing: string; pqSigning: string | undefined }): void {
     const { rows } = this.app;
@@ -146,7 +154,8 @@ export class PeerKeys extends Family {
     const holds = signedBy(key, sig_ed, String(msg));
     if (holds === !falseSigningKeys.has(peer)) return;
     if (!holds && (await peerMoves.follow(peer, { force: true })) > 0) return;
-    falseSigningKeys.set(peer, !holds || undefined);
+    // Another of their envelopes may have shown it meanwhile.
+    if (!falseSigningKeys.set(peer, !holds || undefined)) return;
     this.app.changed();
     if (holds) return;
     this.app.log("security", "signkey_false", { from: shortId(peer) });

@@ -84,7 +84,7 @@ test("a relay with a device and a signing key of its own gets nothing that it co
 });
 
 test("a signing key that the relay puts beside a friend's other keys is found out, and vouches for nothing", async () => {
-  const { a, b, relay } = await strangersWithRelayBetween();
+  const { a, b, genuine, relay } = await strangersWithRelayBetween();
   relay.name(relay.genuineDevices());
   await meet(a, b);
   a.app.contacts.setVerified(idOf(b), true);
@@ -95,6 +95,17 @@ test("a signing key that the relay puts beside a friend's other keys is found ou
   expect(chatOf(a, b).messages.map(({ text }) => text)).toContainEqual(refusal);
   a.app.contacts.setVerified(idOf(b), true);
   expect(a.app.peerKeys.isVerified(idOf(b))).toBe(false);
+
+  // Once the relay is honest, it helps to do what the notice says.
+  a.relay.test.answer(`/api/keys/${idOf(b)}`, 200, JSON.parse(JSON.stringify(genuine)));
+  await a.app.conversations.deleteConversation(chatOf(a, b));
+  await a.app.contacts.addContact("", "", idOf(b));
+  await say(b, a, "hi again");
+  await a.clock.skip(minutes(1));
+  expect(chatOf(a, b).messages.map(({ text }) => text)).toEqual(["hi again"]);
+  expect(a.app.peerKeys.peerSigningKeys.get(idOf(b))).toBe(genuine.signing_key);
+  a.app.contacts.setVerified(idOf(b), true);
+  expect(a.app.peerKeys.isVerified(idOf(b))).toBe(true);
 });
 
 test("the user hears at once of a false signing key, also where the relay has signed the friend's certificates with it", async () => {

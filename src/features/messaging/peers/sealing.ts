@@ -117,13 +117,13 @@ export class Sealing extends Family {
     const { identity, log, relayAccountId } = this.app;
     if (peer === relayAccountId && device && sealedSender.isDeviceSealed(ciphertext)) return ciphertext;
     this.app.aside("seal_announce_fail", this.announceSealedTo(peer));
-    if (!identity || !relayAccountId || !(await pqKat.run()).ok) return undefined;
+    const unsealed = this.mustSeal(peer) ? false : undefined;
+    if (!identity || !relayAccountId || !(await pqKat.run()).ok) return unsealed;
     try {
       const keys = await this.#keysFor(peer);
       if (typeof keys === "string") {
-        if (this.mustSeal(peer)) return false;
-        this.#logOnce("crypto", "sealed_classic", peer, keys);
-        return undefined;
+        if (unsealed === undefined) this.#logOnce("crypto", "sealed_classic", peer, keys);
+        return unsealed;
       }
       const { inner, preview } = this.#takePreview(peer, ciphertext, device);
       const sealed = await this.#seal({ from: relayAccountId, inner }, keys, peer, device);
@@ -134,7 +134,7 @@ export class Sealing extends Family {
       return `${sealed}~${bound}`;
     } catch (error) {
       log("crypto", "seal_fail", { e: String(error) });
-      return error instanceof PlatformError || this.mustSeal(peer) ? false : undefined;
+      return error instanceof PlatformError ? false : unsealed;
     }
   }
 
@@ -176,10 +176,14 @@ export class Sealing extends Family {
     }
   }
 
-  /** For a peer who may have missed it, or was told by another device of the user only. */
-  announceSealedAgain(peer: string): Promise<void> {
-    this.app.rows.sealAnnounced.delete(peer);
-    return this.announceSealedTo(peer);
+  /**
+   * For a peer who may have missed it, or was told by another device of the user only. A stranger would learn by it that the user is here, so
+   * they are told with whatever is sealed for them next.
+   */
+  async announceSealedAgain(peer: string): Promise<void> {
+    const { gate, rows } = this.app;
+    rows.sealAnnounced.delete(peer);
+    if (gate.admits(peer, "member")) await this.announceSealedTo(peer);
   }
 
   async #announce(peer: string): Promise<boolean> {

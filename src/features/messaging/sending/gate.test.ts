@@ -60,6 +60,21 @@ test("a stranger learns nothing of what the user chooses until a reaction has le
   expect(await storedAt(stranger, a)).toMatchObject([{ reaction: "👍" }]);
 });
 
+test("somebody whose chat the user has deleted learns nothing by writing from a new device", async () => {
+  const { a, b, atA } = await friends();
+  await say(b, a, "hello");
+  await say(a, b, "hello");
+  await a.clock.skip(minutes(1));
+  await a.app.conversations.deleteConversation(atA);
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  await say(tablet, a, "are you there?");
+  await a.clock.skip(minutes(1));
+  expect(a.app.requests.isRequest(idOf(b))).toBe(true);
+  // What this device can do, it says of itself to each one.
+  expect(tablet.app.rows.sb2Devs.has(idOf(a))).toBe(false);
+});
+
 test("a request that is answered on one device is none on the other", async () => {
   const { a, tablet, stranger } = await request();
   expect(tablet.app.requests.isRequest(idOf(stranger))).toBe(true);

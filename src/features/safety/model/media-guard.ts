@@ -3,7 +3,7 @@ import { Serial } from "#core/serial.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { errorText } from "#platform/log-text.ts";
-import { type SafetyRunner, safetyInputLength } from "#platform/platform.ts";
+import { type SafetyRunner, type Scoring, safetyInputLength } from "#platform/platform.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import type { Bars, SafetyPack, SafetySelfTest } from "./safety-pack.ts";
 import { SafetyStore } from "./safety-store.ts";
@@ -79,9 +79,7 @@ export class MediaGuard {
 
   /** For a video, at an address that this window's players can read. */
   score(address: string): Promise<number | undefined> {
-    return this.#enqueue(true, (runner, { block, blur, nudge }, signal) =>
-      runner.scoreVideo(address, { maxFrames: mostFrames, stopAt: Math.max(blur, nudge, block), signal }),
-    );
+    return this.#enqueue(true, (runner, how) => runner.scoreVideo(address, how));
   }
 
   async scoreBytes(bytes: Uint8Array | undefined): Promise<number | undefined> {
@@ -90,9 +88,9 @@ export class MediaGuard {
     const key = toHex(sha256(picture));
     return (
       this.#scores.get(key) ??
-      this.#enqueue(false, async (runner, _, signal) => {
+      this.#enqueue(false, async (runner, how) => {
         // It may have been judged while this waited, as when the user taps Send at once.
-        const score = this.#scores.get(key) ?? checked(await runner.scoreImageBytes(picture, signal));
+        const score = this.#scores.get(key) ?? checked(await runner.scoreImageBytes(picture, how));
         if (this.#scores.size > mostScores) this.#scores.clear();
         this.#scores.set(key, score);
         return score;
@@ -102,14 +100,15 @@ export class MediaGuard {
 
   #enqueue(
     video: boolean,
-    job: (runner: SafetyRunner, model: Model, late: AbortSignal) => Promise<number>,
+    job: (runner: SafetyRunner, how: Scoring) => Promise<number>,
   ): Promise<number | undefined> {
     const { clock, log, safetyRunner: runner } = this.program.platform;
     return this.#turns.run(async () => {
       const model = this.#model;
       if (!runner || !model) return undefined;
+      const how = { maxFrames: mostFrames, stopAt: Math.max(model.blur, model.nudge, model.block) };
       try {
-        return checked(await clock.within(patience, (late) => job(runner, model, late)));
+        return checked(await clock.within(patience, (signal) => job(runner, { ...how, signal })));
       } catch (error) {
         log("safety", "score_failed", { err: errorText(error), video });
         return undefined;

@@ -4,7 +4,6 @@ import { thinkTwice, thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import type { Place } from "#ui/over/place.ts";
 import { CharacterCount, withRoom } from "#ui/text/character-count.ts";
 import { insertSection, type Selection } from "../chapters/sections.ts";
-import { isGifBytes } from "../media/gifs.ts";
 import { type Attached, Attachments, type MediaRules } from "./attachments.ts";
 import { PostTries } from "./post-tries.ts";
 
@@ -99,12 +98,9 @@ export abstract class PostDraft extends ChangeNotifier {
   async #mayShow(): Promise<boolean> {
     const { uploads } = this.here.app.zidure;
     for (const { bytes } of this.media.pictures) {
-      const frames = isGifBytes(bytes) ? await uploads.gifCheckFrames(bytes) : [bytes];
-      for (const frame of frames) {
-        const isExplicit = await uploads.publicPhotoLooksExplicit(frame);
-        if (this.here.gone) return false;
-        if (isExplicit) return thinkTwiceMedia(this.here);
-      }
+      const isExplicit = await uploads.publicPhotoLooksExplicit(bytes);
+      if (this.here.gone) return false;
+      if (isExplicit) return thinkTwiceMedia(this.here);
     }
     return !this.here.gone;
   }

@@ -1,32 +1,21 @@
-import { GIFEncoder } from "gifenc";
 import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
-import { png } from "#test/pictures.ts";
+import { gif, png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
 import { openWindow } from "#test/window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
-const colours = [
-  [255, 0, 0],
-  [0, 255, 0],
-  [0, 0, 255],
-];
-
-/** Each frame is of one colour, and stays for as many milliseconds. */
-function gif(width: number, height: number, delays: readonly number[]): Uint8Array {
-  const encoder = GIFEncoder();
-  for (const [at, delay] of delays.entries())
-    encoder.writeFrame(new Uint8Array(width * height).fill(at), width, height, { palette: colours, delay });
-  encoder.finish();
-  return encoder.bytes();
-}
+/** Each stays for as many milliseconds. */
+const frames = [
+  [[255, 0, 0], 100],
+  [[0, 255, 0], 250],
+  [[0, 0, 255], 100],
+] as const;
 
 test("pictures and GIFs of the user's are made fit to go public, and the GIFs still move", async () => {
   const { page } = await openWindow();
-  const files = [gif(960, 240, [100, 250, 100]), png(10, 10), sample("from-camera.jpg")].map((file) => [
-    ...file,
-  ]);
+  const files = [gif(960, 240, frames), png(10, 10), sample("from-camera.jpg")].map((file) => [...file]);
   const seen = await inWindow(
     page,
     async ({ zidure: { uploads } }, [gif, png, photo]) => {
@@ -49,8 +38,7 @@ test("pictures and GIFs of the user's are made fit to go public, and the GIFs st
       return {
         frames,
         loops: decoder.tracks.selectedTrack?.repetitionCount === Number.POSITIVE_INFINITY,
-        checked: (await uploads.gifCheckFrames(given(gif))).length,
-        notGif: [await uploads.echoGifClean(given(png)), (await uploads.gifCheckFrames(given(png))).length],
+        notGif: await uploads.echoGifClean(given(png)),
         photo: [upright.width, upright.height],
       };
     },
@@ -63,8 +51,7 @@ test("pictures and GIFs of the user's are made fit to go public, and the GIFs st
       [480, 120, 100_000, 2],
     ],
     loops: true,
-    checked: 3,
-    notGif: [undefined, 0],
+    notGif: undefined,
     photo: [1200, 1600],
   });
 });

@@ -7,7 +7,7 @@ import { logError } from "#platform/log-error.ts";
 import type { EchoApi } from "../service/echo-api.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { noAnswer, notOnline, refusalText, switchedOff } from "../service/refusal-texts.ts";
-import { echoGifClean, gifCheckFrames } from "./gifs.ts";
+import { echoGifClean } from "./gifs.ts";
 import { isUnfit, mostInPicture, prepareEchoImage } from "./prepare-echo-image.ts";
 
 const mostInAudio = 16 << 20;
@@ -95,11 +95,6 @@ export class PublicUploads extends Family {
   /** A GIF of the user's, as it may go public. Nothing for one that can't. */
   echoGifClean(gif: Uint8Array): Promise<Uint8Array | undefined> {
     return echoGifClean(this.app.program.platform.pictures, gif);
-  }
-
-  /** Some frames of a GIF, by which it is judged. */
-  gifCheckFrames(gif: Uint8Array, { n = 4 } = {}): Promise<readonly Uint8Array[]> {
-    return gifCheckFrames(this.app.program.platform.pictures, gif, n);
   }
 
   /** The picture has been prepared by now. */

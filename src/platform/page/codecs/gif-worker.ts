@@ -1,6 +1,6 @@
 import { applyPalette, GIFEncoder, quantize } from "gifenc";
 import type { Picture } from "#records/media/picture.ts";
-import type { GifScaling, StillChoice } from "../../platform.ts";
+import type { GifScaling } from "../../platform.ts";
 import { serveJobs } from "./worker-job.ts";
 
 /** What a frame does before the next one: it stays below it, or is cleared away. */
@@ -9,29 +9,14 @@ const disposals = { stays: 1, clears: 2 };
 const jobs = {
   /** Nothing when it gets too large. */
   async gif(picture: Picture, how: GifScaling): Promise<Uint8Array | undefined> {
-    return withDecoder(picture, (decoder) => encode(decoder, how, false));
-  },
-
-  async stills(picture: Picture, { most, quality }: StillChoice): Promise<Uint8Array[]> {
-    return withDecoder(picture, async (decoder) => {
-      const last = trackOf(decoder).frameCount - 1;
-      const places = Array.from({ length: most }, (_, at) =>
-        last > 0 ? Math.round((last * at) / (most - 1)) : 0,
-      );
-      const jpegs: Uint8Array[] = [];
-      for (const frameIndex of new Set(places)) {
-        const { image } = await decoder.decode({ frameIndex });
-        const canvas = new OffscreenCanvas(image.displayWidth, image.displayHeight);
-        const pen = penOf(canvas);
-        pen.fillStyle = "white";
-        pen.fillRect(0, 0, canvas.width, canvas.height);
-        pen.drawImage(image, 0, 0);
-        image.close();
-        const jpeg = await canvas.convertToBlob({ type: "image/jpeg", quality: quality / 100 });
-        jpegs.push(new Uint8Array(await jpeg.arrayBuffer()));
-      }
-      return jpegs;
-    });
+    const decoder = new ImageDecoder({ data: picture as Uint8Array<ArrayBuffer>, type: "image/gif" });
+    try {
+      // Only then is it known how many frames there are.
+      await Promise.all([decoder.tracks.ready, decoder.completed]);
+      return await encode(decoder, how, false);
+    } finally {
+      decoder.close();
+    }
   },
 };
 
@@ -44,7 +29,9 @@ async function encode(
   how: GifScaling,
   whole: boolean,
 ): Promise<Uint8Array | undefined> {
-  const { frameCount, repetitionCount } = trackOf(decoder);
+  const track = decoder.tracks.selectedTrack;
+  if (!track) throw new Error("there is no picture in it");
+  const { frameCount, repetitionCount } = track;
   const repeat = Number.isFinite(repetitionCount) ? repetitionCount || -1 : 0;
   const gif = GIFEncoder();
   let canvas: OffscreenCanvas | undefined;
@@ -89,23 +76,6 @@ function penOf(canvas: OffscreenCanvas): OffscreenCanvasRenderingContext2D {
   const pen = canvas.getContext("2d", { willReadFrequently: true }) as OffscreenCanvasRenderingContext2D;
   pen.imageSmoothingQuality = "high";
   return pen;
-}
-
-async function withDecoder<T>(picture: Picture, work: (decoder: ImageDecoder) => Promise<T>): Promise<T> {
-  const decoder = new ImageDecoder({ data: picture as Uint8Array<ArrayBuffer>, type: "image/gif" });
-  try {
-    // Only then is it known how many frames there are.
-    await Promise.all([decoder.tracks.ready, decoder.completed]);
-    return await work(decoder);
-  } finally {
-    decoder.close();
-  }
-}
-
-function trackOf(decoder: ImageDecoder): ImageTrack {
-  const track = decoder.tracks.selectedTrack;
-  if (!track) throw new Error("there is no picture in it");
-  return track;
 }
 
 export type GifJobs = typeof jobs;

@@ -1,5 +1,11 @@
 import type { Picture } from "#records/media/picture.ts";
-import { type Files, PlatformError, type SafetyRunner, safetyInputSide } from "../../platform.ts";
+import {
+  type Files,
+  PlatformError,
+  type SafetyRunner,
+  type Scoring,
+  safetyInputSide,
+} from "../../platform.ts";
 import type { SafetyJobs } from "./safety-worker.ts";
 import { videoJob } from "./videos.ts";
 import { askWorker } from "./worker-job.ts";
@@ -26,19 +32,19 @@ export class PageSafetyRunner implements SafetyRunner {
     return this.#ask("load", [files], signal, buffers);
   }
 
-  scoreImageBytes(picture: Picture, signal?: AbortSignal): Promise<number> {
-    return this.#ask("scoreImageBytes", [picture], signal);
+  async scoreImageBytes(picture: Picture, { signal, ...how }: Scoring): Promise<number> {
+    try {
+      return await this.#ask("highestScore", [[picture], how], signal);
+    } catch (error) {
+      if (!(error instanceof PlatformError) || error.code !== "damaged") throw error;
+      return this.#ask("highestScore", [[await asShown(picture)], how], signal);
+    }
   }
 
-  async scoreVideo(
-    ...[address, { maxFrames, stopAt, signal }]: Parameters<SafetyRunner["scoreVideo"]>
-  ): Promise<number> {
-    const frames = await videoJob("frames", [address, maxFrames, 2 * safetyInputSide], signal);
+  async scoreVideo(address: string, { signal, ...how }: Scoring): Promise<number> {
+    const frames = await videoJob("frames", [address, how.maxFrames, 2 * safetyInputSide], signal);
     if (frames.length === 0) throw new PlatformError("damaged", "the video has no frames");
-    let highest = 0;
-    for (const frame of frames)
-      if (highest < stopAt) highest = Math.max(highest, await this.scoreImageBytes(frame as Picture, signal));
-    return highest;
+    return this.#ask("highestScore", [frames as Picture[], how], signal);
   }
 
   scoreTensor(data: Float32Array, signal?: AbortSignal): Promise<number> {
@@ -68,5 +74,23 @@ export class PageSafetyRunner implements SafetyRunner {
   #stop(): void {
     this.#worker?.terminate();
     this.#worker = undefined;
+  }
+}
+
+/** Of a damaged picture, the page shows what there is. No worker decodes that. */
+async function asShown(picture: Picture): Promise<Picture> {
+  const image = new Image();
+  const address = URL.createObjectURL(new Blob([picture as BlobPart]));
+  try {
+    await new Promise((resolve, reject) => {
+      Object.assign(image, { onload: resolve, onerror: reject, src: address });
+    });
+    const { naturalHeight: height, naturalWidth: width } = image;
+    const scale = Math.min(1, (2 * safetyInputSide) / Math.max(width, height));
+    const canvas = new OffscreenCanvas(Math.ceil(width * scale), Math.ceil(height * scale));
+    canvas.getContext("2d")?.drawImage(image, 0, 0, canvas.width, canvas.height);
+    return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()) as Picture;
+  } finally {
+    URL.revokeObjectURL(address);
   }
 }

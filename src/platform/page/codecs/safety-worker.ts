@@ -2,7 +2,8 @@ import { Human } from "@vladmandic/human";
 import tensorflow from "#assets/tensorflow/tfjs-backend-wasm-simd.wasm?url";
 import { asObject, asObjects, asTexts, readJsonObject } from "#core/json.ts";
 import type { Picture } from "#records/media/picture.ts";
-import { safetyInputSide as side } from "../../platform.ts";
+import { type Scoring, safetyInputSide as side } from "../../platform.ts";
+import { framesOf } from "./frames-of-picture.ts";
 import { serveJobs } from "./worker-job.ts";
 
 /** TensorFlow.js, as the face detector brings it. None of the detector's own models is loaded here. */
@@ -54,10 +55,14 @@ const jobs = {
     return tf.getBackend();
   },
 
-  async scoreImageBytes(picture: Picture): Promise<number> {
-    return jobs.scoreTensor(
-      inputOf(await createImageBitmap(new Blob([picture as BlobPart])), current().recipe),
-    );
+  async highestScore(pictures: readonly Picture[], { maxFrames, stopAt }: Scoring): Promise<number> {
+    let highest = 0;
+    for (const picture of pictures)
+      for await (const frame of framesOf(picture, maxFrames)) {
+        highest = Math.max(highest, await jobs.scoreTensor(inputOf(frame, current().recipe)));
+        if (highest >= stopAt) return highest;
+      }
+    return highest;
   },
 
   async scoreTensor(data: Float32Array): Promise<number> {

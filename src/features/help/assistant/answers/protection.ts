@@ -35,7 +35,7 @@ export const protection = [
   topic(
     "not_me",
     "not me 8, security alert 8, someone signed in 9, unknown device 8, hacked my account 8, hacked 6, compromised 6, someone logged in 9, someone has access 9, someone is using my 9, someone got into 3, somebody got into 3, suspicious 5",
-    "When another device joins your account or somebody tries your PIN, a card warns you. If it wasn’t you, choose “Not me”: that device is blocked and erases itself, and you choose a new PIN. Without a PIN you can only remove it. Whoever it was may have your twelve words.",
+    "When another device joins your account or somebody tries your PIN, a card warns you. If a device isn’t yours, choose “Not me” there or under Settings → Account → Linked devices: it is blocked and erases itself, and you choose a new PIN. Without a PIN you can only remove it. Whoever it was may have your twelve words.",
   ),
   topic(
     "approve_devices",

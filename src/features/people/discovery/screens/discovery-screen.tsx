@@ -64,6 +64,12 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
     findable.hasBeacon().then(setHasBeacon);
   }, []);
 
+  /** What a choice lacked is nobody's concern once there is nothing to choose. */
+  function turn(next: boolean): void {
+    setOn(next);
+    setError(undefined);
+  }
+
   function choose(numbers: string[]): void {
     const unique = [...new Set(numbers)];
     setError(unique.length > 2 ? tooMany : undefined);
@@ -135,7 +141,7 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
         <VelmuraSwitchTile
           title="People who have my number can find me"
           value={on}
-          onChanged={save.busy ? undefined : setOn}
+          onChanged={save.busy ? undefined : turn}
           contentPadding={0}
         />
         {on && readSims.busy && (
