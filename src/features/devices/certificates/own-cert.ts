@@ -55,7 +55,7 @@ export async function ownOffer(app: AppState): Promise<LinkOffer | undefined> {
 
 /** The certificate with which this device registers. A holder signs its own; others have what they were given. */
 export async function certToRegister(app: AppState, account: string): Promise<DeviceCert | undefined> {
-  const { clock, identity, log, secureStore } = app;
+  const { connection, identity, log, secureStore } = app;
   if (!identity || !account) return undefined;
   const stored = await readOwnCert(app);
   if (!identity.isHolder) {
@@ -74,7 +74,8 @@ export async function certToRegister(app: AppState, account: string): Promise<De
   const certAt = (issuedAt: number) =>
     deviceCertMsg.cert({ account, deviceId, dsk, dik, dspk, dkem, role, identityEpoch, issuedAt });
 
-  const now = Math.floor(clock.now() / 1000);
+  // Friends ask the date since when this device is there.
+  const now = Math.floor(connection.sharedNow / 1000);
   const earliest = earliestFor(app, account, deviceId);
   const parts = stored && deviceCertMsg.parseCert(stored.msg);
   const same = parts && parts.issuedAt >= earliest && stored.msg === certAt(parts.issuedAt);

@@ -109,7 +109,7 @@ export class LinkHolder extends Family {
     identity: VelmuraIdentity,
     account: string,
   ): Promise<string | undefined> {
-    const { clock, log, peerKeys, relay, secureStore } = this.app;
+    const { connection, log, peerKeys, relay, secureStore } = this.app;
     const waiting = this.#relayFor(request);
     const text = await waiting.takeLinkOffer(request.rid);
     if (text === undefined) {
@@ -125,7 +125,8 @@ export class LinkHolder extends Family {
     const kept = await this.#replaceBrowser(offer);
     if (kept !== undefined) return kept;
 
-    const cert = await signLinkedCert(this.app, identity, account, offer, Math.floor(clock.now() / 1000));
+    const joinsAt = Math.floor(connection.sharedNow / 1000);
+    const cert = await signLinkedCert(this.app, identity, account, offer, joinsAt);
     const record = signedLabel(identity, offer, linkV3.recordLabel(offer));
     const { did, dsk, dspk } = offer;
     await relay.linkDevice({ device_id: did, device_pub: dsk, ...record, spk: dspk, cert });

@@ -276,5 +276,5 @@ test("a device that gets the history doesn't bring the others what was taken bac
   expect(await textsAt(tablet, b)).toEqual(["for my eyes", "hi"]);
   const newer = await b.another();
   await a.clock.skip(minutes(7));
-  expect(await textsAt(newer, a)).toEqual([]);
+  expect(await textsAt(newer, a)).toEqual(["hi"]);
 });

@@ -89,14 +89,33 @@ test("a computer that joins while a friend and the user's first one are offline 
   }
 });
 
-test("what was said before a new computer joined is left to the history, which has both sides of it", async () => {
-  const { a, b } = await friends();
+test("of what was said before a new computer joined, it gets what nobody has read: the one that had it may be broken", async () => {
+  const { a, b, atB } = await friends();
   await say(a, b, "Hello");
+  b.app.readMarks.markRead(atB);
   await say(b, a, "Hi");
+  await a.clock.skip(minutes(1));
+  await say(a, b, "Are you there?");
   await a.clock.skip(minutes(3));
-  const computer = await b.another();
-  await a.clock.skip(minutes(3));
-  expect(await storedAt(computer, a)).toEqual([]);
+  const computer = await restored(b, a);
+  expect((await storedAt(computer, a)).map(({ text }) => text)).toEqual(["Are you there?"]);
+});
+
+test("a new computer whose clock is ahead gets what a friend writes before hearing of it", async () => {
+  const { a, b } = await friends();
+  const keys = `/api/keys/${idOf(b)}`;
+  const hear = a.relay.test.hold(idOf(a));
+  a.relay.test.answer(keys, 500);
+  const computer = await b.another({ clockLead: hours(1) });
+  await a.clock.skip(minutes(2));
+  await say(a, b, "Hello");
+  await a.clock.skip(minutes(1));
+  a.relay.test.answer(keys, 500, {}, { times: 1 });
+  await hear();
+  await a.clock.skip(minutes(1));
+  a.app.presence.polls.refreshAllPresence();
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(computer, a)).map(({ text }) => text)).toEqual(["Hello"]);
 });
 
 test("a friend's new computer gets the latest texts, also when their writer locks just after hearing of it", async () => {

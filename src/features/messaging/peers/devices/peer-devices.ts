@@ -17,7 +17,7 @@ import { mostDevices } from "#records/wire-names.ts";
 import { sessionAddress } from "../../sessions/session-address.ts";
 import { PeerBundles } from "../peer-bundles.ts";
 import { SenderChecks } from "../sender-checks.ts";
-import { bringToNewDevice } from "./bring-up-to-date.ts";
+import { bringUpToDate } from "./bring-up-to-date.ts";
 import { DeviceHints } from "./device-hints.ts";
 
 /** A device for which its account has signed. */
@@ -254,9 +254,8 @@ export class PeerDevices extends Family {
     if (rows.sealAnnounced.has(peer)) this.app.aside("seal_announce_fail", sealing.announceSealedAgain(peer));
     if (contacts.hasContact(peer)) this.app.aside("group_told_fail", groups.states.tellNewDevice(peer));
     for (const { id } of added) {
-      const issuedAt = this.peerDevSeen.get(peer)?.get(id)?.issuedAt;
-      const joinedAt = issuedAt === undefined ? this.app.clock.now() : issuedAt * 1000;
-      const bringing = storeBoot.whileOpen(() => bringToNewDevice(this.app, peer, id, joinedAt));
+      const joinedAt = (this.peerDevSeen.get(peer)?.get(id)?.issuedAt ?? 0) * 1000;
+      const bringing = storeBoot.whileOpen(() => bringUpToDate(this.app, peer, id, joinedAt, joinedAt));
       this.app.aside("redrive_fail", bringing);
     }
   }

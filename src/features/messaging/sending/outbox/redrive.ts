@@ -22,12 +22,17 @@ export interface RedriveOptions {
   minAgeSec?: number;
 }
 
+interface Resend {
+  /** When a new device joined. What its user had read by then doesn't go to it. */
+  readonly joinedAt?: number | undefined;
+  readonly wires?: ReadonlySet<string> | undefined;
+}
+
 /** Somebody's device that asked for copies while they couldn't go: for all since then, or only for those with these wire ids. */
-interface Owed {
+interface Owed extends Resend {
   readonly peer: string;
   readonly device: string;
-  readonly since: number;
-  readonly wires: ReadonlySet<string> | undefined;
+  readonly since: unknown;
 }
 
 /** A peer may ask for everything again as often as it likes, and gets it so many milliseconds apart at least. */
@@ -126,9 +131,9 @@ export class Redrive extends Family {
 
   async #sendOwed(): Promise<void> {
     if (!this.#isInLongEnough) return;
-    for (const [name, { device, peer, since, wires }] of [...this.#owed]) {
+    for (const [name, { device, peer, since, ...resend }] of [...this.#owed]) {
       this.#owed.delete(name);
-      await this.resendSince(peer, device, since, wires);
+      await this.resendOpenedElsewhere(peer, device, since, resend);
     }
   }
 
@@ -196,19 +201,21 @@ export class Redrive extends Family {
     return tried;
   }
 
-  /** For a device of a peer that says since when it couldn't open what came. */
-  async resendOpenedElsewhere(peer: string, device: string, since: unknown): Promise<void> {
-    const floor = copyResend.floorOf(since, this.app.connection.sharedNow, retentionWindow);
-    if (floor !== undefined) await this.resendSince(peer, device, floor);
-  }
-
   /** Sends one device of a peer what its others have had since then, the last 50 at most. */
-  async resendSince(peer: string, device: string, since: number, wires?: ReadonlySet<string>): Promise<void> {
+  async resendOpenedElsewhere(
+    peer: string,
+    device: string,
+    since: unknown,
+    { joinedAt = 0, wires }: Resend = {},
+  ): Promise<void> {
     const { connection, conversations, gate, log, peerDevices } = this.app;
+    const now = connection.sharedNow;
+    const floor = copyResend.floorOf(since, now, retentionWindow);
     const left = new Set<string>();
-    const owe = (of = wires) => void this.#owed.set(`${peer}|${device}`, { peer, device, since, wires: of });
+    const owe = (of = wires) =>
+      void this.#owed.set(`${peer}|${device}`, { peer, device, since, joinedAt, wires: of });
     if (!connection.channelJoined) return owe();
-    if (!this.#mayGet(peer)) return;
+    if (!this.#mayGet(peer) || floor === undefined) return;
     const to = shortId(peer);
     if (!peerDevices.peerDevices.get(peer)?.some(({ id }) => id === device)) {
       log("msg", "resend_dev_unknown", { to });
@@ -217,11 +224,12 @@ export class Redrive extends Family {
     const chat = conversations.byAccount(peer);
     if (!chat) return;
     const keyOf = ({ wireId }: SentMessage) => `${wireId}|${device}`;
-    const delivered = await this.#deliveredSince(chat.contact.id, since);
+    const delivered = await this.#deliveredSince(chat.contact.id, floor);
     const missed = delivered.filter(
       (message) =>
         // Its reader may have opened it on another device, before this one was there.
         !message.viewOnce &&
+        (message.readAt ?? joinedAt) >= joinedAt &&
         // What is owed hasn't left, so it needs no pause.
         (wires?.has(message.wireId) ?? this.#resentToDevice.isDue(keyOf(message))) &&
         gate.mayLeave(chat.contact.id, message) &&
@@ -247,7 +255,7 @@ export class Redrive extends Family {
       to,
       n,
       ...(older > 0 && { left: older }),
-      from_s: Math.floor((connection.sharedNow - since) / 1000),
+      from_s: Math.floor((now - floor) / 1000),
     });
   }
 
