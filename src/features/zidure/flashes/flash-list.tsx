@@ -9,6 +9,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { V4HomeMark } from "../elements/pages/home-mark.tsx";
 import { V4Pull, V4RefreshButton } from "../elements/pages/refreshing.tsx";
+import { useFresh } from "../elements/pages/use-fresh.ts";
 import { v4Ago } from "../post-cards/ages.ts";
 import styles from "./flash-list.module.css";
 import type { FlashAuthor } from "./flash-records.ts";
@@ -20,6 +21,7 @@ export function V4FlashList() {
   const { flashWays, flashes } = here.app.zidure;
   const authors = useAppData(() => flashes.authors.toSorted((one, other) => other.newest - one.newest));
   const refresh = useAction(() => flashes.reloadFlashes());
+  useFresh(async () => void (await flashes.reloadFlashes()));
   const lookBack = useAction(() => flashWays.openFlashbacks(here));
   const bar = (
     <VelmuraAppBar

@@ -112,6 +112,7 @@ test("what lies in the frame goes public as a picture, the words beside it, and 
   await page.getByTestId("v4-flash-mine").click();
   await page.getByTestId("v4-flash-cover").waitFor();
   expect(await accessibilityFaults(page, "[data-testid=v4-flash-viewer]")).toEqual([]);
+  await expect.poll(() => page.getByTestId("v4-flash-stats").textContent()).toBe("111");
   await page.getByTestId("v4-flash-flashbacks").click();
   const kept = page.getByTestId(`v4-flashback-${flash.id}`);
   await kept.getByText(/^Live · \w+ · 👁 1 · ♥ 1 · 💬 1$/).waitFor();

@@ -47,7 +47,7 @@ function isVisiting({ home, zidure }: AppState): boolean {
 export function V4Notifications() {
   const here = usePlace();
   const menu = useMenu();
-  const { notifications, posts, profile, refreshes } = useAppState().zidure;
+  const { communities, notifications, posts, profile, refreshes } = useAppState().zidure;
   const [filter, setFilter] = useState<NotifFilter>();
   const visiting = useApp(isVisiting);
   const inSight = useInSight();
@@ -62,13 +62,13 @@ export function V4Notifications() {
     if (!here.gone && isVisiting(here.app)) notifications.seen();
   }
   const refresh = useAction(async () => {
-    const refusal = await refreshes.refreshHome();
+    const [refusal] = await Promise.all([refreshes.refreshHome(), communities.reading.refreshAll()]);
     if (!here.gone) tellOutcome(here, refusal);
     came();
   });
   useEchoInFront(useApp(({ zidure }) => zidure.profile.myVoice?.id));
   const answer = useFresh(async () => {
-    const own = await profile.loadMyVoice();
+    const [own] = await Promise.all([profile.loadMyVoice(), communities.reading.refreshAll()]);
     // Nobody can tell yet whether there is one.
     if (!own && !profile.myVoiceLoaded) return noAnswer;
     const refusal = own && (await posts.fetchPublicPosts(own.id));

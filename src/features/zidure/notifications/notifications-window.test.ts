@@ -4,7 +4,7 @@ import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
-import { granted } from "#test/zidure/communities.ts";
+import { communityOf, granted } from "#test/zidure/communities.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -77,4 +77,34 @@ test("notifications lead to what they are about, are filtered and deleted, and a
   await page.getByTestId("v4-tab-3").click();
   await gone(list.getByTestId("reply-new-dot"));
   await reply.waitFor();
+});
+
+test("whoever waits before a community reads here, and on the list of theirs, how it was decided", async () => {
+  const { friend, page } = await atZidure({ handle: "ana", size: { width: 390, height: 800 } });
+  const { reading, staff } = friend.app.zidure.communities;
+  const decide = async (id: string, decision: "approve" | "decline") => {
+    granted(await reading.refreshCommunity(id, { anew: true }));
+    const [request] = staff.requestsOf(id);
+    granted(await staff.decide(id, request?.member ?? "", decision, request?.box));
+  };
+  const sea = await communityOf(friend, [], { hidden: false });
+  const garden = await communityOf(friend, [], { hidden: false, handle: "gardeners" });
+  for (const handle of ["sea_people", "gardeners"]) {
+    await page.getByTestId("v4-tab-2").click();
+    await page.getByTestId("v4-search").fill(`:::${handle}`);
+    await page.getByRole("button", { name: "Join", exact: true }).click();
+    await page.getByRole("dialog").getByRole("button", { name: "Join" }).click();
+    await page.getByText("Requested — the Conductor will look at it.").waitFor();
+  }
+  await page.getByTestId("v4-tab-3").click();
+  const list = page.getByTestId("notif-list");
+  await list.getByText("Asked to join :::gardeners").waitFor();
+  await decide(garden, "decline");
+  await page.getByRole("button", { name: "Refresh" }).last().click();
+  await list.getByText(":::gardeners did not let you in").waitFor();
+
+  await decide(sea, "approve");
+  await page.getByTestId("v4-tab-0").click();
+  await page.getByRole("button", { name: "Communities", exact: true }).click();
+  await page.getByTestId("v4-joined").getByText(":::sea_people").waitFor();
 });

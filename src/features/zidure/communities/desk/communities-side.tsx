@@ -9,6 +9,7 @@ import { areaOf, publicTabs } from "../../front/zidure-front.ts";
 import { openVaro } from "../../private-varos/open-varo.ts";
 import { useVaros, VaroRow } from "../../private-varos/varo-row.tsx";
 import { CommunityAvatar } from "../elements/community-avatar.tsx";
+import { showCreateCommunity } from "../founding/show-create-community.ts";
 import { byMembers, listedCommunities } from "../lists/listed.ts";
 import { narrowed } from "../lists/narrowed.ts";
 import { openCommunitiesList } from "../lists/open-lists.ts";
@@ -55,6 +56,13 @@ export function V4CommunitiesSide() {
         ))}
         <button type="button" className={styles.all} onClick={() => openAnew(() => enterInviteToJoin(here))}>
           <Text>Enter an invite code</Text>
+        </button>
+        <button
+          type="button"
+          className={styles.all}
+          onClick={() => openAnew(() => showCreateCommunity(here))}
+        >
+          <Text>Start a community</Text>
         </button>
       </Card>
       {varos.length > 0 && (

@@ -19,6 +19,7 @@ import { openV4Composer } from "../../composer/open-composer.ts";
 import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4PostFab } from "../../elements/forms/v4-buttons.tsx";
 import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
+import { useFresh } from "../../elements/pages/use-fresh.ts";
 import { V4Empty } from "../../elements/pages/v4-empty.tsx";
 import { V4TopicGrid } from "../../elements/topics/topic-grid.tsx";
 import { openVaro } from "../../private-varos/open-varo.ts";
@@ -41,6 +42,8 @@ export function V4JoinedCommunities({ close }: PageProps) {
   const all = [...mine.values()].filter(Membership.isActive);
   const found = narrowed(all, query, topics);
   const varos = useVaros(query);
+  // Somebody may have let the user in meanwhile.
+  useFresh(async () => void (await here.app.zidure.communities.reading.refreshAll()));
 
   async function filter(): Promise<void> {
     let chosen = topics.length > 0 ? topics : EchoTopics.allCodes;

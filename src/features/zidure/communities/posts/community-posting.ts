@@ -90,9 +90,11 @@ export class CommunityPosting extends Family {
   async removeCommunityPost(post: CommunityPost): Promise<string | undefined> {
     const { community } = post;
     const { requests } = this.app.zidure.communities;
-    return requests.as("anybody", community, async (keys) => {
+    return requests.as("anybody", community, async (keys, membership) => {
       await requests.moderate({ community, keys }, "remove", post.id);
       change(post, { removed: true });
+      for (const one of membership.posts)
+        if (one.id === post.parent) change(one, { reverbs: one.reverbs - 1 });
       this.app.changed();
       return undefined;
     });

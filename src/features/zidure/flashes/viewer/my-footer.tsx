@@ -7,6 +7,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useFresh } from "../../elements/pages/use-fresh.ts";
 import styles from "./flash-viewer.module.css";
 import type { FooterProps } from "./reader-footer.tsx";
 
@@ -21,6 +22,7 @@ export function MyFooter({ flash, whileStanding }: FooterProps) {
     reverbs: flash.reverbs,
     views: flash.views,
   }));
+  useFresh(async () => void (await flashes.reloadFlashes()));
   const stats = useAction(() => flashWays.showFlashStats(here, voice.id, id, body));
   const lookBack = useAction(() => flashWays.openFlashbacks(here));
   const add = useAction(() => flashWays.addFlash(here));
