@@ -36,6 +36,17 @@ test("a real model veils what arrives until it is shown, and hurtful words are c
   await page.keyboard.press("Escape");
   await gone(pagerPages);
 
+  await mediaFrom(friend).photo({ viewOnce: true });
+  const once = page.getByRole("button", { name: "Tap to view once" });
+  const asked = page.getByRole("dialog", { name: "May be sensitive" });
+  await once.dblclick();
+  await asked.getByRole("button", { name: "Cancel" }).click();
+  await gone(asked);
+  await once.click();
+  await asked.getByRole("button", { name: "Show" }).click();
+  await page.getByRole("dialog", { name: "Photo" }).waitFor();
+  await page.keyboard.press("Escape");
+
   friend.say("w0rthless");
   await page.getByTestId("flagged-card").waitFor();
   await press("View anyway");
@@ -52,7 +63,7 @@ test("a real model veils what arrives until it is shown, and hurtful words are c
   await expect.poll(() => friend.chat.messages.at(-1)?.text).toBe("you moron");
 });
 
-test("moving pictures that begin harmlessly are veiled, asked about and kept out of a strict group", {
+test("moving pictures that begin harmlessly and cut ones are veiled, asked about and kept out of a strict group", {
   timeout: 120_000,
 }, async () => {
   const { page, friend, relay } = await inChat({ width: 390, height: 800 }, { publisherKey });
@@ -72,11 +83,13 @@ test("moving pictures that begin harmlessly are veiled, asked about and kept out
     gif(40, 30, [...short, [bright, 9000], ...short]),
     webp(40, 30, [dark, bright]),
     moving,
+    // Browsers show it all the same. Forwarded, it isn't mended on its way.
+    sample("photo.jpg").subarray(0, 3000),
   ])
-    await mediaFrom(friend).photo({ bytes });
+    await mediaFrom(friend).photo({ bytes, fwdHops: 1 });
   const veils = page.locator("[data-veil]");
   const seen = () => veils.evaluateAll((all) => all.map(({ dataset }) => dataset.veil));
-  await expect.poll(seen, { timeout: 60_000 }).toEqual(["none", "sensitive", "sensitive", "sensitive"]);
+  await expect.poll(seen, { timeout: 60_000 }).toEqual(["none", ...Array(4).fill("sensitive")]);
 
   const sent = inWindow(
     page,

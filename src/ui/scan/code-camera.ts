@@ -25,6 +25,7 @@ export interface CodeCameraState {
 export class CodeCamera {
   state: CodeCameraState = { canFlip: false, torch: false };
   #direction: CameraFacts["direction"] = "back";
+  #isShown = false;
   /** Counts the openings, so that a camera which comes late is known to be unwanted. */
   #openings = 0;
   #reader: CodeReader | undefined;
@@ -38,9 +39,15 @@ export class CodeCamera {
     return () => this.#views.delete(draw);
   };
 
-  async setShown(isShown: boolean): Promise<void> {
+  setShown(isShown: boolean): Promise<void> {
+    this.#isShown = isShown;
+    return this.open();
+  }
+
+  /** Anew, if it is open. */
+  async open(): Promise<void> {
     this.#close();
-    if (!isShown || this.#over.signal.aborted) return;
+    if (!this.#isShown || this.#over.signal.aborted) return;
     const opening = this.#openings;
     const { cameras } = this.app.program.platform;
     try {
@@ -57,7 +64,7 @@ export class CodeCamera {
 
   async flip(): Promise<void> {
     this.#direction = this.#direction === "back" ? "front" : "back";
-    await this.setShown(true);
+    await this.open();
   }
 
   async toggleTorch(): Promise<void> {

@@ -13,6 +13,7 @@ import { Text } from "../text/text.tsx";
 import { useAction } from "../use-action.ts";
 import { type CameraProblem, CodeCamera } from "./code-camera.ts";
 import styles from "./scanner.module.css";
+import { useCameraAllowed } from "./use-camera-allowed.tsx";
 
 const pictureKinds = ["image/png", "image/jpeg", "image/webp", ".heic", ".heif"];
 
@@ -66,6 +67,7 @@ function ScannerPage({
   const { desk } = here.app.program.platform;
   const isInReach = useInReach();
   const { camera: open, canFlip, problem, torch } = useSelected(camera.listen, () => camera.state);
+  useCameraAllowed(problem?.refused === true, () => here.app.aside("scan_open_fail", camera.open()));
 
   const give = (text: string | undefined) => {
     if (here.gone) return;

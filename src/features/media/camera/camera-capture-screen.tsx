@@ -8,6 +8,7 @@ import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PinchArea } from "#ui/gestures/pinch-area.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { useCameraAllowed } from "#ui/scan/use-camera-allowed.tsx";
 import { siteSettingsAction } from "#ui/site-settings.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useKeptPage, useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
@@ -51,6 +52,7 @@ function Camera({
     finder.listen,
     () => finder.state,
   );
+  useCameraAllowed(refused === true && error !== undefined, () => attempt(here, () => finder.beginAnew()));
   const toggleVideo = () => attempt(here, () => (recording ? finder.stopVideo() : finder.startVideo()));
   useWayBack(recording !== undefined, toggleVideo);
   useNoWayBack(isEnding);
@@ -67,7 +69,7 @@ function Camera({
         isOnlyCopy
         isPublic={isPublic}
         review={review}
-        close={(sent) => (sent ? close(sent) : finder.discardReview())}
+        close={(sent) => (sent ? close(sent) : finder.beginAnew())}
       />
     );
   if (error && !busy)

@@ -44,10 +44,13 @@ test("the friend gets what the preview showed and what was kept, and no camera s
 
   await openCamera();
   await page.getByText("Could not start the camera").waitFor();
-  await press("Close");
   await browser.evaluate((state) => Object.assign(state, { refuses: false }));
-
-  await openCamera();
+  // It is there as soon as the user has allowed it in the browser's settings.
+  const allow = async () => {
+    for (const allowed of [[], ["camera", "microphone"]]) await page.context().grantPermissions(allowed);
+    return page.getByRole("button", { name: "Take photo" }).count();
+  };
+  await expect.poll(allow, patient).toBe(1);
   await page.setViewportSize({ width: 1200, height: 900 });
   await press("Take photo");
   await press("One-time");

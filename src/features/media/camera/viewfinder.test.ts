@@ -104,7 +104,7 @@ test("what couldn't be cut away leaves only with a second Send", async () => {
   await finder.takePhoto({ width: 400, height: 800 });
   const photo = finder.state.review;
   expect([await photo?.send(false), await photo?.send(true)]).toMatchObject([undefined, { viewOnce: true }]);
-  await finder.discardReview();
+  await finder.beginAnew();
   await finder.takePhoto({ width: 640, height: 360 });
   expect(await finder.state.review?.send(false)).toMatchObject({ isVideo: false });
 

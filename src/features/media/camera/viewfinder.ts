@@ -96,7 +96,8 @@ export class Viewfinder {
     this.#set({ recording: undefined, review: undefined });
   }
 
-  discardReview(): Promise<void> {
+  /** Without the review, or what went wrong. */
+  beginAnew(): Promise<void> {
     this.#set({ review: undefined, error: undefined });
     return this.#work();
   }

@@ -2,8 +2,11 @@ import type { Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 
 const movingTypes = ["image/gif", "image/png", "image/webp"];
-/** A small file can hold thousands of large frames, each of which is made from the one before. */
-const patience = 30_000;
+/** A small file can hold thousands of large frames, each of which is made from the one before. What is sent waits for it. */
+const patience = 5_000;
+/** Microseconds. What a short picture shows for less isn't looked for: each frame takes as long to judge as a photo. */
+const brief = 1_000_000;
+const fewest = 4;
 
 interface Seen {
   readonly index: number;
@@ -50,12 +53,14 @@ function amidLongestGap(seen: Seen[]): number | undefined {
   const gaps = seen.slice(1).map((after, at) => {
     const before = seen[at] as Seen;
     const frames = after.index - before.index - 1;
-    // Frames may name no time at all.
+    const named = after.start - before.end;
     return {
       frames,
-      length: after.start - before.end + frames,
+      // A frame that names a hundredth of a second or less is shown for a tenth.
+      length: named > frames * 10_000 ? named : frames * 100_000,
       middle: before.index + Math.ceil(frames / 2),
     };
   });
-  return gaps.filter(({ frames }) => frames > 0).sort((one, other) => other.length - one.length)[0]?.middle;
+  const [longest] = gaps.filter(({ frames }) => frames > 0).sort((one, other) => other.length - one.length);
+  return longest && (longest.length >= brief || seen.length < fewest) ? longest.middle : undefined;
 }

@@ -32,8 +32,13 @@ export class PageSafetyRunner implements SafetyRunner {
     return this.#ask("load", [files], signal, buffers);
   }
 
-  scoreImageBytes(picture: Picture, { signal, ...how }: Scoring): Promise<number> {
-    return this.#ask("highestScore", [[picture], how], signal);
+  async scoreImageBytes(picture: Picture, { signal, ...how }: Scoring): Promise<number> {
+    try {
+      return await this.#ask("highestScore", [[picture], how], signal);
+    } catch (error) {
+      if (!(error instanceof PlatformError) || error.code !== "damaged") throw error;
+      return this.#ask("highestScore", [[await asShown(picture)], how], signal);
+    }
   }
 
   async scoreVideo(address: string, { signal, ...how }: Scoring): Promise<number> {
@@ -69,5 +74,23 @@ export class PageSafetyRunner implements SafetyRunner {
   #stop(): void {
     this.#worker?.terminate();
     this.#worker = undefined;
+  }
+}
+
+/** Of a damaged picture, the page shows what there is. No worker decodes that. */
+async function asShown(picture: Picture): Promise<Picture> {
+  const image = new Image();
+  const address = URL.createObjectURL(new Blob([picture as BlobPart]));
+  try {
+    await new Promise((resolve, reject) => {
+      Object.assign(image, { onload: resolve, onerror: reject, src: address });
+    });
+    const { naturalHeight: height, naturalWidth: width } = image;
+    const scale = Math.min(1, (2 * safetyInputSide) / Math.max(width, height));
+    const canvas = new OffscreenCanvas(Math.ceil(width * scale), Math.ceil(height * scale));
+    canvas.getContext("2d")?.drawImage(image, 0, 0, canvas.width, canvas.height);
+    return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()) as Picture;
+  } finally {
+    URL.revokeObjectURL(address);
   }
 }

@@ -7,7 +7,7 @@ import { admitPicture } from "#records/media/picture.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
 import { tr } from "#ui/language/tr.ts";
-import { showWaiting, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
+import { showWaiting, velmuraConfirm, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -53,7 +53,9 @@ async function revealText(here: Place, item: Item): Promise<void> {
 
 async function revealPhoto(here: Place, { conversation, message }: Item): Promise<void> {
   const { media, messages, pages, storeBoot } = here.app;
-  const bytes = (await fetched(here, { conversation, message })) && (await media.files.mediaBytes(message));
+  const isHere = await fetched(here, { conversation, message });
+  if (isHere && !(await mayBeSeen(here, { conversation, message }))) return;
+  const bytes = isHere && (await media.files.mediaBytes(message));
   if (isTooLate(here, { conversation, message })) return;
   if (!bytes)
     return showVelmuraSnack(here, "Could not load the photo — check your connection and try again.", {
@@ -70,6 +72,7 @@ async function revealPhoto(here: Place, { conversation, message }: Item): Promis
 async function revealVideo(here: Place, { conversation, message }: Item): Promise<void> {
   const { messages, pages, storage, storeBoot } = here.app;
   const isHere = await fetched(here, { conversation, message });
+  if (isHere && !(await mayBeSeen(here, { conversation, message }))) return;
   const plays = isHere && (await canPlay(here.app, message));
   if (isTooLate(here, { conversation, message })) return;
   if (!isHere)
@@ -109,6 +112,22 @@ async function fetched(here: Place, { conversation, message }: Item): Promise<bo
   if (await files.hasFile(message)) return true;
   // On a line that is dead, it takes minutes to fail.
   return (await showWaiting(here, downloads.ensureMediaLocal(conversation, message))) !== undefined;
+}
+
+/** What may be explicit is asked about before it is burnt, so that it can stay unopened. */
+async function mayBeSeen(here: Place, { conversation, message }: Item): Promise<boolean> {
+  const { verdicts } = here.app.safety;
+  const veil = () => verdicts.mediaVeil(conversation.contact.accountId, message);
+  if (veil() === "pending") await showWaiting(here, verdicts.ensureMediaVerdict(message));
+  if (veil() !== "sensitive") return true;
+  const sees = await velmuraConfirm(here, {
+    icon: "visibilityOff",
+    title: "May be sensitive",
+    body: "Checked on this device only",
+    confirmLabel: "Show",
+  });
+  if (sees) verdicts.revealMedia(message.id);
+  return sees;
 }
 
 /** While it was being loaded, the user left, it was unsent or expired, or a second tap opened it. */
