@@ -2,6 +2,7 @@ import { backupCloudName } from "#build";
 import type { AppState } from "#core/hall.ts";
 import { showDeviceSync } from "#features/devices/sync/show-sync.ts";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
+import { isThisComputer } from "#net/address.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
@@ -146,7 +147,8 @@ function BackupsHere() {
 function StatusCard() {
   const here = usePlace();
   const { word } = here.app.program.platform.device;
-  const { isRunning, lacksMessages, last, next, note, progress, stage } = useApp((app) => ({
+  const { isKeyHere, isRunning, lacksMessages, last, next, note, progress, stage } = useApp((app) => ({
+    isKeyHere: hasKeyPartHere(app),
     isRunning: app.backups.run.backupRunning,
     last: `Last backup: ${backupWhen(app.backups.places.lastBackupOkAt, app)}`,
     next: nextLine(app),
@@ -233,8 +235,19 @@ function StatusCard() {
       <Text as="p" className={styles.note} data-testid="backup-sealed-note">
         {note}
       </Text>
+      {isKeyHere && (
+        <Text as="p" className={styles.note}>
+          {`A part of their key lies at the relay, which is on this ${word} too. If that is lost, nobody can open them. Use a relay elsewhere before you rely on backups.`}
+        </Text>
+      )}
     </GlassCard>
   );
+}
+
+/** With a PIN, the relay keeps a part of the key. An organisation's key is whole. */
+function hasKeyPartHere({ accountPin, backups, connection }: AppState): boolean {
+  const { hostname } = new URL(connection.relayUrl);
+  return accountPin.accountPinSet && backups.orgRule.note === undefined && isThisComputer(hostname);
 }
 
 function sealedNote(isForOrg: boolean, device: string): string {

@@ -98,6 +98,15 @@ export class HomeFeed {
     if (!this.#isAsked) void this.reload();
   }
 
+  /** Once the user has read all that is here, this puts above it what has come since of those whom they follow. */
+  addNew(): void {
+    if (this.#answered === 0 || this.rows.some((item) => !this.#isSeen(item))) return;
+    const { feeds } = this.app.zidure;
+    const unseen = feeds.homeFeed().filter((card) => card.echo.kind === "voice" && !this.#isSeen(card));
+    for (const card of unseen.reverse()) this.addFirst(card);
+    this.app.changed();
+  }
+
   addFirst(card: WaveCard): void {
     // What was reposted from here stays where the user is reading it.
     if (!this.#items.some((item) => feedKey(item) === feedKey(card))) this.#items = [card, ...this.#items];

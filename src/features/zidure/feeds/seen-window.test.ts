@@ -45,3 +45,32 @@ test("only posts that were before the user's eyes for a while are gone with the 
   });
   expect([...gone, ...left].sort()).toEqual(Array.from({ length: 30 }, (_, n) => `Tide ${n + 1}`).sort());
 });
+
+test("whoever had read everything finds what those whom they follow have posted since, without a refresh", async () => {
+  const { page, friend } = await atZidure();
+  const { posting, profile } = friend.app.zidure;
+  const post = async (text: string) => {
+    const refusal = await posting.postPublic(profile.myVoice?.id ?? "", text, { form: "clip" });
+    expect(refusal).toBeUndefined();
+    // As the timer does.
+    await inWindow(page, ({ zidure }) => zidure.refreshes.refreshAttunedPublic({ force: true }));
+  };
+  const seeAll = () =>
+    inWindow(page, ({ zidure: { home, v4 } }) => {
+      for (const item of home.feed("clip").rows) if ("post" in item) v4.markSeen(item.echo.id, item.post.id);
+    });
+  await inWindow(page, async ({ zidure: { follows, profile } }) => {
+    const { voice } = await profile.voiceByHandle("bea");
+    if (voice) await follows.attunePublic(voice);
+  });
+  await page.getByText("You're all caught up").waitFor();
+  await post("The ducks are back");
+  await page.getByText("The ducks are back").waitFor();
+
+  await seeAll();
+  await inWindow(page, ({ home }) => home.show(0));
+  await post("And the geese");
+  await inWindow(page, ({ home }) => home.show(2));
+  await page.getByText("And the geese").waitFor();
+  await page.getByText("The ducks are back").waitFor();
+});

@@ -14,8 +14,10 @@ import { V4Pull } from "../elements/pages/refreshing.tsx";
 import { V4Empty } from "../elements/pages/v4-empty.tsx";
 import { V4FlashesRow } from "../flashes/flashes-row.tsx";
 import { useDesk } from "../front/desk.ts";
+import { useTabInFront } from "../front/use-tab-in-front.ts";
 import { type FeedItem, feedKey } from "./feed-item.ts";
 import { FeedPost, tonesOf } from "./feed-post.tsx";
+import type { HomeFeed } from "./home-feeds.ts";
 import { openV4ClipsFull } from "./open-clips-full.ts";
 import styles from "./v4-home.module.css";
 
@@ -54,7 +56,7 @@ export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
     [here, feed],
   );
   useEffect(() => feed.begin(), [feed]);
-  useNothingNew();
+  useNew(feed);
   const items = useMemo(() => withBroadcast(rows, broadcast), [broadcast, rows]);
   const tones = useMemo(() => tonesOf(rows), [rows]);
   return (
@@ -99,13 +101,21 @@ export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
   );
 }
 
-/** The dot that leads here has done its part. */
-function useNothingNew(): void {
+/** What the dot that leads here tells of is here, and the dot has done its part. */
+function useNew(feed: HomeFeed): void {
   const { program, zidure } = useAppState();
   const { front } = program.platform;
   const awake = useSelected(front.follow, () => front.visible);
   const isSeen = useInSight() && awake;
-  useEffect(() => (isSeen ? zidure.posts.followNew() : undefined), [isSeen, zidure]);
+  const isOpened = useTabInFront();
+  useEffect(() => {
+    if (isOpened) feed.addNew();
+  }, [feed, isOpened]);
+  useEffect(() => {
+    if (!isSeen) return;
+    // While somebody reads, nothing moves.
+    return zidure.posts.followNew(() => feed.rows.length === 0 && feed.addNew());
+  }, [feed, isSeen, zidure]);
 }
 
 function keyOf(item: FeedItem | Broadcast): string {

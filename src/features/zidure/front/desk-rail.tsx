@@ -1,4 +1,3 @@
-import type { AppState } from "#core/hall.ts";
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -12,7 +11,7 @@ import { EchoesMark } from "../elements/posts/echoes-mark.tsx";
 import { createPost } from "./create-post.ts";
 import styles from "./desk-rail.module.css";
 import { publicPages } from "./public-pages.tsx";
-import { areaOf, type PublicTab, publicTabs } from "./zidure-front.ts";
+import { type PublicTab, publicTabs } from "./zidure-front.ts";
 
 /** What "Create" begins in these tabs. In the others the user chooses. */
 const forms: ReadonlyMap<PublicTab, V4Form> = new Map([
@@ -33,11 +32,11 @@ interface V4DeskRailProps {
 export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps) {
   const lang = useLang();
   const here = usePlace();
-  const isWriting = ({ pages }: AppState) => pages.inArea(areaOf(tab)).some(({ isForm }) => isForm);
-  const writes = useApp(isWriting);
+  const { front } = here.app.zidure;
+  const writes = useApp(() => front.writesIn(tab));
   async function create(): Promise<void> {
     // Of two quick clicks, the second comes before the first one is drawn.
-    if (isWriting(here.app)) return;
+    if (front.writesIn(tab)) return;
     await attempt(here, () =>
       tab === publicTabs.communities
         ? openV4Composer(here, { chooseCommunity: true })

@@ -53,6 +53,11 @@ export class ZidureFront extends Family {
     return this.app.home.tab === tabs.echoes && this.app.pages.isPublicOnly;
   }
 
+  /** The user writes or makes something in this tab. Nothing else is created there meanwhile. */
+  writesIn(tab: PublicTab): boolean {
+    return this.app.pages.inArea(areaOf(tab)).some(({ isForm }) => isForm);
+  }
+
   /**
    * The area in which a notice opens its page, after those that were open there: the tab that the user has in front. Nothing
    * while they haven't come as far as the tabs.

@@ -201,11 +201,15 @@ export class PublicPosts extends Keeper {
     this.app.changed();
   }
 
-  /** For as long as the user has the feed before them, they know of whatever is new. Returns a function that ends it. */
-  followNew(): () => void {
+  /**
+   * For as long as the user has the feed before them, they know of whatever is new, and `came` is called with it. Returns a function
+   * that ends it.
+   */
+  followNew(came: () => void): () => void {
     const look = () => {
-      for (const echo of this.app.zidure.follows.attuned.keys())
-        if (this.hasNew(echo)) this.markPublicSeen(echo);
+      const news = [...this.app.zidure.follows.attuned.keys()].filter((echo) => this.hasNew(echo));
+      for (const echo of news) this.markPublicSeen(echo);
+      if (news.length > 0) came();
     };
     look();
     return this.app.listen(look);

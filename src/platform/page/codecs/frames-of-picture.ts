@@ -3,7 +3,7 @@ import { readPictureHeader } from "#records/media/picture-header.ts";
 
 const movingTypes = ["image/gif", "image/png", "image/webp"];
 /** A small file can hold thousands of large frames, each of which is made from the one before. What is sent waits for it. */
-const patience = 10_000;
+const patience = 5_000;
 /** Microseconds. What a short picture shows for less isn't looked for: each frame takes as long to judge as a photo. */
 const brief = 1_000_000;
 const fewest = 4;

@@ -21,7 +21,7 @@ const mostSuggested = 4;
 /** The user's communities and others, beside what is posted in them. Each opens in the column there. */
 export function V4CommunitiesSide() {
   const here = usePlace();
-  const { communities, directory, ways } = here.app.zidure;
+  const { communities, directory, front, ways } = here.app.zidure;
   useEffect(() => void directory.refreshEchoDirectory(), [directory]);
   const { mine } = communities.memberships;
   useApp(() => revOf([...mine.values()]));
@@ -33,6 +33,7 @@ export function V4CommunitiesSide() {
     .sort(byMembers);
 
   const varos = useVaros();
+  const writes = useApp(() => front.writesIn(publicTabs.communities));
 
   const openAnew = (open: () => Promise<void>) => {
     here.app.pages.backToStart(areaOf(publicTabs.communities));
@@ -60,6 +61,7 @@ export function V4CommunitiesSide() {
         <button
           type="button"
           className={styles.all}
+          disabled={writes}
           onClick={() => openAnew(() => showCreateCommunity(here))}
         >
           <Text>Start a community</Text>

@@ -89,7 +89,9 @@ test("in a wide window, a code leads into a community whose earlier posts are se
   await page.getByTestId("v4-rail-5").click();
   await create.click();
   await page.getByTestId("v4-ctitle").fill("Half a post");
-  await page.getByTestId("v4-side-joined").getByRole("button", { name: "Enter an invite code" }).click();
+  const side = page.getByTestId("v4-side-joined");
+  expect(await side.getByRole("button", { name: "Start a community" }).isDisabled()).toBe(true);
+  await side.getByRole("button", { name: "Enter an invite code" }).click();
   await page.getByPlaceholder("XXXX-XXXX-XXXX").fill(codes[0] ?? "");
   await page.getByRole("button", { name: "Open" }).click();
   await page.getByTestId("v4-c-join").click();
