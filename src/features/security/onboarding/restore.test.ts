@@ -41,7 +41,9 @@ test("a restore that came to nothing has no part in the account that is made ins
   const { accountPin, onboarding, recovery, secureStore } = b.app;
   const restore = (words: string) => recovery.restoreFromPhrase(words, { mayBeNew: async () => true });
   a.relay.test.answer("/api/login/challenge", 500, {}, { times: 1 });
-  expect(await restore(sample)).toContain("Nothing was restored");
+  expect(await restore(sample)).toBe(
+    "Nothing was restored, since relay login failed: The relay could not be reached. Try again when you are online.",
+  );
   expect(await secureStore.mnemonic.read()).toBeUndefined();
   // As one that was cut off leaves it.
   await b.app.backups.offer.setRestoreOfferDue(true);

@@ -22,7 +22,7 @@ import { register } from "../onboarding/registration.ts";
 import { appPin } from "../pin/app-pin.ts";
 import type { PinAsk, PinAsker } from "../pin/asking/pin-ask.ts";
 import { cancelled } from "../recovery/passkey-recovery.ts";
-import { accountControlSentence, resetDone } from "./account-control-sentence.ts";
+import { accountControlSentence, resetDone, whyNotDone } from "./account-control-sentence.ts";
 import { answerChallenge, keepPinShare, signedChallenge } from "./challenge.ts";
 
 /** With a recovery key, `pin` is the new PIN. Without a `pin`, the stored verifier is sent. */
@@ -155,7 +155,7 @@ async function chooseAfterReset(
     return login;
   } catch (error) {
     if (error instanceof RelayPinWrong) return { message: resetDone, triesLeft: error.triesLeft };
-    if (error instanceof RelayException) return { message: accountControlSentence(error) ?? error.message };
+    if (error instanceof RelayException) return { message: whyNotDone(error) };
     throw error;
   }
 }
