@@ -96,7 +96,7 @@ test("an account that outlived its installation comes back with what is left of 
   // Only the relay itself knows whether there is an account, and not what stands before it.
   for (const [body, answer] of [
     [{}, "relay login failed"],
-    [{ error: "not_registered" }, "Nothing was found to bring back on this computer."],
+    [{ error: "not_registered" }, "does not know your account"],
   ] as const) {
     phone.relay.test.answer("/api/login/challenge", 404, body, { times: 1 });
     expect(await comeBack()).toContain(answer);
