@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { RelayBetaFull } from "#net/api/relay-errors.ts";
 import { hours, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
+import { createFirstAccount } from "./first-account.ts";
 
 const sample = `${"abandon ".repeat(11)}about`;
 
@@ -32,6 +33,29 @@ test("words that no relay knows aren't built upon unless somebody says so", asyn
   expect(await c.app.recovery.restoreFromPhrase(sample)).toBeUndefined();
   await c.clock.settle();
   expect([c.app.relayAccountId, c.app.connection.channelJoined]).toEqual([b.app.relayAccountId, true]);
+});
+
+test("no account comes of words that are nobody's, however late the relay says so", async () => {
+  const [a] = await phones(1);
+  a.wire.swallow();
+  void a.app.recovery.restoreFromPhrase(sample, { mayBeNew: async () => true });
+  await a.clock.settle();
+  await a.kill();
+  await a.start();
+  const { backups, handles, onboarding } = a.app;
+  const first = createFirstAccount(a.app);
+  await a.clock.skip(seconds(26));
+  expect([await first, onboarding.onboarded]).toEqual([
+    expect.stringContaining("the relay has not answered yet"),
+    false,
+  ]);
+  a.wire.mend();
+  // It connects by itself.
+  await a.clock.skip(seconds(40));
+  expect(a.app.relayAccountId).toBeUndefined();
+  await a.register();
+  expect(onboarding.recoveryPhrase).not.toEqual(sample.split(" "));
+  expect([backups.offer.restoreOfferDue, handles.myHandle]).toEqual([false, expect.any(String)]);
 });
 
 test("a restore that came to nothing has no part in the account that is made instead", async () => {

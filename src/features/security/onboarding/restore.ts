@@ -146,7 +146,7 @@ function failed({ connection, log }: AppState, error: unknown, wordsStay = false
   return `${outcome} relay login failed: ${why}`;
 }
 
-async function forgetWords(app: AppState): Promise<void> {
+export async function forgetWords(app: AppState): Promise<void> {
   await app.onboarding.forgetAccount();
   await app.secureStore.mnemonic.remove();
   app.identity = undefined;

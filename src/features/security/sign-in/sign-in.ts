@@ -64,6 +64,14 @@ export async function pinStatus(app: AppState, identity: VelmuraIdentity) {
   }
 }
 
+/** Whether nobody has an account with these keys; nothing when the relay doesn't say. */
+export function hasNoAccount(app: AppState, identity: VelmuraIdentity): Promise<boolean | undefined> {
+  return pinStatus(app, identity).then(
+    (status) => status && false,
+    () => true,
+  );
+}
+
 /**
  * Signs in, and asks the user for the PIN when the relay wants it; nothing when they turn away. With nobody there to
  * ask it fails with `RelayPinRequired`, and with `RelayPinResetStarted` while a forgotten PIN has to wait.
@@ -260,7 +268,8 @@ async function signInAnew(app: AppState, given: VelmuraIdentity): Promise<RelayL
         throw new PlatformError("gone", "these keys were replaced");
       return withRetiredWords(app, error);
     }
-    if (error instanceof RelayNotRegistered) return register(app, identity);
+    if (error instanceof RelayNotRegistered && !app.onboarding.hasUnprovenWords)
+      return register(app, identity);
     throw error;
   }
 }
