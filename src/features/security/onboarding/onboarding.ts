@@ -166,7 +166,7 @@ export class Onboarding extends Family {
     const words = await secureStore.mnemonic.read();
     if (!identity || !this.hasUnprovenWords) return words;
     const isNobodys = await hasNoAccount(this.app, identity);
-    if (isNobodys === undefined) throw new PlatformError("timeout", "nobody knows whose words these are");
+    if (isNobodys === undefined) throw new PlatformError("timeout", "unanswered");
     if (!isNobodys) return words;
     await forgetWords(this.app);
     return undefined;
