@@ -15,14 +15,12 @@ import type { BackupPlace } from "../places/place.ts";
 import { placeTitle } from "../places/place-kinds.ts";
 import { keepsCutting, type PlaceStatus } from "../places/place-status.ts";
 import { releaseBackupLock, takeBackupLock } from "./backup-lock.ts";
-import { type BaseArchive, type SealedArchive, sendBackup } from "./chain-member.ts";
+import { type BaseArchive, notBuilt, type SealedArchive, sendBackup } from "./chain-member.ts";
 
 const quarter = 15 * 60_000;
 const hour = 3_600_000;
 
 const longestLook = 20_000;
-
-const notBuilt = "The backup could not be made on this device. Check that there is free space.";
 
 /** What the places of one run share. */
 export interface Run {

@@ -14,8 +14,9 @@ const pauses: ReadonlyMap<string | undefined, number> = new Map([
   ["config", hour],
   ["unavailable", hour],
   ["cut", hour],
-  // It has said no. Somebody may make room, or change what isn't allowed.
+  // It has said no, or this computer has no room. Somebody may make some, or change what isn't allowed.
   ["space", day],
+  ["build", day],
   ["refused", day],
   ["auth", day],
   // Only the user can change that, so it has time until the planned hour.
