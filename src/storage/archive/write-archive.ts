@@ -215,7 +215,7 @@ export class ArchiveWriter {
 
   /** A reference in a notebook shows the file of its source. What may be seen once isn't kept. */
   #listFileOf(chat: string, message: Message, isNew: boolean): void {
-const { deleted, expiresAt, id, mediaGone, mediaKey, mediaPath, refWire, viewOnce } = message;
+    const { deleted, expiresAt, id, mediaGone, mediaKey, mediaPath, refWire, viewOnce } = message;
     if (this.only?.get(chat)?.get(id) === "text") return;
     if (!this.job.media || !mediaPath || deleted || viewOnce || refWire !== undefined) return;
     const path = resolveMedia(mediaPath, this.job);
