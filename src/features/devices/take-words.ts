@@ -22,9 +22,7 @@ export async function takeWords(app: AppState, typed: string): Promise<string | 
   if (newWords.keysOutdated || !sameBytes(holder.signingPub, identity.signingPub))
     return newWords.enterNewWords(words);
 
-  await storeBoot.keepDbKeyFor(words);
-  // A kill before this leaves the linked device, and after it the next start does the rest.
-  await secureStore.mnemonic.save(words);
+  await storeBoot.storeWords(words);
   await keepWords(secureStore);
   await onboarding.markPhraseConfirmed();
   await takeIdentity(app, identity, holder);
@@ -33,7 +31,7 @@ export async function takeWords(app: AppState, typed: string): Promise<string | 
   return undefined;
 }
 
-/** At a start, for words that were typed when the last one was cut off. A device that is giving its words up looks the same but for the stage. */
+/** At a start, for words that were stored and no more. A device that is giving its words up looks the same but for the stage. */
 export async function finishTaking({ secureStore }: AppState): Promise<void> {
   const { linkedSecrets, mnemonic, shedStage } = secureStore;
   const areTyped = (await mnemonic.read()) && (await linkedSecrets.read()) && !(await shedStage.read());
