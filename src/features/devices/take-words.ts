@@ -26,7 +26,9 @@ export async function takeWords(app: AppState, typed: string): Promise<string | 
   await keepWords(secureStore);
   await onboarding.markPhraseConfirmed();
   await takeIdentity(app, identity, holder);
-  log("device", "words_taken");
+  log("device", "words_typed");
+  await newWords.noteTyped();
+  await app.backups.run.afterBackupShareChanged("words_typed");
   app.aside("device_record", app.devices.registerAgain());
   return undefined;
 }
