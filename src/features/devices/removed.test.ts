@@ -126,10 +126,10 @@ test("a removed device without the words joins again with them and the PIN", asy
   await a.app.accountPin.setVelmuraPin(pin);
   await say(b, a, "before");
   await remove(a, idOf(device));
+  device.app.accountPin.pinAsker = async () => ({ pin });
   expect(await device.app.devices.takeWords(a.app.onboarding.recoveryPhrase.join(" "))).toBeUndefined();
   await device.clock.skip(minutes(1));
   expect(stateOf(device)).toEqual(removed);
-  device.app.accountPin.pinAsker = async () => ({ pin });
   expect(await device.app.devices.joinAgain()).toBeUndefined();
   await device.clock.skip(minutes(5));
   expect(stateOf(device)).toEqual([true, undefined]);
