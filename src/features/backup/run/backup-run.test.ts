@@ -412,7 +412,9 @@ test("backups from before a reset of the PIN stay, and open when the relay lets 
   fresh.app.onboarding.completeOnboarding();
   await fresh.clock.skip(minutes(1));
   expect(connection.channelJoined).toBe(true);
-  expect(await importFile(fresh, path)).toContain("different 12 words");
+  expect(await importFile(fresh, path)).toMatch(
+    /^Backups from before your PIN was reset open again on \d.*\. Keep them\.$/,
+  );
 
   // Also without the relay, it is known that they are still needed.
   fresh.wire.cut();

@@ -88,7 +88,9 @@ export class BackupRun extends Family {
   }
 
   /** New backups are sealed with another key from now on, so one is made at once. It is done once that can't be forgotten. */
-  async afterBackupShareChanged(why: "pin_set" | "renewed" | "not_me" | "rotation"): Promise<void> {
+  async afterBackupShareChanged(
+    why: "pin_set" | "renewed" | "not_me" | "rotation" | "words_typed",
+  ): Promise<void> {
     const { places, schedule, snapshot } = this.app.backups;
     this.app.log("backup", "share_changed", { why });
     void snapshot.maybeUploadProfileSnapshot();

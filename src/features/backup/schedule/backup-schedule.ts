@@ -119,6 +119,11 @@ export class BackupSchedule extends Family {
     await this.armBackupSchedule();
   }
 
+  /** There is a place now. Whoever has a plan keeps it. */
+  async planWeekly(): Promise<void> {
+    if (this.backupPlan.freq === "off") await this.setBackupPlan({ ...this.backupPlan, freq: "weekly" });
+  }
+
   /** What lies in the places doesn't open with the account's new key. So whatever the plan, a run is due until one succeeds. */
   async oweBackup(): Promise<void> {
     this.#isOwed = true;
