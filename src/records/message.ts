@@ -1,4 +1,4 @@
-import { asInteger, asMap } from "#core/json.ts";
+import { asInteger, asMap, asText } from "#core/json.ts";
 import type { LinkPreview } from "./cards/link-preview.ts";
 import { forwardHopsOfWire } from "./forward-hops.ts";
 import type { ChangeTimes } from "./last-change.ts";
@@ -262,6 +262,7 @@ export function messageToJson(message: Message): Json {
     ed: message.edited,
     ch: changeTimesToJson(message),
     rx: message.reaction,
+    rb: message.reactionsBy.size > 0 ? Object.fromEntries(message.reactionsBy) : undefined,
     mk: mediaKinds.indexOf(message.mediaKind),
     bid: message.blobId,
     ct: message.contentType,
@@ -278,9 +279,9 @@ export function messageToJson(message: Message): Json {
   return Object.fromEntries(Object.entries(json).filter(([, value]) => value !== undefined));
 }
 
-/** Those of votes would tell in which order anonymous ballots were cast, and what members of groups chose isn't in this form. */
+/** Those of votes would tell in which order anonymous ballots were cast. */
 function changeTimesToJson({ changedAt }: Message): Json | undefined {
-  const told = [...changedAt].filter(([name]) => name === changeable.text || name === changeable.reaction);
+  const told = [...changedAt].filter(([name]) => !name.startsWith(changeable.vote("")));
   return told.length > 0 ? Object.fromEntries(told) : undefined;
 }
 
@@ -337,6 +338,7 @@ export function messageFromJson(json: Json): Message {
     edited: json.ed === true,
     changedAt: asMap(json.ch, asInteger),
     reaction: text("rx"),
+    reactionsBy: asMap(json.rb, asText),
     mediaKind: mediaKindOfIndex(integer("mk") ?? 0),
     blobId: text("bid"),
     contentType: text("ct"),

@@ -1,8 +1,9 @@
-import { asObject } from "#core/json.ts";
+import { asObject, asText } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
+import { wordShed } from "#crypto/devices/word-shed.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { perhapsDone } from "#features/security/sign-in/account-control-sentence.ts";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
@@ -21,8 +22,9 @@ import { keepListCurrent } from "./certificates/own-list.ts";
 import { namedKeys, type VouchedDevice, vouchedDevices } from "./certificates/vouching.ts";
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { joinAgain } from "./join-again.ts";
-import { areWordsElsewhere, isReadyToShed, maybeShedWords } from "./shed-words.ts";
+import { isReadyToShed, maybeShedWords } from "./shed-words.ts";
 import { takeOver } from "./take-over.ts";
+import { finishTaking, takeWords } from "./take-words.ts";
 import { ThisDevice } from "./this-device.ts";
 import { rememberRemovals, removeAgain } from "./undone-removals.ts";
 
@@ -173,6 +175,7 @@ export class Devices extends ThisDevice {
   }
 
   override async load(): Promise<void> {
+    await this.app.aside("take_words_fail", finishTaking(this.app));
     this.#wasReadyToShed = await isReadyToShed(this.app);
     this.app.clock.every(upkeepPause, () => {
       if (this.app.connection.channelJoined) this.app.aside("device_record", this.#keepCurrent());
@@ -363,10 +366,24 @@ export class Devices extends ThisDevice {
     return channelJoined && this.#readOn === letInAt ? this.siblingDevices().length > 0 : undefined;
   }
 
-  /** Without this device, nobody could renew the certificates of the others, and friends would stop hearing of them. */
-  async doOthersNeedThis(): Promise<boolean> {
-    const holds = this.app.identity?.isHolder === true && this.siblingDevices().length > 0;
-    return holds && !(await areWordsElsewhere(this.app));
+  /**
+   * Whether a device that is in use still has the account's words once this one is gone, or the one that is `leaving`. Without them, nobody
+   * can renew the certificates of the others, and friends stop hearing of those. Undefined when it can't be told: the relay hasn't answered
+   * since the start, and the signed list only says which devices there are.
+   */
+  async wordsAreElsewhere(leaving = this.deviceId ?? ""): Promise<boolean | undefined> {
+    const { clock, identity, newWords, peerDevices, relayAccountId = "", secureStore } = this.app;
+    // Another device has the new words, or the user on paper alone.
+    if (newWords.keysOutdated) return undefined;
+    if (leaving !== this.deviceId && identity?.isHolder) return true;
+    if (this.deviceApproval === undefined) {
+      const listed = peerDevices.signedListOf(relayAccountId)?.certs;
+      const isAlone = listed && [...listed.keys()].every((id) => id === leaving || id === this.deviceId);
+      return isAlone ? false : undefined;
+    }
+    const epoch = await secureStore.identityEpoch.read();
+    const list = asText(this.#ownDeviceList?.msg);
+    return wordShed.otherHolder(list, leaving, this.#ownDevices, clock.now(), epoch);
   }
 
   /** With what a session with one of them is begun: the key that all of them have, and the prekey for which the account has signed. */
@@ -408,6 +425,11 @@ export class Devices extends ThisDevice {
   /** What the relay has just told of the account. */
   noteRemovals(notices: readonly SecurityNotice[]): Promise<void> {
     return rememberRemovals(this.app, notices);
+  }
+
+  /** Gives this device the words of its account. Gives why it didn't work. */
+  takeWords(typed: string): Promise<string | undefined> {
+    return this.app.onboarding.turns.run(() => takeWords(this.app, typed));
   }
 
   /** Brings this device back, which another one has removed. Gives why it didn't work. */

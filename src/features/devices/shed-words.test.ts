@@ -31,8 +31,8 @@ test("a linked device gives up the words, and keeps its history and its place in
   await say(b, a, "after");
   expect((await storedAt(linked, b)).map(({ text }) => text)).toEqual(["before", "after"]);
   expect(a.app.devices.linkedWithoutWords).toBe(false);
-  expect(await a.app.devices.doOthersNeedThis()).toBe(true);
-  expect(await linked.app.devices.doOthersNeedThis()).toBe(false);
+  expect(await a.app.devices.wordsAreElsewhere()).toBe(false);
+  expect(await linked.app.devices.wordsAreElsewhere()).toBe(true);
 });
 
 test("the last device that has the words keeps them, though it was about to give them up", async () => {

@@ -23,7 +23,7 @@ export async function maybeShedWords(app: AppState, wasReady: boolean): Promise<
   try {
     if (!(await secureStore.linkedDevice.read())) return;
     const list = asText(devices.ownDeviceList?.msg);
-    const isHeld = await areWordsElsewhere(app);
+    const isHeld = (await devices.wordsAreElsewhere()) === true;
     const stage = await shedStageOf(app);
     if (!stage) {
       if (!devices.shedWords || !(await pqKat.run()).ok) return;
@@ -46,13 +46,6 @@ export async function maybeShedWords(app: AppState, wasReady: boolean): Promise<
   } catch (error) {
     log("device", "shed_fail", { e: errorText(error) });
   }
-}
-
-/** Whether another device keeps them, and is in use. */
-export async function areWordsElsewhere({ clock, devices, secureStore }: AppState): Promise<boolean> {
-  const { deviceId = "", ownDeviceList, ownDevices } = devices;
-  const epoch = await secureStore.identityEpoch.read();
-  return wordShed.otherHolder(asText(ownDeviceList?.msg), deviceId, ownDevices, clock.now(), epoch);
 }
 
 /** Whether a start finds this device ready to drop the words. What an interrupted end has left is cleared away. */

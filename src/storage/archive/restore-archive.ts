@@ -10,8 +10,16 @@ import type {
 import type { Database } from "#platform/database.ts";
 import type { Json } from "#platform/platform.ts";
 import { isOver, type Message, messageFromJson, messageStatuses } from "#records/message.ts";
+import { reactionTimes } from "#records/reactions.ts";
 import { keepDownload } from "../history/messages/media-rows.ts";
-import { findMissing, placeChats, restoreMessages, underFreeId, writeChats } from "../history/restore.ts";
+import {
+  findMissing,
+  placeChats,
+  restoreMessages,
+  restoreReactions,
+  underFreeId,
+  writeChats,
+} from "../history/restore.ts";
 import { resolveMedia } from "../moved-paths.ts";
 import { Admission } from "../sync/admission.ts";
 import { safeName } from "../velmura-storage.ts";
@@ -118,6 +126,8 @@ interface Portion {
   missing: { message: Message; body: Body | undefined }[];
   /** Messages that are there, but whose files aren't. */
   without: { id: string; body: Body }[];
+  /** Messages that are there, and to which people have reacted. */
+  reacted: { id: string; copy: Message }[];
   bytesOfFiles: number;
 }
 
@@ -184,7 +194,8 @@ export class ArchiveRestore {
     let from = "";
     let next = newPortion("");
     for await (const [chat, json] of messagesOf(this.machine, member, this.job.signal, wanted)) {
-      const isFull = next.missing.length >= portion.messages || next.bytesOfFiles >= portion.bytesOfFiles;
+      const count = next.missing.length + next.reacted.length;
+      const isFull = count >= portion.messages || next.bytesOfFiles >= portion.bytesOfFiles;
       if (isFull || chat !== from) {
         await this.#keep(next);
         from = chat;
@@ -203,8 +214,7 @@ export class ArchiveRestore {
     this.#restored.messages++;
     if (isOver(message, this.job.now)) return;
     const body = this.#bodies.get(from)?.get(message.id);
-    if (this.#admission) {
-      if (!this.#admission.wants(next.chat, message)) return;
+    if (this.#admission?.wants(next.chat, message)) {
       next.missing.push({ message: underFreeId(this.db, next.chat, message, from), body });
       next.bytesOfFiles += body?.len ?? 0;
       return;
@@ -213,6 +223,9 @@ export class ArchiveRestore {
     const { missing, there } = findMissing(this.db, next.chat, message, from);
     const id = missing?.id ?? there;
     if (id !== undefined && id !== message.id) nested(this.#renamed, from).set(message.id, id);
+    if (there !== undefined && reactionTimes(message.changedAt).size > 0)
+      next.reacted.push({ id: there, copy: message });
+    if (this.#admission) return;
     if (missing) next.missing.push({ message: missing, body });
     else if (body && there && this.#lacksFile(next.chat, there, message.mediaKey))
       next.without.push({ id: there, body });
@@ -238,8 +251,8 @@ export class ArchiveRestore {
   }
 
   /** Files first, and on the disk, or a crash could leave messages that name none. */
-  async #keep({ chat, missing, without }: Portion): Promise<void> {
-    if (missing.length + without.length === 0) return;
+  async #keep({ chat, missing, reacted, without }: Portion): Promise<void> {
+    if (missing.length + reacted.length + without.length === 0) return;
     const written: string[] = [];
     const put = async (body: Body) => {
       const { isNew, path } = await this.#writeBody(body);
@@ -255,6 +268,9 @@ export class ArchiveRestore {
       await this.#settle();
       const added = this.db.transaction(() => {
         for (const { id, path } of found) if (path) keepDownload(this.db, chat, id, path);
+        const changed = reacted.filter(({ copy, id }) => restoreReactions(this.db, chat, id, copy));
+        // A sync that has brought something mustn't say that there was nothing.
+        if (this.#admission) this.#restored.added += changed.length;
         return this.#insert(chat, missing);
       });
       if (!added) return;
@@ -389,7 +405,7 @@ function namesListedIn(member: Member | undefined): Set<string> {
 }
 
 function newPortion(chat: string): Portion {
-  return { chat, missing: [], without: [], bytesOfFiles: 0 };
+  return { chat, missing: [], without: [], reacted: [], bytesOfFiles: 0 };
 }
 
 function nested<Value>(maps: Map<string, Map<string, Value>>, name: string): Map<string, Value> {

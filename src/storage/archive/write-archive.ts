@@ -33,6 +33,9 @@ interface Entry {
   k?: string | null;
 }
 
+/** By chat and id, the only messages that an archive is to hold: with their files, or without. */
+export type Chosen = Map<string, ReadonlyMap<string, "whole" | "text">>;
+
 interface Listed {
   entry: Entry;
   path: string;
@@ -55,8 +58,7 @@ export class ArchiveWriter {
     private readonly machine: ArchiveMachine,
     private readonly db: Database,
     private readonly job: ArchiveToWrite,
-    /** By chat, the ids of the only messages that it is to hold. */
-    private readonly only?: ReadonlyMap<string, readonly string[]>,
+    private readonly only?: Chosen,
   ) {
     this.#key = fromBase64(job.key);
   }
@@ -168,7 +170,7 @@ export class ArchiveWriter {
   }
 
   *#pagesOf(chat: string): Generator<Message[]> {
-    const only = this.only?.get(chat);
+    const only = this.only && [...(this.only.get(chat)?.keys() ?? [])];
     if (only)
       for (let at = 0; at < only.length; at += idsAtOnce)
         yield loadMessagesById(this.db, chat, only.slice(at, at + idsAtOnce));
@@ -205,6 +207,7 @@ export class ArchiveWriter {
   /** A reference in a notebook shows the file of its source. What may be seen once isn't kept. */
   #listFileOf(chat: string, message: Message, isNew: boolean): void {
     const { deleted, id, mediaPath, refWire, viewOnce } = message;
+    if (this.only?.get(chat)?.get(id) === "text") return;
     if (!this.job.media || !mediaPath || deleted || viewOnce || refWire !== undefined) return;
     const path = resolveMedia(mediaPath, this.job);
     const cat = path.includes("/files/") ? "files" : "media";

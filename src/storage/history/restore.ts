@@ -3,8 +3,10 @@ import type { PlacedChat } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
 import { type Contact, type Conversation, isSaved } from "#records/conversation.ts";
 import { byUser, greetingId, type Message } from "#records/message.ts";
+import { followReactions } from "#records/reactions.ts";
+import { mapText } from "./columns.ts";
 import { accountIdOfContact, otherChatOf, writeContact } from "./contact-rows.ts";
-import { writeMessage } from "./messages/message-rows.ts";
+import { changeMessages, findMessages, writeMessage } from "./messages/message-rows.ts";
 import { knownWire } from "./messages/message-search.ts";
 import { foldContactRows } from "./schema/fold-chats.ts";
 
@@ -148,6 +150,19 @@ export function restoreMessages(db: Database, chat: string, missing: Message[]):
   for (const message of missing) writeMessage(db, chat, message, "IGNORE");
   const latest = missing.reduce((last, { ts }) => Math.max(last, ts), 0);
   db.run("UPDATE contacts SET sort_ts = MAX(sort_ts, ?) WHERE id = ?", latest, chat);
+  return true;
+}
+
+/** For a message that is here under this id: gives whether people have reacted to it since, as its copy says. */
+export function restoreReactions(db: Database, chat: string, id: string, copy: Message): boolean {
+  const [message] = findMessages(db, "WHERE contact_id = ? AND id = ?", chat, id);
+  if (!message || message.deleted || !followReactions(message, copy)) return false;
+  const { changedAt, reaction = null, reactionsBy } = message;
+  changeMessages(db, chat, id, {
+    reaction,
+    reactions_by: mapText(reactionsBy),
+    changed_at: mapText(changedAt),
+  });
   return true;
 }
 

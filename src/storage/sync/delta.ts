@@ -1,11 +1,12 @@
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { ArchiveToWrite, DeltaToWrite, ListedFile, WrittenDelta } from "#platform/archives.ts";
-import type { Database } from "#platform/database.ts";
+import type { Database, SqlValue } from "#platform/database.ts";
 import type { Json } from "#platform/platform.ts";
 import type { Contact } from "#records/conversation.ts";
 import { messageStatuses } from "#records/message.ts";
 import type { ArchiveMachine } from "../archive/archive-machine.ts";
-import { ArchiveWriter } from "../archive/write-archive.ts";
+import { ArchiveWriter, type Chosen } from "../archive/write-archive.ts";
+import { timesOf } from "../history/columns.ts";
 import { safeName } from "../velmura-storage.ts";
 import { authorOf, pickMessages, SyncPeer, sharedChats, syncWanted } from "./manifest.ts";
 
@@ -47,28 +48,32 @@ async function wholeManifest({ manifest, signal }: DeltaToWrite): Promise<Uint8A
 // What is still to leave stays here: its copy follows once it is sent.
 const travelling = `wire_id <> '' AND view_once = 0
   AND NOT (mine = 1 AND status = ${messageStatuses.indexOf("sending")})`;
-const columns = "id, wire_id, mine, sender_id, COALESCE(sent_ts, ts), expires_at";
-type Row = [id: string, wire: string, mine: number, sender: string | null, sentAt: number, expires: number];
+const columns = "id, wire_id, mine, sender_id, COALESCE(sent_ts, ts), expires_at, changed_at";
+type Row = [
+  ...[id: string, wire: string, mine: number, sender: string | null, sentAt: number, expires: number],
+  changed: string | null,
+];
 
 function lackingMessages(db: Database, peer: SyncPeer, { now, official, requests }: DeltaToWrite) {
   const contacts: Json[] = [];
-  const messages = new Map<string, string[]>();
+  const messages: Chosen = new Map();
   const strangers = new Set(requests);
   for (const [chat, contact] of sharedChats(db, official)) {
     if (contact.accountId && strangers.has(contact.accountId)) continue;
     const held = peer.chats.get(chat);
     const clearedAt = peer.cleared.get(chat);
-    const ids = pickMessages(db, contact.id, { columns, which: travelling }, (row) => {
-      const [id, wireId, mine, sender, sentAt, expiresAt] = row as Row;
-      const receiver = {
-        holds: held?.has(wireId) === true,
-        hasDeleted: peer.hasDeleted(wireId, authorOf(mine === 1, sender ?? undefined, contact)),
-        clearedAt,
-      };
-      return syncWanted({ wireId, sentAt, expiresAt, viewOnce: false }, receiver, now) ? id : undefined;
-    });
-    if (ids.length === 0) continue;
-    messages.set(contact.id, ids);
+    const pick = (row: SqlValue[]): [string, "whole" | "text"] | undefined => {
+      const [id, wireId, mine, sender, sentAt, expiresAt, changedAt] = row as Row;
+      if (held?.has(wireId))
+        return peer.lacksReactions(chat, wireId, timesOf(changedAt)) ? [id, "text"] : undefined;
+      const hasDeleted = peer.hasDeleted(wireId, authorOf(mine === 1, sender ?? undefined, contact));
+      const message = { wireId, sentAt, expiresAt, viewOnce: false };
+      const isWanted = syncWanted(message, { holds: false, hasDeleted, clearedAt }, now);
+      return isWanted ? [id, "whole"] : undefined;
+    };
+    const chosen = pickMessages(db, contact.id, { columns, which: travelling }, pick);
+    if (chosen.length === 0) continue;
+    messages.set(contact.id, new Map(chosen));
     contacts.push(listed(contact));
   }
   return { contacts, messages };

@@ -1,10 +1,14 @@
-import { asMap, asObject, asTexts, readJsonObject } from "#core/json.ts";
+import { asInteger, asMap, asObject, asTexts, readJsonObject } from "#core/json.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import type { ManifestToMake } from "#platform/archives.ts";
 import type { Database, SqlValue } from "#platform/database.ts";
+import type { Json } from "#platform/platform.ts";
 import { type Contact, isFocus, syncKeyFor } from "#records/conversation.ts";
+import type { ChangeTimes } from "#records/last-change.ts";
 import { byUser } from "#records/message.ts";
+import { reactionTimes } from "#records/reactions.ts";
 import { rowsOfChat } from "../history/chats.ts";
+import { timesOf } from "../history/columns.ts";
 import { orIfDamaged } from "../history/report.ts";
 
 /** A mark from before they named the author of what was deleted. */
@@ -35,10 +39,17 @@ export function manifestOf(
   { device, official, recordings }: Omit<ManifestToMake, "history" | "take">,
 ): Uint8Array {
   const chats = new Map<string, string[]>();
+  const reacted = new Map<string, Json>();
   for (const [key, { id }] of sharedChats(db, official)) {
-    const named = { columns: "wire_id", which: "wire_id <> ''" };
-    const wires = pickMessages(db, id, named, ([wire]) => String(wire));
+    const named = { columns: "wire_id, changed_at", which: "wire_id <> ''" };
+    const times: Record<string, Json> = {};
+    const wires = pickMessages(db, id, named, ([wire, changedAt]) => {
+      const reactions = changedAt ? reactionTimes(timesOf(String(changedAt))) : new Map();
+      if (reactions.size > 0) times[String(wire)] = Object.fromEntries(reactions);
+      return String(wire);
+    });
     chats.set(key, wires);
+    reacted.set(key, times);
   }
   // Read after the messages: what is deleted meanwhile is named here.
   const cleared = db.all<{ k: string; at: number }>("SELECT k, at FROM sync_cleared");
@@ -59,6 +70,7 @@ export function manifestOf(
       tomb_by: Object.fromEntries(byAuthor),
       cleared: Object.fromEntries(cleared.map(({ at, k }) => [k, at])),
       rec: recordings,
+      rx: Object.fromEntries(reacted),
       ak: 1,
     }),
   );
@@ -94,6 +106,8 @@ export class SyncPeer {
   readonly chats: ReadonlyMap<string, ReadonlySet<string>>;
   readonly cleared: ReadonlyMap<string, number>;
   readonly recordings: ReadonlySet<string>;
+  /** When people have reacted, by chat and message. */
+  readonly #reactions: ReadonlyMap<string, ReadonlyMap<string, ChangeTimes>>;
   /** It opens what is sealed with the key that all devices of the account have, also those without the words. */
   readonly sharesKey: boolean;
   readonly #deleted: ReadonlySet<string>;
@@ -104,6 +118,7 @@ export class SyncPeer {
     this.chats = asMap(json.chats, setOf);
     this.cleared = asMap(json.cleared, (at) => (typeof at === "number" ? Math.trunc(at) : undefined));
     this.recordings = setOf(json.rec) ?? new Set();
+    this.#reactions = asMap(json.rx, (chat) => asMap(chat, (times) => asMap(times, asInteger)));
     this.sharesKey = json.ak === 1;
     this.#deleted = setOf(json.tomb) ?? new Set();
     this.#deletedOf = asObject(json.tomb_by) && asMap(json.tomb_by, setOf);
@@ -113,6 +128,12 @@ export class SyncPeer {
   static parse(manifest: Uint8Array): SyncPeer | undefined {
     const json = readJsonObject(fromUtf8(manifest));
     return json && new SyncPeer(json);
+  }
+
+  /** People have reacted since, as these times say. */
+  lacksReactions(chat: string, wire: string, times: ChangeTimes): boolean {
+    const known = this.#reactions.get(chat)?.get(wire);
+    return [...reactionTimes(times)].some(([name, at]) => at > (known?.get(name) ?? 0));
   }
 
   hasDeleted(wire: string, author: string): boolean {

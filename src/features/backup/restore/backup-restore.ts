@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asObject, asText } from "#core/json.ts";
+import { applyEarlyToImported } from "#features/messaging/receiving/early-controls.ts";
 import type { ArchiveProblem, ReadArchives, RestoredFace } from "#platform/archives.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -242,6 +243,7 @@ export class BackupRestore extends Family {
       if (this.app.storeBoot.isOpen) {
         await this.#showRestored();
         await keptBack.restore(this.app, read.fields, this.#chatsOf(read));
+        await this.#hearWhatHasChanged(read);
       }
       media.downloads.drainHeldMedia();
     }
@@ -285,14 +287,16 @@ export class BackupRestore extends Family {
       .restore({ ...job, root: storage.root, now: connection.sharedNow })
       .catch(async (error) => {
         // What came before it was stopped stays.
-        if (this.app.storeBoot.isOpen) await this.#showAgain(read);
+        if (this.app.storeBoot.isOpen) {
+          await this.#showAgain(read);
+          await this.#hearWhatHasChanged(read);
+        }
         throw error;
       });
     await this.#showAgain(read);
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
-    // Another device of the user has sent what holds now.
-    if (!until) await this.#hearWhatIsGone(read);
+    await this.#hearWhatHasChanged(read);
     // Behind the lock there are no chats, and whatever belongs to one was left out.
     job.signal.throwIfAborted();
     // The offer stays on the screen, to tell of it, but doesn't come again after a restart.
@@ -329,9 +333,13 @@ export class BackupRestore extends Family {
     };
   }
 
-  /** What was taken back since the backup was made is here again, until whoever wrote it says so once more. */
-  async #hearWhatIsGone({ chats }: Opened): Promise<void> {
+  /**
+   * Messages come as they were when they were packed. What this device has been told of them since then is done now, and for the rest
+   * everybody is asked.
+   */
+  async #hearWhatHasChanged({ chats }: Opened): Promise<void> {
     const { book, conversations, profile, relayAccountId } = this.app;
+    await applyEarlyToImported(this.app);
     const people = Array.from(chats.values(), ({ id }) => {
       const { contact, group } = conversations.byId(id) ?? {};
       return group ? othersExcept(group, relayAccountId) : (contact?.accountId ?? []);

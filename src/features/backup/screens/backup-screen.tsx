@@ -2,6 +2,7 @@ import { backupCloudName } from "#build";
 import type { AppState } from "#core/hall.ts";
 import { showDeviceSync } from "#features/devices/sync/show-sync.ts";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
+import { openTypeWords } from "#features/security/words/open-type-words.ts";
 import { isThisComputer } from "#net/address.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
@@ -38,6 +39,7 @@ function FormerBackups() {
   const places = useApp(({ backups }) => backups.places.backupPlaces);
   const last = useApp((app) => `Last backup: ${backupWhen(app.backups.places.lastBackupOkAt, app)}`);
   const sync = useAction(() => showDeviceSync(here));
+  const type = useAction(() => openTypeWords(here));
   return (
     <SettingsFrame title="Back-up & Restore">
       <GlassCard inset={16} radius={12} testId="backup-status">
@@ -53,11 +55,12 @@ function FormerBackups() {
           </div>
         </div>
         <div className={styles.now}>
+          <VelmuraButton label="Type my 12 words" icon="key" busy={type.busy} onPressed={type.run} />
           <VelmuraButton label="Sync my devices" icon="sync" busy={sync.busy} onPressed={sync.run} />
         </div>
         <Text as="p" className={styles.note}>
-          Sync with the device that has the words: your chats then are in its backups. Those that were made
-          here stay where they are.
+          With your 12 words, this device makes backups again. Or sync it with the device that has them: your
+          chats then are in the backups of that one. Those that were made here stay where they are.
         </Text>
       </GlassCard>
       {places.length > 0 && <SettingsLabel as="h2" text="WHERE BACKUPS WENT" />}

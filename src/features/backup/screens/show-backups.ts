@@ -1,6 +1,6 @@
 import { backupCloudName } from "#build";
 import type { AppState } from "#core/hall.ts";
-import { linkedWithoutWordsSaid } from "#features/security/words/open-recovery-phrase.ts";
+import { ensureWords } from "#features/security/words/open-type-words.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -13,7 +13,7 @@ const BackupScreen = lazyView(() => import("./backup-screen.tsx"), "BackupScreen
 /** A device without the words has no key for backups. One that has given them up may still have places, which can be removed. */
 export async function showBackups(here: Place): Promise<void> {
   const hasPlaces = here.app.backups.places.backupPlaces.length > 0;
-  if (hasPlaces || !linkedWithoutWordsSaid(here)) await openSettingsPage(here, BackupScreen, {});
+  if (hasPlaces || (await ensureWords(here))) await openSettingsPage(here, BackupScreen, {});
 }
 
 export function someBackupFails({ backups }: AppState): boolean {

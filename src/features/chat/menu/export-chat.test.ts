@@ -42,13 +42,11 @@ test("an export is handed over, and no copy stays behind however it ends", async
   expect(await files.list(app.storage.dirFor("tmp"))).toEqual([]);
 });
 
-test("a device without the words says that an archive needs them, and exports a transcript", async () => {
+test("a device without the words exports a transcript", async () => {
   const { a, b } = await friends();
   const linked = await linkedTo(a);
   const { app } = linked;
   const handOver = vi.spyOn(app.program.platform.desk, "handOver").mockResolvedValue("shared");
-  await exportChat(new Place(app), chatOf(linked, b), "enc");
-  expect(app.snacks.shown?.message).toContain("12 words");
   await exportChat(new Place(app), chatOf(linked, b), "txt");
   expect(handOver).toHaveBeenCalledOnce();
 });

@@ -1,4 +1,5 @@
 import { handOver } from "#features/media/saving/media-actions.ts";
+import { ensureWords } from "#features/security/words/open-type-words.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -38,15 +39,10 @@ export async function showExportChooser(here: Place, conversation: Conversation)
 
 /** Hands the chat over as a file, and keeps no copy of it. */
 export async function exportChat(here: Place, conversation: Conversation, form: ExportForm): Promise<void> {
-  const { chatExport, identity, program, storage } = here.app;
+  const { chatExport, program, storage } = here.app;
   const { files } = program.platform;
   const { write, type } = forms[form];
-  if (form === "enc" && !identity?.isHolder) {
-    showVelmuraSnack(here, "An encrypted archive can only be made on a device that has your 12 words.", {
-      kind: "info",
-    });
-    return;
-  }
+  if (form === "enc" && !(await ensureWords(here))) return;
   const failed = () => showVelmuraSnack(here, "Could not export this chat.", { kind: "error" });
   const path = await chatExport[write](conversation);
   if (!path) return failed();

@@ -2,15 +2,16 @@ import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { runNotMeFlow } from "#features/security/alerts/not-me-flow.ts";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
+import { ensureWords, openTypeWords } from "#features/security/words/open-type-words.ts";
+import { wordsNote } from "#features/security/words/words-note.tsx";
 import type { OwnDevice } from "#net/api/device-calls.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showBusy, velmuraConfirm, velmuraDialog } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
-import { Text } from "#ui/text/text.tsx";
-import { areWordsElsewhere } from "../shed-words.ts";
+import { Text, worded } from "#ui/text/text.tsx";
 
 export async function runApproveDeviceFlow(here: Place, request: string, label: string): Promise<void> {
   const sure = await velmuraConfirm(here, {
@@ -68,6 +69,7 @@ const LinkScanScreen = lazyView(() => import("../link/link-scan-screen.tsx"), "L
 
 /** Scans the code of a new device. True when it was let in; otherwise the user knows why not. */
 async function scanNewDevice(here: Place, forMove: boolean): Promise<boolean> {
+  if (!(await ensureWords(here))) return false;
   const problem = await openSettingsPage<{ forMove: boolean }, string>(here, LinkScanScreen, { forMove });
   if (problem === undefined || here.gone) return false;
   if (problem) showVelmuraSnack(here, problem, { kind: "error" });
@@ -87,7 +89,6 @@ export async function runMoveFlow(here: Place): Promise<void> {
 async function offerToRetireThisPhone(here: Place): Promise<void> {
   const { accounts, program } = here.app;
   const { word } = program.platform.device;
-  const wordsStay = await areWordsElsewhere(here.app);
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
     title: "Sent to your new device",
@@ -95,12 +96,7 @@ async function offerToRetireThisPhone(here: Place): Promise<void> {
       here,
       `Check the new device has finished and your chats are there.\n\nOnce you are sure, you can remove this identity from THIS ${word}. Do not do it until the new one is working — if anything went wrong, this ${word} is still your copy.`,
     ),
-    extra: !wordsStay && (
-      <Text as="p">
-        No other device keeps your 12 words. The new one was linked without them, and stops being linked once
-        they are gone from here. Write them down first.
-      </Text>
-    ),
+    extra: await wordsNote(here),
     confirmLabel: `Remove from this ${word}`,
     cancelLabel: `Keep this ${word} for now`,
     danger: true,
@@ -116,25 +112,43 @@ export async function showDeviceActions(here: Place, device: OwnDevice, label: s
   if (choice === "notme") await runNotMeFlow(here, device.device_id, label);
 }
 
-async function confirmRevoke(here: Place, { device_id, role }: OwnDevice, label: string): Promise<void> {
+async function confirmRevoke(here: Place, device: OwnDevice, label: string): Promise<void> {
+  const { device_id, role } = device;
   const body =
     role === "linked"
       ? `"{0}" leaves your identity's registry and stops receiving your messages. It was linked with keys of its own and never held your 12 words: once removed, it can no longer sign in, receive or send as you. But until you move to new recovery words, it could still write in your name to friends who haven't answered you yet.`
       : `"{0}" leaves your identity's registry and stops receiving your messages. It still holds your recovery phrase, which cannot be taken back: if it is lost or in someone else's hands, start a new identity. Until you move to new recovery words, it could still write in your name to friends who haven't answered you yet.`;
-  const sure = await velmuraConfirm(here, {
+  const wordsStay = await here.app.devices.wordsAreElsewhere(device_id);
+  const answer = await velmuraDialog<"cancel" | "type" | "revoke">(here, {
     icon: "deleteOutline",
     title: "Revoke this device?",
-    body: [body, label],
-    extra: here.app.zidure.profile.myVoice && (
-      <Text as="p">
-        It also keeps the key of your @handle, and could go on posting with it, or take it away from you. If
-        you do not trust whoever has that device, move to new recovery words right after this.
-      </Text>
+    body: (
+      <>
+        <Text as="p" {...worded([body, label])} />
+        {here.app.zidure.profile.myVoice && (
+          <Text as="p">
+            It also keeps the key of your @handle, and could go on posting with it, or take it away from you.
+            If you do not trust whoever has that device, move to new recovery words right after this.
+          </Text>
+        )}
+        {!wordsStay && (
+          <Text as="p">
+            No other device that you use keeps your 12 words. Type them here first: without them, this device
+            makes no backups, and is cut off from your friends within two months.
+          </Text>
+        )}
+      </>
     ),
-    confirmLabel: "Revoke",
+    actions: [
+      { label: "Cancel", answer: "cancel" },
+      { label: "Revoke", answer: "revoke", kind: "danger" },
+      ...(wordsStay ? [] : [{ label: "Type them here", answer: "type", kind: "primary" } as const]),
+    ],
     danger: true,
   });
-  if (!sure || here.gone) return;
+  if (here.gone) return;
+  if (answer === "type" && (await openTypeWords(here))) return confirmRevoke(here, device, label);
+  if (answer !== "revoke") return;
   const problem = await here.app.devices.revokeDevice(device_id);
   // It says from where else the device can be removed, which takes longer to read than most.
   if (problem !== undefined) showVelmuraSnack(here, problem, { kind: "error", duration: 10_000 });

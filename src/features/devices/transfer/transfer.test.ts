@@ -87,6 +87,22 @@ test.each(["preparing", "waiting"])(
   },
 );
 
+test("Accept takes the other device's offer, also while this one offers to send as well", async () => {
+  const { old, friend, device } = await oldAndNew();
+  await transferOf(old).startHistorySend(idOf(device));
+  await transferOf(device).startHistorySend(idOf(old));
+  for (const phone of [old, device]) await phone.app.until(() => transferOf(phone).invite !== undefined);
+  await transferOf(device).acceptTransferInvite();
+  await ends(old, device);
+  expect([old, device].map((phone) => transferOf(phone).engine)).toMatchObject([
+    { phase: "done", isSender: true },
+    { phase: "done", isSender: false },
+  ]);
+  expect((await storedAt(device, friend)).map(({ text }) => text)).toEqual(["long ago"]);
+  expect([old, device].map((phone) => transferOf(phone).invite)).toEqual([undefined, undefined]);
+  expect([await scratchOf(old), await scratchOf(device)]).toEqual([[], []]);
+});
+
 test("everything moves between two devices with the words in a work account too, where only one has the organisation's key", {
   timeout: 90_000,
 }, async () => {

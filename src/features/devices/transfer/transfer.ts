@@ -84,16 +84,19 @@ export class Transfer extends Family {
     const { engine, invite } = this;
     this.#ask(undefined);
     if (!invite) return;
-    if (engine?.isRunning)
-      return this.#isMeantFor(invite, engine) ? this.#join(invite, engine) : this.#decline(invite);
+    if (engine?.isRunning) {
+      if (!this.#waitsFor(invite.device, engine)) return this.#decline(invite);
+      if (invite.kind === "pull" && engine.isSender) return this.#join(invite, engine);
+      // Both devices have offered the same. The one on which the user accepts gives way.
+      await this.cancelTransfer();
+    }
     if (invite.kind === "pull") return this.startHistorySend(invite.device, { askedBy: invite.sid });
     this.#receive(invite);
   }
 
-  /** What this device is about to give is what the other one asks for. */
-  #isMeantFor({ device, kind }: TransferInvite, { isSender, phase }: TransferEngine): boolean {
-    const isOpen = phase === "preparing" || phase === "waiting";
-    return kind === "pull" && isSender && isOpen && device === this.#peer;
+  /** That device hasn't answered yet. */
+  #waitsFor(device: string, { phase }: TransferEngine): boolean {
+    return device === this.#peer && (phase === "preparing" || phase === "waiting");
   }
 
   #join({ sid }: TransferInvite, engine: TransferEngine): void {

@@ -1,5 +1,7 @@
 import { memo } from "react";
-import { showOnlyDevice, withWallet } from "#features/security/relay-account/confirm-delete.ts";
+import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
+import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
+import { wordsNote } from "#features/security/words/words-note.tsx";
 import { showDiagnostics } from "#features/settings/diagnostics/show-diagnostics.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -115,7 +117,7 @@ function markAllRead(here: Place): void {
 }
 
 async function confirmWipe(here: Place): Promise<void> {
-  if (!(await showOnlyDevice(here))) return;
+  if (!(await showOnlyAdmin(here))) return;
   const { accounts, program } = here.app;
   const sure = await velmuraConfirm(here, {
     icon: "warning",
@@ -124,6 +126,7 @@ async function confirmWipe(here: Place): Promise<void> {
       here,
       "This wipes this device’s keys, messages, and profile. It cannot be undone here — you can return only with your recovery phrase, or start over with a fresh identity. :Handles keep their copy until you tell them otherwise.",
     ),
+    extra: await wordsNote(here),
     confirmLabel: "Delete",
     danger: true,
   });

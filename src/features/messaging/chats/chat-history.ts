@@ -5,6 +5,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, mediaKinds } from "#records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
+import { followReactions } from "#records/reactions.ts";
 import type { ChatPage } from "#storage/history/chats.ts";
 import type { Found } from "#storage/history/messages/message-search.ts";
 import { cardSays, isMute } from "../kinds/cards.ts";
@@ -149,7 +150,12 @@ export class ChatHistory extends Family {
   #takePage(conversation: Conversation, { albumsBefore, complete, messages: page }: ChatPage): number {
     if (conversation.historyComplete) return 0;
     const { messages, removed } = conversation;
-    const loaded = new Set(messages.map(({ id }) => id));
+    const loaded = new Map(messages.map((message) => [message.id, message]));
+    // A restore may have brought some to messages that are there.
+    for (const message of page) {
+      const known = loaded.get(message.id);
+      if (known && followReactions(known, message)) this.app.changed(known);
+    }
     const fresh = [...albumsBefore, ...page].filter(
       (message) =>
         !loaded.has(message.id) &&

@@ -6,6 +6,7 @@ import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
+import type { SecureStore } from "#storage/secure-store.ts";
 import { giveWay } from "../pin/account/pending-pin.ts";
 import { answerChallenge, keepPinShare } from "../sign-in/challenge.ts";
 import { endedWaysBack, type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
@@ -72,10 +73,22 @@ export async function completeRotation({ newWords, secureStore, storeBoot }: App
   // The user has written the new ones down, or has just typed them.
   await secureStore.phrasePending.remove();
   await storeBoot.keepDbKeyFor(record.mnemonic);
-  // A device that had no words kept these in their place.
-  await secureStore.linkedSecrets.remove();
-  await secureStore.dbKey.remove();
+  await keepWords(secureStore);
   await secureStore.rotationPending.remove();
+}
+
+/** The words were shown or typed here, so the device never gives them up, and needs nothing in their place. */
+export async function keepWords({
+  dbKey,
+  linkedDevice,
+  linkedSecrets,
+  shedStage,
+}: SecureStore): Promise<void> {
+  await shedStage.remove();
+  await linkedDevice.remove();
+  await dbKey.remove();
+  // Last, since it says that there is something to remove.
+  await linkedSecrets.remove();
 }
 
 async function signIn(app: AppState, next: VelmuraIdentity, { verifier }: RotationRecord) {

@@ -3,14 +3,14 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { confirmOwner } from "../owner/confirm-owner.tsx";
-import { linkedWithoutWordsSaid } from "../words/open-recovery-phrase.ts";
+import { ensureWords } from "../words/open-type-words.ts";
 
 const RotateWordsScreen = lazyView(() => import("./rotate-words-screen.tsx"), "RotateWordsScreen");
 
 /** Leads through a move to new words, unless one is waiting. */
 export async function openRotateWords(here: Place): Promise<void> {
   const { biometrics, devices, newWords } = here.app;
-  if (linkedWithoutWordsSaid(here)) return;
+  if (!(await ensureWords(here))) return;
   await devices.refreshDevices();
   await newWords.refreshRotation();
   if (here.gone) return;

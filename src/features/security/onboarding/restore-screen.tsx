@@ -26,8 +26,41 @@ import { MiniAction } from "./mini-action.tsx";
 import { resetPending, unknownIdentity } from "./restore.ts";
 import styles from "./restore-screen.module.css";
 
-/** Brings an account back with its recovery words, however they come into the boxes. */
+/** What the words are asked for. */
+interface Purpose {
+  title: string;
+  text: string;
+  done: string;
+  /** Gives why these words can't be taken. */
+  take: (here: Place, phrase: string) => Promise<string | undefined>;
+}
+
+const restoring: Purpose = {
+  title: tr("restore_title"),
+  text: tr("restore_body"),
+  done: tr("restore_cta"),
+  take: bringBack,
+};
+
+const keeping: Purpose = {
+  title: "Your 12 words",
+  text: "Type or paste the 12 words of this account. They never leave this device, which then makes backups and lets in your other devices, like any that has them.",
+  done: "Keep them here",
+  take: (here, phrase) => here.app.devices.takeWords(phrase),
+};
+
+/** Brings an account back with its recovery words. */
 export function RestoreScreen({ close }: PageProps) {
+  return <WordsPage {...restoring} close={close} />;
+}
+
+/** Gives a linked device the words of its account. */
+export function TypeWordsScreen({ close }: PageProps) {
+  return <WordsPage {...keeping} close={close} />;
+}
+
+/** Takes the recovery words, however they come into the boxes. */
+function WordsPage({ title, text, done, take, close }: Purpose & PageProps) {
   const here = usePlace();
   const { log, program, recovery } = here.app;
   const { clock, desk, jobs } = program.platform;
@@ -47,9 +80,9 @@ export function RestoreScreen({ close }: PageProps) {
     else fields.current?.fill(text);
   });
 
-  const restore = useAction(async () => {
+  const enter = useAction(async () => {
     setProblem(undefined);
-    const refusal = problemOf(boxes) ?? (await bringBack(here, phraseIn(boxes).join(" ")));
+    const refusal = problemOf(boxes) ?? (await take(here, phraseIn(boxes).join(" ")));
     if (refusal === undefined) close();
     else setProblem(refusal);
   });
@@ -94,7 +127,7 @@ export function RestoreScreen({ close }: PageProps) {
   }
 
   const fromPasskey = useAction(async () => {
-    if (restore.busy || openCode.busy) return;
+    if (enter.busy || openCode.busy) return;
     setProblem(undefined);
     try {
       const words = await recovery.passkey.recoverWithPasskey();
@@ -112,11 +145,11 @@ export function RestoreScreen({ close }: PageProps) {
   }
 
   return (
-    <PageScaffold column="words" appBar={<VelmuraAppBar title={tr("restore_title")} home={false} />}>
+    <PageScaffold column="words" appBar={<VelmuraAppBar title={title} home={false} />}>
       <div className={styles.page} onPasteCapture={keepCodeFromBoxes}>
         <IconOrb name="restore" size={56} />
         <Text as="h2">{tr("restore_headline")}</Text>
-        <Text as="p">{tr("restore_body")}</Text>
+        <Text as="p">{text}</Text>
         <div className={styles.actions}>
           <Text>{`${phraseIn(boxes).length} of ${phraseLength} words`}</Text>
           <MiniAction icon="qrCodeScanner" label="Scan" onTap={() => enterCode(scanCode(here))} />
@@ -126,7 +159,7 @@ export function RestoreScreen({ close }: PageProps) {
           <MiniAction icon="people" label="Trusted contacts" onTap={fromTrustedContacts} />
           <MiniAction icon="fingerprint" label="Passkey" onTap={fromPasskey.run} />
         </div>
-        <WordBoxes ref={fields} boxes={boxes} onChange={change} onEnter={restore.run} />
+        <WordBoxes ref={fields} boxes={boxes} onChange={change} onEnter={enter.run} />
         {problem !== undefined && (
           <div className={styles.problem} role="alert">
             <Icon name="error" size={20} />
@@ -134,9 +167,9 @@ export function RestoreScreen({ close }: PageProps) {
           </div>
         )}
         <GradientButton
-          label={tr("restore_cta")}
-          busy={restore.busy || openCode.busy || fromPasskey.busy}
-          onTap={restore.run}
+          label={done}
+          busy={enter.busy || openCode.busy || fromPasskey.busy}
+          onTap={enter.run}
           testId="restore"
         />
         <SecureBadge text={tr("keys_on_device")} />

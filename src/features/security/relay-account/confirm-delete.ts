@@ -3,15 +3,17 @@ import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
+import { wordsNote } from "../words/words-note.tsx";
 
 /** Takes the account off this computer; the relay and the user's other devices keep it. */
 export async function confirmDelete(here: Place): Promise<void> {
-  if (!(await showOnlyDevice(here))) return;
+  if (!(await showOnlyAdmin(here))) return;
   const { accounts, program } = here.app;
   const sure = await velmuraConfirm(here, {
     icon: "warning",
     title: tr("delete_confirm_title"),
     body: withWallet(here, tr("delete_confirm_body")),
+    extra: await wordsNote(here),
     confirmLabel: tr("delete_confirm_cta"),
     danger: true,
   });
@@ -32,22 +34,4 @@ export function withWallet({ app: { zidure } }: Place, question: string, { every
     ? "{0}\n\nThe {1} Velm in your wallet would be lost, and the 12 words don’t bring them back."
     : "{0}\n\nThe 12 words alone don’t bring back the {1} Velm in your wallet. That takes a backup, or sending your chats to your new device.";
   return [more, [question], balance];
-}
-
-/** Warns whoever is about to take away the last device that can do something for others. Gives whether they go on. */
-export async function showOnlyDevice(here: Place): Promise<boolean> {
-  return (await showOnlyAdmin(here)) && (await showOnlyWords(here));
-}
-
-/** The user's linked devices go on for a while only, which they are told elsewhere when it is nearly over. Gives whether they go on. */
-async function showOnlyWords(here: Place): Promise<boolean> {
-  if (!(await here.app.devices.doOthersNeedThis())) return !here.gone;
-  const sure = await velmuraConfirm(here, {
-    icon: "warning",
-    title: "Your other devices need the 12 words",
-    body: "No other device that you use keeps them. Without one, your linked devices are cut off from your friends within two months. So first restore your account on another computer, with the words.",
-    confirmLabel: "Delete anyway",
-    danger: true,
-  });
-  return sure && !here.gone;
 }

@@ -1,10 +1,9 @@
 import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { confirmOwner } from "../owner/confirm-owner.tsx";
-import { withoutWords } from "./without-words.ts";
+import { ensureWords } from "./open-type-words.ts";
 
 const RecoveryPhraseScreen = lazyView(() => import("./recovery-phrase-screen.tsx"), "RecoveryPhraseScreen");
 const RecoveryQrScreen = lazyView(() => import("../recovery/recovery-qr-screen.tsx"), "RecoveryQrScreen");
@@ -22,15 +21,9 @@ export async function openRecoveryCode(here: Place): Promise<void> {
 
 /** Asked before the words leave in any form: shown, in a code, under a passkey or in pieces. */
 export async function mayTakeWords(here: Place, reason?: Words): Promise<boolean> {
-  if (linkedWithoutWordsSaid(here)) return false;
+  // Whoever has just typed them has shown as much.
+  if (here.app.devices.linkedWithoutWords) return ensureWords(here);
   const { word } = here.app.program.platform.device;
   const refusal = `Your ${word} did not confirm it is you — the words stay hidden.`;
   return confirmOwner(here, { reason, refusal });
-}
-
-/** Whether the user was told that this device can't do what needs the words. */
-export function linkedWithoutWordsSaid(here: Place): boolean {
-  const { linkedWithoutWords } = here.app.devices;
-  if (linkedWithoutWords) showVelmuraSnack(here, withoutWords);
-  return linkedWithoutWords;
 }

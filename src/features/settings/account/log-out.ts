@@ -1,4 +1,5 @@
 import { maySignOut } from "#features/security/words/nudge/words-first.ts";
+import { ensureWords } from "#features/security/words/open-type-words.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -7,7 +8,7 @@ import type { Place } from "#ui/over/place.ts";
 const day = 24 * 3_600_000;
 
 export async function confirmLogOut(here: Place): Promise<void> {
-  if (!(await maySignOut(here))) return;
+  if (!(await ensureWords(here)) || !(await maySignOut(here))) return;
   const { accounts, appLock, program } = here.app;
   const { word } = program.platform.device;
   const proofs = `${appLock.hasAppPin ? "your Velmura PIN, " : ""}your 12 words or your recovery code`;

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
-import { linkedWithoutWordsSaid, mayTakeWords } from "#features/security/words/open-recovery-phrase.ts";
+import { mayTakeWords } from "#features/security/words/open-recovery-phrase.ts";
+import { ensureWords } from "#features/security/words/open-type-words.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -50,7 +51,7 @@ export const recoveryRows: readonly SettingsRow[] = [
             "Split a recovery key between people you trust — any {0} of them can help you back in",
             pieces.shareThreshold,
           ],
-    run: (here) => linkedWithoutWordsSaid(here) || openSettingsPage(here, TrustedContactsScreen, {}),
+    run: async (here) => (await ensureWords(here)) && openSettingsPage(here, TrustedContactsScreen, {}),
   },
   {
     icon: "pin",
@@ -85,7 +86,7 @@ function heldSubtitle({ recovery }: AppState): Words {
 
 async function toggleBioRecovery(here: Place, on: boolean): Promise<void> {
   // Without a key of the owner's, whoever sits here would enrol one of their own.
-  if (on && !here.app.biometrics.isOn && !(await mayTakeWords(here))) return;
+  if (on && !(here.app.biometrics.isOn ? await ensureWords(here) : await mayTakeWords(here))) return;
   const success = on
     ? `Face ID / fingerprint can bring Velmura back on this ${wordOf(here.app)}`
     : "Turned off — a reinstall will need your 12 words";

@@ -1,0 +1,66 @@
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
+import { linkedTo } from "#test/linked.ts";
+import type { Phone } from "#test/phone.ts";
+import { syncLine } from "./sync-line.ts";
+
+const idOf = ({ app }: Phone) => app.devices.deviceId ?? "";
+
+const ways = {
+  async transfer(from: Phone, to: Phone) {
+    await from.app.linking.transfer.startHistorySend(idOf(to));
+    await to.app.until(() => to.app.linking.transfer.invite !== undefined);
+    await to.app.linking.transfer.acceptTransferInvite();
+    await to.app.until(() => to.app.linking.transfer.engine?.isOver === true);
+  },
+  async sync(from: Phone, to: Phone) {
+    const [asks, accepts] = [from, to].map(({ app }) => app.linking.sync);
+    await asks?.startLinkedSync(idOf(to), "Tablet");
+    await to.app.until(() => accepts?.syncInvite !== undefined);
+    const going = accepts?.acceptSyncInvite();
+    await from.clock.skip(seconds(1));
+    await going;
+  },
+};
+
+test.each(["transfer", "sync"] as const)(
+  "a new device gets the reactions of before, also to texts that it has already (%s)",
+  async (way) => {
+    const { a, b } = await friends();
+    const gid = await makeGroup(a, [b]);
+    const react = async (phone: Phone, chat: ReturnType<typeof chatOf>, emoji: string) => {
+      const last = chat.messages.findLast(({ system }) => !system);
+      if (last) await phone.app.messages.react(chat, last, emoji);
+      await phone.clock.settle();
+    };
+    await sayIn(a, gid, "ahoy");
+    for (const [phone, emoji] of [
+      [a, "👍"],
+      [b, "🙏"],
+    ] as const)
+      await react(phone, groupChat(phone, gid), emoji);
+    await a.clock.skip(minutes(20));
+    // The friend sends this one to the new device as well.
+    await say(b, a, "just now");
+    await react(a, chatOf(a, b), "😂");
+    const device = await linkedTo(a);
+    await a.app.devices.refreshDevices();
+    expect(chatOf(device, b).messages.map(({ reaction, text }) => [text, reaction])).toEqual([
+      ["just now", undefined],
+    ]);
+    // The group is known there by now, and what was said in it isn't.
+    await device.app.until(() => device.app.groups.groupConvo(gid) !== undefined);
+
+    await ways[way](a, device);
+    await a.clock.settle();
+    expect(chatOf(device, b).messages.at(-1)?.reaction).toBe("😂");
+    const inGroup = groupChat(device, gid).messages.find(({ text }) => text === "ahoy");
+    expect([...(inGroup?.reactionsBy.values() ?? [])].sort()).toEqual(["👍", "🙏"]);
+
+    await ways.sync(a, device);
+    const { deviceSync } = device.app.linking.sync;
+    expect(deviceSync && syncLine(deviceSync)).toBe("Done — both devices already had everything.");
+  },
+);

@@ -1,0 +1,64 @@
+import { expect, test } from "vitest";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import { linkedTo } from "#test/linked.ts";
+import type { Phone } from "#test/phone.ts";
+import { afterChanges } from "#test/secret-changes.ts";
+
+const wordsOf = ({ app }: Phone) => app.onboarding.recoveryPhrase.join(" ");
+
+test("a linked device to which the words were typed goes on alone, when the one that had them is gone", async () => {
+  const { a, b } = await friends();
+  const laptop = await linkedTo(a);
+  await say(b, a, "before");
+  const words = wordsOf(a);
+  expect(await laptop.app.devices.takeWords(`${"abandon ".repeat(11)}about`)).toContain("not the 12 words");
+  expect([laptop.app.devices.linkedWithoutWords, wordsOf(laptop)]).toEqual([true, ""]);
+  expect(await laptop.app.devices.takeWords(` ${words.toUpperCase()}`)).toBeUndefined();
+  await laptop.clock.skip(minutes(1));
+  expect([laptop.app.devices.linkedWithoutWords, laptop.app.backups.keys.canSeal]).toEqual([false, true]);
+
+  // The other one has them too, and this one doesn't give them up for that.
+  for (const _ of [1, 2, 3]) {
+    await laptop.restart();
+    await laptop.clock.skip(seconds(10));
+    await a.app.devices.refreshDevices();
+  }
+  expect(wordsOf(laptop)).toBe(words);
+  await a.clock.jump(hours(73));
+  await a.app.accounts.deleteIdentity();
+  for (let month = 0; month < 4; month++) {
+    await laptop.clock.jump(hours(25 * 24));
+    await laptop.clock.skip(minutes(2));
+  }
+  await say(laptop, b, "months later");
+  await b.clock.skip(seconds(1));
+  await say(b, laptop, "still here");
+  expect((await storedAt(laptop, b)).map(({ text }) => text)).toEqual([
+    "before",
+    "months later",
+    "still here",
+  ]);
+});
+
+test.each([
+  [1, "linked"],
+  [2, "whole"],
+  [3, "whole"],
+  [4, "whole"],
+])("a kill after %s of the changes leaves it %s", async (changes, left) => {
+  const { a, b } = await friends();
+  const laptop = await linkedTo(a);
+  await say(b, a, "before");
+  const killed = afterChanges(laptop, changes, "words_db_key", () => laptop.kill());
+  void laptop.app.devices.takeWords(wordsOf(a)).catch(() => {});
+  await killed;
+  await laptop.start();
+  await laptop.clock.skip(seconds(10));
+  await laptop.restart();
+  const { secureStore } = laptop.app;
+  expect(wordsOf(laptop)).toBe(left === "whole" ? wordsOf(a) : "");
+  expect(await secureStore.linkedDevice.read()).toBe(left === "linked");
+  await say(b, a, "after");
+  expect((await storedAt(laptop, b)).map(({ text }) => text)).toEqual(["before", "after"]);
+});

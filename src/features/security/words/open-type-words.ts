@@ -1,0 +1,32 @@
+import { lazyView } from "#ui/lazy-view.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
+import type { Place } from "#ui/over/place.ts";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
+import { askOwnPin } from "../owner/own-pin-sheet.ts";
+
+const TypeWordsScreen = lazyView(() => import("../onboarding/restore-screen.tsx"), "TypeWordsScreen");
+
+/** Lets the user type the words of the account on a device that doesn't keep them. Gives whether they are here now. */
+export async function openTypeWords(here: Place): Promise<boolean> {
+  const { appLock, devices } = here.app;
+  // Whoever has only found the words doesn't know it.
+  if (appLock.hasAppPin && !(await askOwnPin(here))) return false;
+  if (here.gone) return false;
+  await openSettingsPage(here, TypeWordsScreen, {});
+  if (here.gone || devices.linkedWithoutWords) return false;
+  tellOutcome(here, undefined, "This device keeps your 12 words now.");
+  return true;
+}
+
+/** For what can't be done without the words: where they aren't, the user may type them. Gives whether they are here. */
+export async function ensureWords(here: Place): Promise<boolean> {
+  if (!here.app.devices.linkedWithoutWords) return true;
+  const isTyping = await velmuraConfirm(here, {
+    icon: "key",
+    title: "This device does not keep your 12 words",
+    body: "It cannot do this without them. Do it on a device that has them, or type them here.",
+    confirmLabel: "Type them here",
+  });
+  return isTyping && !here.gone && openTypeWords(here);
+}
