@@ -59,8 +59,16 @@ export async function sendBackup(
   const destination = await app.backups.places.destinationOf(place);
   if (destination.canList) return sendChainMember({ app, place, destination, run, onProgress });
   // Nobody can put a chain together again from there.
-  const { path, size } = await built(app, run.letter());
-  await destination.upload(path, BackupNames.make(run.startedAt), onProgress);
+  const mail = async (letter: Promise<SealedArchive>) => {
+    const { path, size } = await built(app, letter);
+    await destination.upload(path, BackupNames.make(run.startedAt), onProgress);
+    return size;
+  };
+  const size = await mail(run.letter()).catch((error) => {
+    // Some providers take less than others.
+    if (error instanceof BackupDestError && error.code === "too_large") return mail(run.shortLetter());
+    throw error;
+  });
   app.log("backup", "place_ok", { kind: place.kind, mode: "full" });
   return size;
 }

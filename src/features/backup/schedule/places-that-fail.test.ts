@@ -49,12 +49,12 @@ test.each([
   expect([places.isFailing(id), objects.size]).toEqual([false, 1]);
 });
 
-test("a mail server that refuses a letter as too large gets the next one a day later", async () => {
+test("a mail server that refuses a letter gets the next one a day later", async () => {
   let letters = 0;
   const { ca, port } = await mailServer({
     onData: (stream, _, done) => {
       letters++;
-      stream.resume().once("end", () => done(Object.assign(new Error("too large"), { responseCode: 552 })));
+      stream.resume().once("end", () => done(Object.assign(new Error("no such box"), { responseCode: 550 })));
     },
   });
   const build = { dialler: { localhost: { address: "127.0.0.1", ca } } };
