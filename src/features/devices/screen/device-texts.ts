@@ -7,6 +7,8 @@ import type { Devices } from "../devices.ts";
 export interface DeviceWarning {
   title: string;
   text: Words;
+  /** The user may type them here instead. */
+  needsWords?: true;
 }
 
 /** In place of a list, until the relay has told of any in this run. */
@@ -39,6 +41,7 @@ export function deviceWarnings({
     warnings.push({
       title: "Finish removing on another device",
       text: "A device was removed from your account. Open Velmura on a device that keeps your 12 words to shut it out for good.",
+      needsWords: true,
     });
   }
   const renewal = renewalWarning(certDaysLeft);
@@ -55,7 +58,7 @@ export function deviceWarnings({
 /** Once the certificate has run out, friends hear nothing of this device, nor it of them. */
 export function renewalWarning(daysLeft: number | undefined): DeviceWarning | undefined {
   if (daysLeft === undefined || daysLeft > warningDays) return undefined;
-  return { title: "Keep this device linked", text: renewalText(daysLeft) };
+  return { title: "Keep this device linked", text: renewalText(daysLeft), needsWords: true };
 }
 
 function renewalText(days: number): Words {

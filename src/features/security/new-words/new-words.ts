@@ -189,6 +189,13 @@ export class NewWords extends Family {
     await this.#keepNews(undefined);
   }
 
+  /** The user has typed the new words on a device that had only been sent their keys, and can see there to what the move has left. */
+  async noteTyped(): Promise<void> {
+    const { news } = this;
+    const isLeft = news?.passkey || news?.trustees;
+    if (news?.arrived) await this.#keepNews(isLeft ? { ...news, arrived: undefined } : undefined);
+  }
+
   /** Gives why it didn't work. */
   async updatePasskey(): Promise<string | undefined> {
     const problem = await this.app.recovery.passkey.resealPasskeyWords();
