@@ -443,6 +443,7 @@ export class MessageStore {
   readonly deleteSession = this.#writesInReal(sessions.deleteSession);
 
   readonly noteDeletedAhead = this.#writesInReal(deletions.noteDeletedAhead);
+  readonly takenBackAhead = this.#reads(deletions.takenBackAhead);
   readonly keepLetter = this.#writesInReal(letters.keepLetter);
   readonly settleLetters = this.#writesInReal(letters.settleLetters);
   readonly hasLetter = this.#reads(letters.hasLetter);

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asObject, asText } from "#core/json.ts";
+import { applyEarlyToImported } from "#features/messaging/receiving/early-controls.ts";
 import type { ArchiveProblem, ReadArchives, RestoredFace } from "#platform/archives.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -8,6 +9,7 @@ import { isFocus } from "#records/conversation.ts";
 import { Formers } from "#records/former-keys.ts";
 import { othersExcept } from "#records/group.ts";
 import { readKeysOfWords } from "#storage/backup-key.ts";
+import { plainWhen } from "#ui/language/time-labels.ts";
 import { formerKeysField, inMb } from "../archive/backup-archives.ts";
 import { keptBack, type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
 import { BackupChain, madeAt, newestOf } from "../chains/backup-chain.ts";
@@ -50,10 +52,19 @@ interface Restored {
 export class BackupRestore extends Family {
   /** Why the last import failed, for the user to read. */
   importError: string | undefined;
+  /** No key that is here opens what was to be imported last. */
+  lacksKey = false;
   restoring = false;
   deleting = false;
   /** Parts of the backup that was restored last are missing, damaged or out of reach: it came back as it was at this time. */
   restoredAsOf: number | undefined;
+
+  /** While the relay keeps back what opens the backups from before a reset of the PIN. */
+  get closedUntil(): string | undefined {
+    const { oldBackupsAt = 0, oldBackupsClosed } = this.app.accountPin;
+    if (!oldBackupsClosed) return undefined;
+    return `Backups from before your PIN was reset open again on ${plainWhen(oldBackupsAt)}. Keep them.`;
+  }
 
   /** One for each chain: its newest backup, with the size of all. */
   async backupsIn(destination: BackupDestination): Promise<RemoteBackup[]> {
@@ -193,6 +204,7 @@ export class BackupRestore extends Family {
     const { backups, ended, log, quiet } = this.app;
     const inTheWay = this.restoring ? meetsOther : undefined;
     this.importError = backups.run.backupRunning ? meetsBackup : inTheWay;
+    this.lacksKey = false;
     if (quiet.decoyActive || this.restoring || backups.run.backupRunning) return undefined;
     this.restoring = true;
     this.restoredAsOf = undefined;
@@ -242,6 +254,7 @@ export class BackupRestore extends Family {
       if (this.app.storeBoot.isOpen) {
         await this.#showRestored();
         await keptBack.restore(this.app, read.fields, this.#chatsOf(read));
+        await this.#hearWhatHasChanged(read);
       }
       media.downloads.drainHeldMedia();
     }
@@ -270,7 +283,8 @@ export class BackupRestore extends Family {
     if (read.problem) {
       log("backup", read.problem === "gap" ? "chain_broken" : "import_fail", { why: read.detail });
       if (read.whole > 0) return this.#import(paths.slice(0, read.whole), until);
-      this.importError = problems[read.problem];
+      this.lacksKey = read.problem === "unopened";
+      this.importError = (this.lacksKey && this.closedUntil) || problems[read.problem];
       return undefined;
     }
     if (paths.length > 1) log("backup", "chain_merged", { parts: paths.length });
@@ -285,14 +299,16 @@ export class BackupRestore extends Family {
       .restore({ ...job, root: storage.root, now: connection.sharedNow })
       .catch(async (error) => {
         // What came before it was stopped stays.
-        if (this.app.storeBoot.isOpen) await this.#showAgain(read);
+        if (this.app.storeBoot.isOpen) {
+          await this.#showAgain(read);
+          await this.#hearWhatHasChanged(read);
+        }
         throw error;
       });
     await this.#showAgain(read);
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
-    // Another device of the user has sent what holds now.
-    if (!until) await this.#hearWhatIsGone(read);
+    await this.#hearWhatHasChanged(read);
     // Behind the lock there are no chats, and whatever belongs to one was left out.
     job.signal.throwIfAborted();
     // The offer stays on the screen, to tell of it, but doesn't come again after a restart.
@@ -329,9 +345,13 @@ export class BackupRestore extends Family {
     };
   }
 
-  /** What was taken back since the backup was made is here again, until whoever wrote it says so once more. */
-  async #hearWhatIsGone({ chats }: Opened): Promise<void> {
+  /**
+   * Messages come as they were when they were packed. What this device has been told of them since then is done now, and for the rest
+   * everybody is asked.
+   */
+  async #hearWhatHasChanged({ chats }: Opened): Promise<void> {
     const { book, conversations, profile, relayAccountId } = this.app;
+    await applyEarlyToImported(this.app);
     const people = Array.from(chats.values(), ({ id }) => {
       const { contact, group } = conversations.byId(id) ?? {};
       return group ? othersExcept(group, relayAccountId) : (contact?.accountId ?? []);

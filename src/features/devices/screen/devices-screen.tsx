@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { securityNoticeTitle } from "#features/security/alerts/security-notice-words.ts";
 import { RotationCard } from "#features/security/new-words/rotation-card.tsx";
+import { TypeWordsAction } from "#features/security/words/type-words-action.tsx";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
 import { quotedName } from "#records/shown-name.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -38,6 +39,7 @@ const registry = [
 ];
 
 const whatComesAcross = [
+  "Move to a new device takes everything along by itself.",
   "Linking moves your identity. Your history follows in one of three ways:",
   "• Send my chats to my new device (Settings → Back-Up & Storage) takes everything straight from the old device to the new one — chats, photos, files, voice notes, call recordings, transcripts and your profile pictures.",
   "• Sync my devices (Settings → Back-Up & Storage) gives two devices you keep using each what the other is missing — chats, photos, files and call recordings — and never brings back what one of them deleted.",
@@ -213,9 +215,10 @@ function Warnings() {
     removalUnfinished,
     replacedDevices,
   }));
-  return deviceWarnings(facts).map(({ title, text }) => (
+  return deviceWarnings(facts).map(({ title, text, needsWords }) => (
     <Card key={title} icon="warning" title={title} warns>
       <Text as="p" {...worded(text)} />
+      {needsWords && <TypeWordsAction />}
     </Card>
   ));
 }

@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { asObject, readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import type { EarlyArrival } from "#records/early-arrival.ts";
-import type { Json } from "#records/message.ts";
+import { byUser, type Json } from "#records/message.ts";
 import type { ReceivedControl, Way } from "./control.ts";
 import { applyControl } from "./control-kinds.ts";
 
@@ -27,11 +27,38 @@ export async function applyInPair(
 }
 
 /** For a message that has come. `peer` is whom the chat is with. */
-export async function applyEarly(app: AppState, peer: string, wire: unknown): Promise<void> {
+export function applyEarly(app: AppState, peer: string, wire: unknown): Promise<void> {
+  return applyKept(app, ({ sender, tag }) => sender === peer && tag === wire);
+}
+
+/** For what an import has brought: it comes as it was when it was packed, and this device may have been told more since. */
+export async function applyEarlyToImported(app: AppState): Promise<void> {
+  await takeBackAhead(app);
+  await applyKept(app, () => true);
+  app.groups.letters.resume();
+}
+
+async function takeBackAhead(app: AppState): Promise<void> {
+  const { conversations, groups, messageStore, relayAccountId = "" } = app;
+  for (const { author, chat, wire } of await messageStore.takenBackAhead()) {
+    const conversation = conversations.byId(chat);
+    if (!conversation) continue;
+    const { contact, group } = conversation;
+    const isOwnCopy = author === byUser;
+    const takeBack = (from: string, way: Way) =>
+      applyControl(app, { from, fields: { op: "unsend", target: wire }, relayAt: undefined }, way);
+    if (!group) await takeBack(contact.accountId ?? "", { isOwnCopy });
+    else
+      await groups.inTurn(group.id, () =>
+        takeBack(author || relayAccountId, { isOwnCopy, inGroup: { conversation, group } }),
+      );
+  }
+}
+
+async function applyKept(app: AppState, isMeant: (arrival: EarlyArrival) => boolean): Promise<void> {
   const { earlyArrivals } = app.groups;
-  const isMeant = ({ lacks, sender, tag }: EarlyArrival) =>
-    lacks === "text" && sender === peer && tag === wire;
-  for (const arrival of earlyArrivals.where(isMeant)) {
+  for (const arrival of earlyArrivals.where((one) => one.lacks === "text" && isMeant(one))) {
+    const { sender: peer } = arrival;
     const kept: Json = readJsonObject((await earlyArrivals.textOf(arrival)) ?? "") ?? {};
     const told = { from: peer, fields: asObject(kept.ctl), relayAt: arrival.relayAt };
     const lack = await applyControl(app, told, { isOwnCopy: kept.own === true });

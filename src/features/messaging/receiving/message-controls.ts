@@ -218,9 +218,8 @@ function onMessage<Fields extends { op: string; target: string }>(
     const message = loaded ?? first ?? (await stored());
     const { op } = fields;
     const grp = conversation.group && true;
-    if (!message) {
-      await missing?.(app, told, teller);
-    } else if (sparesOriginal && !mine && originals.keepsOriginalOf(from, message)) {
+    if (!message) return false;
+    if (sparesOriginal && !mine && originals.keepsOriginalOf(from, message)) {
       log("trust", "kept_original", { op, acct: shortId(from), grp });
     } else {
       await apply(app, message, told);
@@ -229,7 +228,7 @@ function onMessage<Fields extends { op: string; target: string }>(
       // The bar of pins may show one that isn't loaded.
       app.changed(loaded ?? conversation);
     }
-    return message !== undefined;
+    return true;
   }
 
   /** Gives what it has to wait for, if anything. */
@@ -242,15 +241,21 @@ function onMessage<Fields extends { op: string; target: string }>(
     return isDone ? undefined : lackOf(app, told, mine, told.conversation);
   }
 
-  /** Nothing when the message was deleted, or when nobody waits for it. One that has come just now is found at the next look. */
+  /**
+   * For a message that isn't here. Nothing when it was deleted, or when nobody waits for it. One that has come just now is found at the next
+   * look.
+   */
   async function lackOf(
-    { messageStore }: AppState,
-    { fields: { target: wire }, from }: ReceivedControl<Fields>,
+    app: AppState,
+    told: ReceivedControl<Fields>,
     mine: boolean,
     chat?: Conversation,
   ): Promise<Lack | undefined> {
-    if (missing) return undefined;
+    const { messageStore } = app;
+    const { fields, from } = told;
+    const { target: wire } = fields;
     const [teller, other] = mine ? [byUser, from] : [from, byUser];
+    if (missing) return void (await missing(app, told, teller));
     // In a chat of two, some are about a message of either side.
     const authors = byReader ? [other] : byAuthor || chat?.group ? [teller] : [teller, other];
     const known = authors.map((author) => messageStore.knownWire(chat?.contact.id ?? "", wire, author));

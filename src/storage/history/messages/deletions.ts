@@ -159,6 +159,15 @@ export function noteDeletedAhead(db: Database, wire: string, author: string, now
   );
 }
 
+/** Messages that an import has brought, although their authors had taken them back before. */
+export function takenBackAhead(db: Database): { chat: string; wire: string; author: string }[] {
+  // The order of this join keeps the engine from reading the whole history.
+  return db.all(
+    `SELECT contact_id AS chat, wire, author FROM sync_tombs CROSS JOIN messages ON wire_id = wire
+      WHERE ahead = 1 AND author = ${authorOfMessage}`,
+  );
+}
+
 /** What is left of an album knows which of its items won't come any more. */
 function noteInAlbums(db: Database, which: string, ...values: SqlValue[]): void {
   const items = db.all<{ chat: string; album: string; gone: number; mine: number; sender: string | null }>(

@@ -1,0 +1,98 @@
+import { expect, test } from "vitest";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
+import { linkedTo } from "#test/linked.ts";
+import type { Phone } from "#test/phone.ts";
+
+const idOf = ({ app }: Phone) => app.devices.deviceId ?? "";
+
+/** How chats come to another device. `meanwhile`, they are packed already. */
+const ways = {
+  async move(from: Phone, to: Phone, meanwhile = async () => {}) {
+    await from.app.linking.transfer.startHistorySend(idOf(to));
+    await to.app.until(() => to.app.linking.transfer.invite !== undefined);
+    await meanwhile();
+    await to.app.linking.transfer.acceptTransferInvite();
+    await to.app.until(() => to.app.linking.transfer.engine?.phase === "done");
+  },
+  async sync(from: Phone, to: Phone, meanwhile = async () => {}) {
+    await from.app.linking.sync.startLinkedSync(idOf(to), "New");
+    await from.clock.settle();
+    const syncing = to.app.linking.sync.acceptSyncInvite();
+    await from.app.until(() => from.app.linking.sync.deviceSync?.stage === "sealing");
+    from.rtc.holdsFiles = true;
+    await from.clock.skip(seconds(2));
+    await meanwhile();
+    from.rtc.holdsFiles = false;
+    await from.clock.skip(seconds(5));
+    await syncing;
+  },
+};
+
+/** Changes and takes back what the user has written there, and opens what the other one has sent for one look. */
+async function changeAll({ app }: Phone, chat: Conversation): Promise<void> {
+  const find = (wanted: string, mine = true) =>
+    chat.messages.find((message) => message.mine === mine && message.text === wanted) as Message;
+  await app.messages.editMessage(chat, find("edited"), "new words");
+  await app.messages.unsend(chat, find("unsent"));
+  await app.messages.burnViewOnce(chat, find("one look", false));
+}
+
+test.each(["move", "sync"] as const)(
+  "what is taken back, edited or opened once during a %s isn't as before on the new computer",
+  {
+    timeout: 90_000,
+  },
+  async (way) => {
+    const { a: old, b: friend } = await friends();
+    const gid = await makeGroup(old, [friend]);
+    await old.clock.skip(minutes(1));
+    const chatsOf = (phone: Phone) => [chatOf(phone, phone === friend ? old : friend), groupChat(phone, gid)];
+    for (const phone of [old, friend])
+      for (const chat of chatsOf(phone)) {
+        for (const text of ["edited", "unsent", "stays"]) await phone.app.outgoing.sendMessage(chat, text);
+        await phone.app.outgoing.sendMessage(chat, "one look", { viewOnce: true });
+      }
+    await old.clock.skip(minutes(20));
+    const fresh = await linkedTo(old);
+    await old.clock.skip(minutes(1));
+
+    await ways[way](old, fresh, async () => {
+      for (const phone of [old, friend]) for (const chat of chatsOf(phone)) await changeAll(phone, chat);
+      await old.clock.skip(seconds(10));
+    });
+    await old.clock.skip(minutes(1));
+    const storedOn = async (phone: Phone) => {
+      const chats = chatsOf(phone).map(({ contact }) => phone.app.messageStore.loadAllMessages(contact.id));
+      return (await Promise.all(chats))
+        .flat()
+        .filter(({ system, viewOnce }) => !system && !(viewOnce && way === "sync"))
+        .map(({ edited, mine, text, viewed }) => ({ edited, mine, text, viewed }));
+    };
+    expect(await storedOn(fresh)).toEqual(await storedOn(old));
+  },
+);
+
+test("a new computer hears too what was taken back while the old one was off for weeks", async () => {
+  const { a: old, b: friend, atA, atB } = await friends();
+  const unsent = await say(friend, old, "unsent");
+  await say(friend, old, "stays");
+  await old.clock.skip(minutes(1));
+  await old.stop();
+  await friend.app.messages.unsend(atB, unsent);
+  for (let week = 0; week < 5; week++) {
+    await friend.clock.skip(minutes(1));
+    await friend.clock.jump(hours(24 * 7));
+  }
+  await friend.stop();
+  await old.start();
+  const fresh = await linkedTo(old);
+  await ways.move(old, fresh);
+  await friend.start();
+  await old.clock.skip(minutes(2));
+  const there = fresh.app.conversations.byAccount(atA.contact.accountId ?? "");
+  expect(there?.messages.map(({ text }) => text)).toEqual(["stays"]);
+});
