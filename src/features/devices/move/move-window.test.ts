@@ -66,11 +66,11 @@ test("somebody who reads only the screens moves to a new computer, and gives the
   await old.typePin();
   const words = await readWords(old.page);
   await fresh.tap("Type my 12 words");
-  await fresh.typePin();
   await pictures(fresh, "3-type");
   for (const [index, word] of words.entries())
     await fresh.page.getByRole("textbox", { name: `Word ${index + 1}`, exact: true }).fill(word);
   await fresh.page.getByTestId("restore").click();
+  await fresh.typePin();
 
   await fresh.page.getByText("Everything is here.").waitFor();
   await pictures(fresh, "4-done");
