@@ -70,7 +70,8 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
         app.log("group", "send", { wire });
       }
     },
-    refused: (app, { wire = "" }) => app.outbox.notSent.refuse(wire),
+    refused: ({ outbox: { notSent } }, { wire = "" }, why) =>
+      why === "no_recipient" ? notSent.noteUnreached(wire) : notSent.refuse(wire),
   },
   /**
    * One that a removed device of the user wrote. Most have it, and know it by its wire id, so it wakes nobody. In a group, the content names
