@@ -5,6 +5,7 @@ import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { keepWords, takeIdentity } from "#features/security/new-words/finish-rotation.ts";
 import { accountControlSentence } from "#features/security/sign-in/account-control-sentence.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { withTypedPin } from "./typed-pin.ts";
@@ -55,7 +56,11 @@ async function signInWithWords(app: AppState, holder: VelmuraIdentity): Promise<
     app.log("device", "words_typed_fail", { e: errorText(error) });
     if (error instanceof RelayPinResetStarted)
       return "Once you have chosen a new PIN, type your 12 words here again.";
-    return accountControlSentence(error) ?? noAnswer;
+    const isRefused = error instanceof RelayException;
+    return (
+      accountControlSentence(error) ??
+      (isRefused ? "The relay could not do that just now. Try again in a moment." : noAnswer)
+    );
   }
 }
 
