@@ -70,7 +70,8 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
         app.log("group", "send", { wire });
       }
     },
-    refused: (app, { wire = "" }) => app.outbox.notSent.refuse(wire),
+    refused: ({ outbox: { notSent } }, { wire = "" }, why) =>
+      why === "no_recipient" ? notSent.noteUnreached(wire) : notSent.refuse(wire),
   },
   /** The content has the operation under "ctl", and what the user's other devices are told under "siblings". */
   control: { pack: packControl, taken: noteControl },

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { groupIdOf } from "#records/group.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import { byUser, type Json, type Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
@@ -294,6 +295,23 @@ export class Outbox extends Family {
       for (const one of [before, message]) await messagePins.togglePin(conversation, one);
     log("msg", "outbox_retry_asked", { wire });
     this.app.changed(message);
+  }
+
+  /** Somebody who had no device has one again, and gets by itself what the user has written meanwhile. */
+  async retryUnreached(account: string): Promise<void> {
+    const { conversations, messageStore, takenBack } = this.app;
+    const chat = conversations.byAccount(account)?.contact.id;
+    const wires = this.notSent.unreached.filter((wire) => !takenBack.has(wire));
+    if (chat === undefined || wires.length === 0) return;
+    const waiting = await messageStore.messagesByWire(chat, wires, byUser);
+    const batch = MediaAlbum.newId();
+    const items = waiting.map(({ wireId: wire }) =>
+      newItem("message", { chat, to: account, wire }, { batch }),
+    );
+    await this.add(items, async (all) => {
+      await messageStore.addToOutbox(all);
+      for (const { wire = "" } of all) this.notSent.forget(wire);
+    });
   }
 
   #done(item: OutboxItem, copy: Json | undefined): void {
