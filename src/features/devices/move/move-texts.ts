@@ -14,7 +14,10 @@ export function chatsLine({ linking: { move, transfer } }: AppState): Words {
     return isOld ? "They are on your new device." : "They are here.";
   }
   const { engine } = transfer;
-  if (engine && engine.phase !== "waiting" && engine.phase !== "done") return transferLine(engine);
+  const isMoving = engine?.isRunning && engine.phase !== "waiting";
+  // A lock stops it too, and it goes on after that.
+  const hasFailed = engine?.phase === "failed" && !engine.isStopped;
+  if (engine && (isMoving || hasFailed)) return transferLine(engine);
   if (!isOld) return "Open Velmura on your old device, and unlock it. They come by themselves.";
   return other === undefined
     ? "Waiting for your new device…"
