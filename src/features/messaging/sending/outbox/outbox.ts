@@ -134,13 +134,10 @@ export class Outbox extends Family {
     return items.filter(({ to }) => !contacts.isOfficial(to)).map((item) => this.#addressed(item));
   }
 
-  /**
-   * What is for a whole group names its members, since nobody who is added after the first try gets it with a later one. Some items bring
-   * their own.
-   */
+  /** What is for a whole group names its members, since nobody who is added after the first try gets it with a later one. */
   #addressed(item: OutboxItem): OutboxItem {
     const group = item.to === wholeGroup && this.app.groups.groupOf(groupIdOf(item.chat) ?? "");
-    return group ? { ...item, content: { among: [...group.members], ...item.content } } : item;
+    return group ? { ...item, content: { ...item.content, among: [...group.members] } } : item;
   }
 
   /** Nothing of it has left before, so nobody can have it. */
