@@ -1,6 +1,7 @@
 import { runNotMeFlow } from "#features/security/alerts/not-me-flow.ts";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { ensureWords, openTypeWords } from "#features/security/words/open-type-words.ts";
+import { wordsNote } from "#features/security/words/words-note.tsx";
 import type { OwnDevice } from "#net/api/device-calls.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { velmuraConfirm, velmuraDialog } from "#ui/over/dialogs/dialogs.tsx";
