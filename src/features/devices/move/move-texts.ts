@@ -1,16 +1,13 @@
 import type { AppState } from "#core/hall.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { transferLine } from "../transfer/transfer-texts.ts";
+import { doneWithLosses, transferLine } from "../transfer/transfer-texts.ts";
 import type { Move } from "./move.ts";
-
-const unreadable =
-  "Some messages or files can’t be read on this device any more, so your new device lacks them. Your older backups may have them.";
 
 /** How far the chats are. */
 export function chatsLine({ linking: { move, transfer } }: AppState): Words {
   const { isOld, lacksSome, other } = move.current ?? {};
   if (!move.missing.includes("chats")) {
-    if (lacksSome) return unreadable;
+    if (lacksSome) return doneWithLosses;
     return isOld ? "They are on your new device." : "They are here.";
   }
   const { engine } = transfer;
