@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 /** The disk below one data folder. Its state is a marker file there, which `disk-faults.cjs` looks for. */
@@ -28,5 +28,32 @@ export class Disk {
     const marker = join(this.folder, "disk-is-frozen");
     writeFileSync(marker, "");
     await work().finally(() => rmSync(marker));
+  }
+}
+
+/** A drive that is mounted at a folder, with what lies in it. */
+export class Drive {
+  constructor(
+    private readonly folder: string,
+    bytes: number,
+  ) {
+    mkdirSync(folder, { recursive: true });
+    this.hold(bytes);
+  }
+
+  /** From now on it has room for so many bytes. */
+  hold(bytes: number): void {
+    writeFileSync(join(this.folder, "drive-holds"), `${bytes}`);
+  }
+
+  /** Its folder stays, as a mount point does: empty, and on the disk below. */
+  unmount(): void {
+    renameSync(this.folder, `${this.folder}-away`);
+    mkdirSync(this.folder);
+  }
+
+  mount(): void {
+    rmSync(this.folder, { recursive: true });
+    renameSync(`${this.folder}-away`, this.folder);
   }
 }

@@ -173,16 +173,11 @@ test("a backup is there once all of it is, and what was given up leaves nothing"
   }
 });
 
-test("nobody fills a chain, the disk or the relay's time without end", async () => {
+test("nobody fills the disk or the relay's time without end", async () => {
   const { caller, relay } = await cloud({
     ...{ cloudBackupBytes: 100, cloudBytesEach: 150, cloudCallsPerMinute: 150, cloudWritesPerMinute: 45 },
   });
   const owner = caller();
-  for (let second = 0; second < 32; second++)
-    expect((await owner.store(new Uint8Array(), `202601050930${10 + second}-1a2b3c4d.vlmb`)).status).toBe(
-      200,
-    );
-  expect((await owner.start(0)).said.error).toBe("chain_full");
   const apart = "20260105093000-00000000.vlmb";
   expect((await owner.start(101, apart)).status).toBe(413);
   expect((await owner.start(90, apart)).status).toBe(200);

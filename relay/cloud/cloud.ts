@@ -16,7 +16,6 @@ import { cloudSteps } from "./tables.ts";
 
 const regions: readonly string[] = ["eu", "in"];
 const backupName = /^\d{14}-[0-9a-f]{8}\.vlmb$/;
-const longestChain = 32;
 const linksAtOnce = 64;
 const largestProfile = 10_000;
 const clockMayDiffer = 5 * minute;
@@ -220,11 +219,7 @@ export class Cloud extends CloudBase {
   }
 
   #expectFree(owner: Owner, name: string): void {
-    const others = this.#wholeOnesOf(owner);
-    if (others.some((one) => one.name === name)) throw new Refusal(409, "exists");
-    const chain = name.slice(name.indexOf("-"));
-    if (others.filter((one) => one.name.endsWith(chain)).length >= longestChain)
-      throw new Refusal(409, "chain_full");
+    if (this.#find(owner, name)) throw new Refusal(409, "exists");
   }
 
   /** Keys cost nothing, so whoever writes much is known by the address, for a minute. */
@@ -241,12 +236,14 @@ export class Cloud extends CloudBase {
     return row;
   }
 
-  #backup({ key, region }: Owner, given: Given): BackupRow {
-    const row = this.store.get<BackupRow>(
-      "SELECT * FROM backups WHERE region = ? AND owner = ? AND name = ? AND whole",
-      ...[region, key, given.text("name")],
-    );
+  #backup(owner: Owner, given: Given): BackupRow {
+    const row = this.#find(owner, given.text("name"));
     if (!row) throw new Refusal(404, "not_found");
     return row;
+  }
+
+  #find({ key, region }: Owner, name: string): BackupRow | undefined {
+    const theirs = "SELECT * FROM backups WHERE region = ? AND owner = ? AND name = ? AND whole";
+    return this.store.get<BackupRow>(theirs, region, key, name);
   }
 }

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
+import * as tls from "node:tls";
 import { type Build, build } from "#build";
 import { logError } from "#platform/log-error.ts";
 import { mayKeepRunning } from "#platform/node/background.ts";
@@ -149,8 +150,20 @@ async function main(): Promise<void> {
   for (const event of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"] as const) process.on(event, () => stop());
   if (hasLauncher && !process.connected) return stop();
 
+  // It takes a moment, in which the window opens.
+  setImmediate(() => trustLikeTheSystem(log));
   if (opening === "now") entries?.renew().catch((error) => logError(log, "system_entries", error));
   await window.begin(host);
+}
+
+/** Whoever has a server or a company with certificates of its own has installed them there. Node.js can do it from 22.19 on. */
+function trustLikeTheSystem(log: Platform["log"]): void {
+  if (!("setDefaultCACertificates" in tls)) return;
+  try {
+    tls.setDefaultCACertificates([...tls.getCACertificates("default"), ...tls.getCACertificates("system")]);
+  } catch (error) {
+    logError(log, "system_certificates", error);
+  }
 }
 
 /** Fails when the program that has the folder runs with another relay, before that opens anything. */

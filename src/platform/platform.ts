@@ -504,6 +504,8 @@ export interface Jobs {
   joinTracks(job: { pictures: string; sound: string; joined: string; signal?: AbortSignal }): Promise<void>;
   /** SHA-256 of a file, or with a key of what the sealed file holds, in lower-case hex. */
   digestFile(job: { path: string; key?: string; signal?: AbortSignal }): Promise<string>;
+  /** MD5 of a part of a file, in Base64: by this, some servers find out whether all of it has come. It stops no forger. */
+  sumPart(job: { path: string; from: number; length: number }): Promise<string>;
   /** Gives the plain size of a sealed file. Fails with "damaged" unless it is whole and its key opens it. */
   checkFile(job: { sealed: string; key: string; signal?: AbortSignal }): Promise<number>;
   /** PBKDF2 with HMAC-SHA-256 to 32 bytes. */

@@ -3,6 +3,7 @@
 // disk does, in the data folders that `disk.ts` has marked, so that all of our own storage code runs unchanged.
 
 const fs = require("node:fs");
+const { dirname } = require("node:path");
 const { syncBuiltinESMExports } = require("node:module");
 const Sqlite = require("better-sqlite3-multiple-ciphers");
 
@@ -26,6 +27,30 @@ function failIfDamaged(path) {
     throw Object.assign(new Error("EIO: i/o error"), { code: "EIO" });
 }
 
+/** The drive that is mounted at this folder, or nothing. */
+function driveAt(folder) {
+  const marker = `${folder}/drive-holds`;
+  if (!/velmura-test-/.test(folder) || !fs.existsSync(marker)) return undefined;
+  const files = fs.readdirSync(folder).map((name) => fs.statSync(`${folder}/${name}`).size);
+  return { free: Number(fs.readFileSync(marker)) - files.reduce((sum, size) => sum + size, 0) };
+}
+
+function failIfDriveIsFull(path, bytes) {
+  const drive = driveAt(dirname(String(path)));
+  if (drive && bytes > drive.free)
+    throw Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
+}
+
+function onDrive(path, facts) {
+  const drive = driveAt(String(path));
+  return drive ? { ...facts, bavail: Math.floor(drive.free / facts.bsize) } : facts;
+}
+
+function failIfOtherDrive(_, to) {
+  if (driveAt(dirname(String(to))))
+    throw Object.assign(new Error("EXDEV: cross-device link"), { code: "EXDEV" });
+}
+
 /** Runs `check` with the arguments of each call to these asynchronous methods, before the call. */
 function guard(object, names, check) {
   for (const name of names) {
@@ -39,12 +64,20 @@ function guard(object, names, check) {
 
 // Files
 
-const { open } = fs.promises;
+const { open, stat, statfs } = fs.promises;
 const { closeSync, openSync, renameSync, statfsSync, writeSync } = fs;
 const pathsByDescriptor = new Map();
 
 guard(fs.promises, ["writeFile", "appendFile", "link"], failIfNoRoom);
+guard(fs.promises, ["link"], failIfOtherDrive);
 guard(fs.promises, ["rename", "rm", "unlink", "mkdir"], failIfFrozen);
+
+fs.promises.stat = async (path, how) => {
+  const facts = await stat(path, how);
+  return driveAt(String(path)) ? Object.assign(facts, { dev: facts.dev + 1 }) : facts;
+};
+
+fs.promises.statfs = async (path, how) => onDrive(path, await statfs(path, how));
 
 fs.promises.open = async (path, flags = "r", mode) => {
   if (flags === "r") failIfDamaged(path);
@@ -54,6 +87,7 @@ fs.promises.open = async (path, flags = "r", mode) => {
   pathsByDescriptor.set(fd, path);
   file.once("close", () => pathsByDescriptor.delete(fd));
   guard(file, ["write", "writev", "writeFile", "appendFile"], () => failIfNoRoom(path));
+  guard(file, ["writeFile"], (data) => failIfDriveIsFull(path, data.length));
   guard(file, ["truncate"], () => failIfFrozen(path));
   return file;
 };
@@ -71,9 +105,10 @@ fs.closeSync = (fd) => {
   closeSync(fd);
 };
 
-fs.writeSync = (fd, ...rest) => {
+fs.writeSync = (fd, data, from, length = data.length, ...rest) => {
   failIfNoRoom(pathsByDescriptor.get(fd));
-  return writeSync(fd, ...rest);
+  failIfDriveIsFull(pathsByDescriptor.get(fd), length);
+  return writeSync(fd, data, from, length, ...rest);
 };
 
 fs.renameSync = (from, to) => {
@@ -82,7 +117,7 @@ fs.renameSync = (from, to) => {
 };
 
 fs.statfsSync = (path, how) => {
-  const facts = statfsSync(path, how);
+  const facts = onDrive(path, statfsSync(path, how));
   return marked(path, "full") ? { ...facts, bavail: 0 } : facts;
 };
 

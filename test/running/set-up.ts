@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
+import { chmodSync, existsSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "../../scripts/set-up.js";
@@ -12,6 +12,8 @@ export default function setUp(): () => void {
   if (!process.env.VELMURA_BROWSER && !existsSync(bareChromium)) installChromium();
   fetchServers();
   const scratch = mkdtempSync(join(quickDisk(), "velmura-run-"));
+  // Servers give up their rights, and still have to reach the folders of their tests.
+  chmodSync(scratch, 0o711);
   process.env.TMPDIR = scratch;
   return () => rmSync(scratch, { recursive: true, force: true });
 }

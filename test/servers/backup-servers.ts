@@ -67,10 +67,13 @@ export async function ftpServer({
   tls = true,
   reuse = false,
   readOnly = false,
+  keepsNames = false,
 }: {
   tls?: boolean;
   reuse?: boolean;
   readOnly?: boolean;
+  /** Nothing may be renamed or deleted. */
+  keepsNames?: boolean;
 } = {}): Promise<FileServer & { ca: string }> {
   const vsftpd = debianServer("usr/sbin/vsftpd");
   const folder = await reachable(await emptyFolder());
@@ -85,7 +88,8 @@ export async function ftpServer({
       anon_root: `${folder}/ftp`,
       write_enable: readOnly ? "NO" : "YES",
     },
-    ...{ anon_upload_enable: "YES", anon_mkdir_write_enable: "YES", anon_other_write_enable: "YES" },
+    ...{ anon_upload_enable: "YES", anon_mkdir_write_enable: "YES" },
+    anon_other_write_enable: keepsNames ? "NO" : "YES",
     ...{ anon_world_readable_only: "NO", secure_email_list_enable: "YES", anon_umask: "022" },
     ...{ email_password_file: `${folder}/passwords`, seccomp_sandbox: "NO", ftp_username: "root" },
     ...(tls && {

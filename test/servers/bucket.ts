@@ -10,9 +10,13 @@ export const bucketKey = {
 
 const sha = (data: string | Uint8Array) => createHash("sha256").update(data).digest("hex");
 
-/** A bucket "backups" that believes only what is signed, as it was really sent. It gives its list one by one. */
-export async function bucket() {
+/**
+ * A bucket "backups" that believes only what is signed, as it was really sent. It gives its list one by one. Like one with a lock, it takes
+ * no file without its sum, and keeps what is only deleted.
+ */
+export async function bucket({ region = "us-east-1" } = {}) {
   const objects = new Map<string, Buffer>();
+  const hidden = new Map<string, Buffer>();
   const uploads = new Map<string, Map<number, Buffer>>();
   /** Of uploads that were cut off: their keys, and when their only part came. */
   const cutOff = new Map<string, { key: string; at: number }>();
@@ -26,7 +30,7 @@ export async function bucket() {
     const key = decodeURIComponent(address.pathname).replace("/backups/", "");
     asked.push(`${request.method} ${[...query.keys()].join(" ")}`.trim());
     const say = (status: number, text = "", headers = {}) => response.writeHead(status, headers).end(text);
-    if (!isSigned(request, body)) return say(403, "<Code>SignatureDoesNotMatch</Code>");
+    if (!isSigned(request, body, region)) return say(403, "<Code>SignatureDoesNotMatch</Code>");
     const refusal = refusals[request.method ?? ""];
     if (refusal) return say(...refusal);
     const upload = query.get("uploadId") ?? "";
@@ -41,6 +45,20 @@ export async function bucket() {
       return say(200, `<List><Part><LastModified>${time}</LastModified></Part></List>`);
     }
     if (request.method === "DELETE" && cutOff.delete(upload)) return say(204);
+    const version = query.get("versionId");
+    if (request.method === "GET" && query.has("versions")) {
+      const one = (key: string) =>
+        `<DeleteMarker><Key>${key}</Key><VersionId>mark</VersionId></DeleteMarker><Version><Key>${key}</Key><VersionId>1</VersionId></Version>`;
+      const names = [...hidden.keys()].filter((name) => name.startsWith(query.get("prefix") ?? ""));
+      return say(200, `<List>${names.map(one).join("")}</List>`);
+    }
+    if (request.method === "DELETE" && version) {
+      const file = hidden.get(key);
+      // Without its mark it can be seen again.
+      if (version === "mark" && file) objects.set(key, file);
+      hidden.delete(key);
+      return say(204);
+    }
     if (request.method === "GET" && key !== "") {
       const [, from = 0, to] = /bytes=(\d+)-(\d+)/.exec(request.headers.range ?? "") ?? [];
       const found = objects.get(key);
@@ -66,19 +84,25 @@ export async function bucket() {
       return say(200, "<Begun><UploadId>u/1+=</UploadId></Begun>");
     }
     if (request.method === "PUT") {
+      const sum = createHash("md5").update(body).digest("base64");
+      if (request.headers["content-md5"] !== sum) return say(400, "<Code>InvalidRequest</Code>");
       if (parts) parts.set(Number(query.get("partNumber")), body);
       else objects.set(key, body);
       return say(200, "", { etag: `"${sha(body).slice(0, 8)}"` });
     }
     if (parts) uploads.delete(upload);
     if (request.method === "POST" && parts) objects.set(key, Buffer.concat([...parts.values()]));
-    else if (request.method === "DELETE" && !parts) objects.delete(key);
+    else if (request.method === "DELETE" && !parts) {
+      const file = objects.get(key);
+      if (file) hidden.set(key, file);
+      objects.delete(key);
+    }
     return say(request.method === "DELETE" ? 204 : 200, "<Done/>");
   });
-  return { asked, cutOff, objects, refusals, uploads, url };
+  return { asked, cutOff, hidden, objects, refusals, uploads, url };
 }
 
-function isSigned({ headers, method, url = "" }: IncomingMessage, body: Buffer): boolean {
+function isSigned({ headers, method, url = "" }: IncomingMessage, body: Buffer, region: string): boolean {
   const [path = "", query = ""] = url.split("?");
   const [, day = "", names = "", signature] =
     /Credential=[^/]+\/(\d+)\/.*SignedHeaders=([^,]+), Signature=(\w+)/.exec(headers.authorization ?? "") ??
@@ -87,11 +111,8 @@ function isSigned({ headers, method, url = "" }: IncomingMessage, body: Buffer):
   const signed = names.split(";").map((name) => `${name}:${headers[name]}\n`);
   const text = [method, path, query.split("&").sort().join("&"), signed.join(""), names, hash].join("\n");
   const hmac = (key: Buffer | string, data: string) => createHmac("sha256", key).update(data).digest();
-  const key = [day, "us-east-1", "s3", "aws4_request"].reduce<Buffer | string>(
-    hmac,
-    `AWS4${bucketKey.secret}`,
-  );
-  const toSign = `AWS4-HMAC-SHA256\n${headers["x-amz-date"]}\n${day}/us-east-1/s3/aws4_request\n${sha(text)}`;
+  const key = [day, region, "s3", "aws4_request"].reduce<Buffer | string>(hmac, `AWS4${bucketKey.secret}`);
+  const toSign = `AWS4-HMAC-SHA256\n${headers["x-amz-date"]}\n${day}/${region}/s3/aws4_request\n${sha(text)}`;
   const isWhole = hash === "UNSIGNED-PAYLOAD" || hash === sha(body);
   return isWhole && hmac(key, toSign).toString("hex") === signature;
 }

@@ -7,6 +7,11 @@ import { join } from "node:path";
 const packages = [
   "lighttpd",
   "lighttpd-mod-webdav",
+  "apache2-bin",
+  "libapr1",
+  "libaprutil1",
+  "nginx",
+  "libnginx-mod-http-dav-ext",
   "openssh-server",
   "openssh-client",
   "vsftpd",

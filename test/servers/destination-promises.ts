@@ -110,7 +110,7 @@ const promises: Record<string, (place: PlaceToTry) => Promise<void>> = {
     // Each backup has a name of its own.
     await phone.clock.jump(hours(25));
     await (await destination()).upload(path, newer);
-    expect(JSON.stringify(await place.stored())).not.toContain(".part");
+    expect(await place.stored()).toHaveLength(1);
     const [kept, ...more] = await (await destination()).list();
     if (!kept || more.length > 0) throw new Error("one backup was sent");
     expect(kept.size).toBe(bytes.length);
@@ -120,6 +120,22 @@ const promises: Record<string, (place: PlaceToTry) => Promise<void>> = {
     expect(Buffer.compare(await files.read(`${path}-back`), bytes)).toBe(0);
   },
 };
+
+/** A place that passes its check takes backups, and neither leaves anything else there. */
+export async function takesWhatItPasses({
+  destination,
+  phone,
+  stored,
+}: Pick<PlaceToTry, "destination" | "phone" | "stored">): Promise<void> {
+  const before = await stored();
+  await inItsTime(phone, (await destination()).check());
+  expect(await stored()).toEqual(before);
+  const { bytes, path } = await archive(phone, 300_001);
+  await inItsTime(phone, (await destination()).upload(path, newer));
+  expect(await stored()).toEqual([...before, newer]);
+  const [kept] = await (await destination()).list();
+  expect(kept).toMatchObject({ name: newer, size: bytes.length });
+}
 
 /** Runs a kind of place through all of it, each time with a place of its own. Without a server, there is nothing to try. */
 export function keepsItsPromises(kind: string, open: () => Promise<PlaceToTry | undefined>): void {

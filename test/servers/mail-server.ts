@@ -6,18 +6,20 @@ import { onTestFinished } from "vitest";
 import { emptyFolder } from "../folder.ts";
 import { certificateIn } from "./backup-servers.ts";
 
-/** Takes letters from whoever has the password "pw", over TLS. A phone trusts it as "localhost" when its build has `ca`. */
+/** Takes letters of up to 20 MB, with all that encoding adds, from whoever has the password "pw", over TLS. A phone trusts it as "localhost" when its build has `ca`. */
 export async function mailServer(
   options: SMTPServerOptions = {},
 ): Promise<{ ca: string; letters: ParsedMail[]; port: number }> {
   const { ca, cert, key } = await certificateIn(await emptyFolder());
   const letters: ParsedMail[] = [];
   const server = new SMTPServer({
-    ...{ cert: readFileSync(cert), key: readFileSync(key), disableReverseLookup: true },
+    ...{ cert: readFileSync(cert), key: readFileSync(key), disableReverseLookup: true, size: 20_000_000 },
     onAuth: ({ password, username }, _, done) =>
       password === "pw" ? done(null, { user: username }) : done(new Error("wrong password")),
     onData: (stream, _, done) => {
       simpleParser(stream).then((letter) => {
+        const tooLarge = Object.assign(new Error("Message size exceeds fixed limit"), { responseCode: 552 });
+        if (stream.sizeExceeded) return done(tooLarge);
         letters.push(letter);
         done();
       }, done);

@@ -8,7 +8,7 @@ import type { Platform, Task } from "#platform/platform.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { friends } from "#test/friends.ts";
-import { scan } from "#test/linked.ts";
+import { linkedTo, scan } from "#test/linked.ts";
 import { armLock } from "#test/media.ts";
 import { Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
@@ -218,12 +218,16 @@ test("whoever logs out finds the account again, and one that isn't open can be r
   expect([phone.app.relayAccountId, phone.app.connection.channelJoined]).toEqual([relayAccountId, true]);
 });
 
-test.each(["its words", "a link"])(
-  "an account that is on this computer already is opened when %s would bring it there once more",
-  async (how) => {
+test.each([
+  ["its words", "with them"],
+  ["its words", "linked"],
+  ["a link", "with its words"],
+])(
+  "when %s would bring an account to a computer on which it is %s already, that one is opened, and has the words",
+  async (how, before) => {
     const [other, friend] = await phones(2, { registered: true });
     await other.clock.jump(hours(73));
-    const phone = await other.another();
+    const phone = before === "linked" ? await linkedTo(other) : await other.another();
     await phone.app.accounts.addAccountFromSignedIn();
     phone.app.onboarding.pendingInvite = friend.app.invites.myInvite();
     const { linking, recovery, slot: begun } = phone.app;
@@ -236,6 +240,8 @@ test.each(["its words", "a link"])(
     expect([slot, relayAccountId]).toEqual(["", other.app.relayAccountId]);
     expect([accounts.accountsOnPhone, devices.ownDevices].map(({ length }) => length)).toEqual([1, 2]);
     expect(contacts.hasContact(friend.app.relayAccountId ?? "")).toBe(true);
+    expect(phone.app.onboarding.recoveryPhrase).toEqual(other.app.onboarding.recoveryPhrase);
+    expect(await phone.app.secureStore.linkedDevice.read()).toBe(false);
     expect([...(await stored(phone.platform)).keys()].filter((where) => where.includes(begun))).toEqual([]);
   },
 );

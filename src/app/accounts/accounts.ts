@@ -93,13 +93,14 @@ export class Accounts extends Family {
    * For what brings an account back: its words, or another device that lets this one in. When it is on this computer already, that one
    * opens: two of one account would take each other's messages. Gives whether that was so. `leave` comes first, while this one is open.
    */
-  async openKnown({ isHolder, signingPub }: VelmuraIdentity, leave?: () => Promise<void>): Promise<boolean> {
-    const { log, orgs, program, slot } = this.app;
+  async openKnown(identity: VelmuraIdentity, leave?: () => Promise<void>): Promise<boolean> {
+    const { log, orgs, program, slot, storeBoot } = this.app;
     for (const { slot: other } of this.accountsOnPhone) {
       const known = other === slot ? undefined : await this.storedIdentity(program.secureStoreOf(other));
-      if (!known || !sameBytes(known.signingPub, signingPub)) continue;
-      // If it was removed from its account, the words couldn't bring it back.
-      if (isHolder && !known.isHolder) continue;
+      if (!known || !sameBytes(known.signingPub, identity.signingPub)) continue;
+      // It was linked without them.
+      if (identity.isHolder && !known.isHolder)
+        await storeBoot.storeWords(identity.phrase, program.secureStoreOf(other));
       await leave?.();
       await orgs.joining.handOverTo(other);
       await program.accountSlots.setActive(other, true);

@@ -51,6 +51,7 @@ export function quietFiles(files: Files, jobs: Jobs, accountRoot: string): { fil
       resealFile: (job) => changing(job.parts, () => jobs.resealFile(job)),
       joinTracks: (job) => changing(job.joined, () => jobs.joinTracks(job)),
       digestFile: (job) => jobs.digestFile(job),
+      sumPart: (job) => jobs.sumPart(job),
       checkFile: (job) => jobs.checkFile(job),
       stretchPin: (job) => jobs.stretchPin(job),
       checkPack: (job) => jobs.checkPack(job),

@@ -176,6 +176,16 @@ test("whoever has seen the pattern gains no further tries at the PIN by it", asy
   expect(a.app.appLock.pinLockoutRemainingMs).toBeGreaterThan(0);
 });
 
+test("the words can't be given to the quiet session, which passes for a linked device that is offline", async () => {
+  const { a } = await armed();
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  await switchOver(a);
+  const { devices } = a.app;
+  expect(await devices.takeWords(`${"abandon ".repeat(11)}about`)).toContain("not the 12 words");
+  expect(await devices.takeWords(words)).toContain("could not be reached");
+  expect([devices.linkedWithoutWords, a.app.quiet.decoyActive]).toEqual([true, true]);
+});
+
 test("a PIN that is chosen in the quiet session opens that, but never the real account", async () => {
   const { a, b } = await armed();
   const theirs = "502816";

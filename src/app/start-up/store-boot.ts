@@ -163,9 +163,13 @@ export class StoreBoot extends Family {
   /** Until the new words are in force, the key is found with either of them, or as a device without words keeps it. */
   async keepDbKeyFor(words: string, { was }: { was?: string } = {}): Promise<void> {
     const key = await this.dbKeyFor();
-    if (key === undefined) throw new Error("the history's key is gone");
-    const record = { for: shaHex(words.trim()), ...(was && { was: shaHex(was.trim()) }), key };
-    await this.app.secureStore.wordsDbKey.save(JSON.stringify(record));
+    await this.app.secureStore.wordsDbKey.save(keyRecord(key, words, was));
+  }
+
+  /** Gives an account its words that had none here. A kill leaves it without them, or with all that a start needs to go on with them. */
+  async storeWords(words: string, { dbKey, mnemonic, wordsDbKey } = this.app.secureStore): Promise<void> {
+    await wordsDbKey.save(keyRecord(await dbKey.read(), words));
+    await mnemonic.save(words);
   }
 
   /** For what opening it again mends. A backup has the file open meanwhile, which can't be replaced then. */
@@ -249,4 +253,10 @@ export class StoreBoot extends Family {
     this.dbFromFuture = futureVersion;
     this.app.log("lifecycle", "db_from_future", { v: futureVersion });
   }
+}
+
+/** Tells by which words the history's key is found. */
+function keyRecord(key: string | undefined, words: string, was?: string): string {
+  if (key === undefined) throw new Error("the history's key is gone");
+  return JSON.stringify({ for: shaHex(words.trim()), ...(was && { was: shaHex(was.trim()) }), key });
 }

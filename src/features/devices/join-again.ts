@@ -1,24 +1,21 @@
 import type { AppState } from "#core/hall.ts";
-import { accountControlSentence } from "#features/security/sign-in/account-control-sentence.ts";
+import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
 import { RelayIdentityRotated } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
+import { withTypedPin } from "./typed-pin.ts";
 
 /** Brings a device with the words back that another one has removed. Gives why it didn't work; nothing also when the user turned away. */
 export async function joinAgain(app: AppState): Promise<string | undefined> {
   const { accountPin, connection, devices, identity, log, secureStore } = app;
   if (!identity?.isHolder) return undefined;
-  const verifier = await secureStore.pinVerifier.read();
   try {
-    // It was removed because somebody else may have it, so the PIN has to be typed.
-    await secureStore.pinVerifier.remove();
-    await accountPin.loginOrRegister(identity);
+    await withTypedPin(app, () => accountPin.loginOrRegister(identity));
   } catch (error) {
-    if (verifier !== undefined) await secureStore.pinVerifier.save(verifier);
     log("device", "join_again_fail", { err: errorText(error) });
     if (error instanceof RelayIdentityRotated) devices.noteWordsRetired();
     if (error instanceof RelayPinRequired || error instanceof RelayPinResetStarted) return undefined;
-    return accountControlSentence(error) ?? "The relay could not be reached. Try again when you are online.";
+    return whyNotDone(error);
   }
   // The others go by certificates, and the old one is from before the removal.
   await secureStore.devCert.remove();

@@ -119,6 +119,24 @@ test("a removed device without the words is linked again, and has kept its chats
   expect(await textsOf(b, a)).toEqual(["before", "after", "back"]);
 });
 
+test("a removed device without the words joins again with them and the PIN", async () => {
+  const { a, b } = await friends();
+  const device = await linkedTo(a);
+  await a.clock.jump(hours(73));
+  await a.app.accountPin.setVelmuraPin(pin);
+  await say(b, a, "before");
+  await remove(a, idOf(device));
+  device.app.accountPin.pinAsker = async () => ({ pin });
+  expect(await device.app.devices.takeWords(a.app.onboarding.recoveryPhrase.join(" "))).toBeUndefined();
+  await device.clock.skip(minutes(1));
+  expect(stateOf(device)).toEqual(removed);
+  expect(await device.app.devices.joinAgain()).toBeUndefined();
+  await device.clock.skip(minutes(5));
+  expect(stateOf(device)).toEqual([true, undefined]);
+  await say(b, a, "after");
+  expect(await textsOf(device, b)).toEqual(["before", "after"]);
+});
+
 test("a device that only had to make room joins again by itself, with a certificate of after that", async () => {
   const [a] = await phones(1, { registered: true, relay: { limits: { devices: 2 } } });
   const b = await a.another();

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
-import type { Phone } from "#test/phone.ts";
+import { linkedTo as neverHadWords } from "#test/linked.ts";
+import { type Phone, phones } from "#test/phone.ts";
 
 /** A further device that was linked, and was given the words. */
 async function linkedTo(holder: Phone): Promise<Phone> {
@@ -65,4 +66,41 @@ test("a device that was about to give up its words keeps those to which it moves
   await linked.clock.skip(minutes(2));
   expect(linked.app.onboarding.recoveryPhrase).toEqual(words);
   expect(a.app.connection.relayStatus).toBe("registered");
+});
+
+test("whoever is about to take a device away learns whether its account keeps its words, as far as that can be told", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.clock.settle();
+  const offline = async () => {
+    a.wire.cut();
+    await a.restart();
+    return a.app.devices.wordsAreElsewhere();
+  };
+  expect([await a.app.devices.wordsAreElsewhere(), await offline()]).toEqual([false, false]);
+  a.wire.mend();
+  await a.restart();
+  const linked = await neverHadWords(a);
+  const id = a.app.devices.deviceId;
+  const { devices } = linked.app;
+  expect([
+    await a.app.devices.wordsAreElsewhere(devices.deviceId),
+    await devices.wordsAreElsewhere(),
+  ]).toEqual([true, true]);
+  expect([await a.app.devices.wordsAreElsewhere(), await devices.wordsAreElsewhere(id)]).toEqual([
+    false,
+    false,
+  ]);
+  expect(await offline()).toBeUndefined();
+
+  // From then on the old one is offered to be erased.
+  a.wire.mend();
+  await a.restart();
+  await a.clock.jump(hours(73));
+  expect(await devices.revokeDevice(id ?? "")).toBeUndefined();
+  await a.restart();
+  await a.clock.skip(minutes(1));
+  expect([a.app.connection.turnedAway, await a.app.devices.wordsAreElsewhere()]).toEqual([
+    "device_removed",
+    undefined,
+  ]);
 });

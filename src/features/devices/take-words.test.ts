@@ -7,38 +7,43 @@ import { afterChanges } from "#test/secret-changes.ts";
 
 const wordsOf = ({ app }: Phone) => app.onboarding.recoveryPhrase.join(" ");
 
-test("a linked device to which the words were typed goes on alone, when the one that had them is gone", async () => {
+test("a linked device that nobody could vouch for any more is back with its friends once the words are typed there", async () => {
   const { a, b } = await friends();
   const laptop = await linkedTo(a);
-  await say(b, a, "before");
   const words = wordsOf(a);
+  await a.clock.jump(hours(73));
+  await a.app.accounts.deleteIdentity();
+  await laptop.clock.jump(hours(70 * 24));
+  await laptop.restart();
+  await laptop.clock.skip(minutes(1));
+  expect(laptop.app.connection.relayStatus).toBe("error");
+
   expect(await laptop.app.devices.takeWords(`${"abandon ".repeat(11)}about`)).toContain("not the 12 words");
   expect([laptop.app.devices.linkedWithoutWords, wordsOf(laptop)]).toEqual([true, ""]);
   expect(await laptop.app.devices.takeWords(` ${words.toUpperCase()}`)).toBeUndefined();
   await laptop.clock.skip(minutes(1));
-  expect([laptop.app.devices.linkedWithoutWords, laptop.app.backups.keys.canSeal]).toEqual([false, true]);
+  expect([laptop.app.connection.relayStatus, laptop.app.backups.keys.canSeal]).toEqual(["registered", true]);
+  await b.app.peerDevices.lookUpAnew(laptop.app.relayAccountId ?? "");
+  await say(laptop, b, "back again");
+  await b.clock.skip(seconds(1));
+  await say(b, laptop, "so I see");
+  for (const [at, other] of [
+    [laptop, b],
+    [b, laptop],
+  ] as const)
+    expect((await storedAt(at, other)).map(({ text }) => text)).toEqual(["back again", "so I see"]);
+});
 
-  // The other one has them too, and this one doesn't give them up for that.
+test("a device to which the words were typed keeps them beside another one that has them", async () => {
+  const { a } = await friends();
+  const laptop = await linkedTo(a);
+  expect(await laptop.app.devices.takeWords(wordsOf(a))).toBeUndefined();
   for (const _ of [1, 2, 3]) {
     await laptop.restart();
     await laptop.clock.skip(seconds(10));
     await a.app.devices.refreshDevices();
   }
-  expect(wordsOf(laptop)).toBe(words);
-  await a.clock.jump(hours(73));
-  await a.app.accounts.deleteIdentity();
-  for (let month = 0; month < 4; month++) {
-    await laptop.clock.jump(hours(25 * 24));
-    await laptop.clock.skip(minutes(2));
-  }
-  await say(laptop, b, "months later");
-  await b.clock.skip(seconds(1));
-  await say(b, laptop, "still here");
-  expect((await storedAt(laptop, b)).map(({ text }) => text)).toEqual([
-    "before",
-    "months later",
-    "still here",
-  ]);
+  expect(wordsOf(laptop)).toBe(wordsOf(a));
 });
 
 test.each([

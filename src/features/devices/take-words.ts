@@ -3,14 +3,18 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { keepWords, takeIdentity } from "#features/security/new-words/finish-rotation.ts";
+import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
+import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
+import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
+import { withTypedPin } from "./typed-pin.ts";
 
 /**
  * Gives a linked device the words of its account, which the user has typed. From then on it is a device like any other. Gives why it
  * didn't work.
  */
 export async function takeWords(app: AppState, typed: string): Promise<string | undefined> {
-  const { appLock, identity, log, newWords, onboarding, secureStore, storeBoot } = app;
+  const { appLock, backups, identity, log, newWords, onboarding, secureStore, storeBoot } = app;
   const words = recoveryQr.normalise(typed);
   if (!(await appLock.checkRecoveryPhrase(words)))
     return "These are not the 12 words of this account. Check them against your copy, in order.";
@@ -22,18 +26,38 @@ export async function takeWords(app: AppState, typed: string): Promise<string | 
   if (newWords.keysOutdated || !sameBytes(holder.signingPub, identity.signingPub))
     return newWords.enterNewWords(words);
 
-  await storeBoot.keepDbKeyFor(words);
-  // A kill before this leaves the linked device, and after it the next start does the rest.
-  await secureStore.mnemonic.save(words);
+  const refusal = await signInWithWords(app, holder);
+  if (refusal) return refusal;
+  await storeBoot.storeWords(words);
   await keepWords(secureStore);
   await onboarding.markPhraseConfirmed();
   await takeIdentity(app, identity, holder);
-  log("device", "words_taken");
+  log("device", "words_typed");
+  await newWords.noteTyped();
+  await backups.run.afterBackupShareChanged("words_typed");
   app.aside("device_record", app.devices.registerAgain());
   return undefined;
 }
 
-/** At a start, for words that were typed when the last one was cut off. A device that is giving its words up looks the same but for the stage. */
+/** With the words alone, whoever has found them would have all that the account has. The PIN also brings what seals its backups. */
+async function signInWithWords(app: AppState, holder: VelmuraIdentity): Promise<string | undefined> {
+  try {
+    const login = await withTypedPin(app, async () => {
+      const login = await app.accountPin.loginWithPin(holder, "restore");
+      if (!login) throw new RelayPinRequired();
+      return login;
+    });
+    await app.secureStore.saveAccount(login.accountId, login.token);
+    return undefined;
+  } catch (error) {
+    app.log("device", "words_typed_fail", { e: errorText(error) });
+    if (error instanceof RelayPinResetStarted)
+      return "Once you have chosen a new PIN, type your 12 words here again.";
+    return whyNotDone(error);
+  }
+}
+
+/** At a start, for words that were stored and no more. A device that is giving its words up looks the same but for the stage. */
 export async function finishTaking({ secureStore }: AppState): Promise<void> {
   const { linkedSecrets, mnemonic, shedStage } = secureStore;
   const areTyped = (await mnemonic.read()) && (await linkedSecrets.read()) && !(await shedStage.read());

@@ -197,6 +197,7 @@ export const surface = {
     resealFile: "data",
     joinTracks: "data",
     digestFile: "data",
+    sumPart: "data",
     checkFile: "data",
     stretchPin: "data",
     checkPack: "data",

@@ -4,6 +4,7 @@ const known: Record<string, [PlatformErrorCode, string]> = {
   ENOENT: ["missing", "no such file"],
   EEXIST: ["exists", "there is such a file already"],
   ENOSPC: ["full", "the disk is full"],
+  EDQUOT: ["full", "the disk is full"],
   // `net/health/reachability.ts` matches these texts, so they must not change.
   ENOTFOUND: ["lookup", "failed host lookup"],
   EAI_AGAIN: ["lookup", "failed host lookup"],

@@ -5,6 +5,8 @@ export interface ArchiveMachine {
   /** The length of a file; nothing when there is none. */
   sizeOf(path: string): number | undefined;
   remove(path: string): void;
+  /** How many bytes can still be written beside this file. */
+  roomAt(path: string): number;
   /** A path for a file that isn't complete yet. What a crash leaves there is removed at the next start. */
   scratch(): string;
   /** Moves complete files to their places, each whole and safe from a crash. */

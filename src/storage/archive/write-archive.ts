@@ -43,6 +43,8 @@ interface Listed {
 
 const pieceSize = 1 << 20;
 const idsAtOnce = 200;
+/** In bytes. So much of the disk a large archive leaves to all other programs. */
+const spared = 100 << 20;
 
 /** Writes one archive: everything, or with `since` what has changed after the last one of a chain. */
 export class ArchiveWriter {
@@ -53,6 +55,8 @@ export class ArchiveWriter {
   #gone = 0;
   /** Messages and files that the disk doesn't give any more. Where even their number is unknown, one. */
   #unread = 0;
+  /** Files of messages that have vanished from the disk. */
+  #vanished = 0;
 
   constructor(
     private readonly machine: ArchiveMachine,
@@ -100,12 +104,13 @@ export class ArchiveWriter {
     const meta = metaHashOf(machine, fields);
     const counts = { chats: hashes.size, messages: this.#messages, files: fresh.length };
     if (this.#last && this.#messages + this.#gone + fresh.length === 0 && meta === this.#last.meta)
-      return { ...counts, unread: this.#unread, size: 0, bytesOfFiles: 0, unchanged: true };
+      return { ...counts, unread: this.#allUnread, size: 0, bytesOfFiles: 0, unchanged: true };
 
     let end = headerAt + length;
     const bytes = fresh.reduce((sum, { entry }) => sum + entry.len, 0);
     // Told before gigabytes are copied.
     if (bytes > 0 && end + bytes > most) throw new PlatformError("too-long", "the files don't fit");
+    this.#expectRoom(end, bucketOf(end + bytes) - end);
     const there: Listed[] = [];
     for (const one of fresh) {
       if (!(await this.#copy(one, file, end))) continue;
@@ -117,9 +122,13 @@ export class ArchiveWriter {
     const size = this.#fillUp(file, end);
     if (state !== undefined) this.#writeState(state, hashes, there, size);
     return {
-      ...{ ...counts, unread: this.#unread, size, files: there.length, unchanged: false },
+      ...{ ...counts, unread: this.#allUnread, size, files: there.length, unchanged: false },
       bytesOfFiles: end - headerAt - length,
     };
+  }
+
+  get #allUnread(): number {
+    return this.#unread + this.#vanished;
   }
 
   /** Gives the JSON of all hashes by chat, also of messages that haven't changed. */
@@ -206,12 +215,14 @@ export class ArchiveWriter {
 
   /** A reference in a notebook shows the file of its source. What may be seen once isn't kept. */
   #listFileOf(chat: string, message: Message, isNew: boolean): void {
-    const { deleted, id, mediaPath, refWire, viewOnce } = message;
+    const { deleted, expiresAt, id, mediaGone, mediaKey, mediaPath, refWire, viewOnce } = message;
     if (this.only?.get(chat)?.get(id) === "text") return;
     if (!this.job.media || !mediaPath || deleted || viewOnce || refWire !== undefined) return;
     const path = resolveMedia(mediaPath, this.job);
     const cat = path.includes("/files/") ? "files" : "media";
     const entry = this.#list({ cat, path }, { c: chat, id });
+    // One that is still being sealed has no key. Those that disappear lose their files first.
+    if (!entry && mediaKey && !mediaGone && expiresAt === 0) this.#vanished++;
     // Two messages can share a file, and each needs its own line.
     if (entry && isNew) this.#last?.files.delete(fileKey(entry));
   }
@@ -301,6 +312,12 @@ export class ArchiveWriter {
   async #breathe(): Promise<void> {
     await this.machine.turn();
     this.job.signal?.throwIfAborted();
+  }
+
+  /** So much is written, and so much is still to come. */
+  #expectRoom(written: number, more: number): void {
+    if (this.machine.roomAt(this.job.path) < more + Math.min(written + more, spared))
+      throw new PlatformError("full", "the disk has no room for the archive");
   }
 
   /** False for a file that can't be read, or is no longer what was listed: messages expire and are deleted meanwhile. */

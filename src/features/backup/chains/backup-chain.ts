@@ -39,8 +39,9 @@ export const BackupChain = {
     return [...alone, ...sorted].sort((a, b) => oldestFirst(newestOf(b), newestOf(a)));
   },
 
-  /** The next backup has to be a whole one. */
-  closeChain({ baseAt, baseBytes, deltaBytes, seq }: ChainFacts, now: number): boolean {
+  /** The next backup has to be a whole one. Where that was `missed`, it is tried again a month later. */
+  closeChain({ baseAt, baseBytes, deltaBytes, seq }: ChainFacts, now: number, missed = 0): boolean {
+    if (Math.abs(now - missed) < longestChain.ms) return false;
     if (seq >= longestChain.deltas || now - baseAt >= longestChain.ms) return true;
     return seq > 0 && deltaBytes * 2 >= baseBytes;
   },

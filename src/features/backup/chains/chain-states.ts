@@ -15,9 +15,20 @@ export class ChainStates extends Family {
     return `${this.app.storage.dirFor("backup")}/chain-${place}.state`;
   }
 
+  /** What the place is being sent. It takes the place of the other once that has arrived. */
+  pathOnItsWay(place: string): string {
+    return `${this.pathFor(place)}.new`;
+  }
+
+  async noteArrived(place: string): Promise<void> {
+    await this.app.program.platform.files.rename(this.pathOnItsWay(place), this.pathFor(place));
+  }
+
   /** The next backup to this place is a whole one. */
   async forgetChainState(place: string): Promise<void> {
-    await this.app.program.platform.files.remove(this.pathFor(place)).catch(() => {});
+    const { files } = this.app.program.platform;
+    for (const path of [this.pathOnItsWay(place), this.pathFor(place)])
+      await files.remove(path).catch(() => {});
   }
 
   /** This device has sent it. */

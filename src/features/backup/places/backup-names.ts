@@ -21,14 +21,15 @@ export const BackupNames = {
     return stamp === undefined ? undefined : timeOfStamp(stamp);
   },
 
-  /** What a backup is called until all of it has arrived. */
+  /** What a backup is called until all of it has arrived. Many servers refuse hidden names, and those that end in ".part". */
   unfinished(name: string): string {
-    return `.${name}.part`;
+    return `${name}.unfinished`;
   },
 
+  /** Other versions called them ".….part". */
   isUnfinished(name: string): boolean {
-    const [, whole = ""] = /^\.(.+)\.part$/.exec(name) ?? [];
-    return BackupNames.isOurs(whole);
+    const [, hidden, whole = hidden] = /^(?:\.(.+)\.part|(.+)\.unfinished)$/.exec(name) ?? [];
+    return BackupNames.isOurs(whole ?? "");
   },
 
   newestFirst(backups: readonly RemoteBackup[]): RemoteBackup[] {

@@ -132,16 +132,19 @@ export class BackupPlaces extends Family {
     // An organisation may refuse backups without having a place for them.
     const known = new Set([orgPlaceId, ...this.backupPlaces.map(({ id }) => id)]);
     const news = Array.from(statuses, ([id, status]): [string, PlaceStatus] => {
-      const { named } = this.placeStatus.get(id) ?? {};
-      return [id, { named, ...status }];
+      const { missedWhole, named } = this.placeStatus.get(id) ?? {};
+      return [id, { missedWhole, named, ...status }];
     });
     await this.#saveStatuses([...this.placeStatus, ...news].filter(([id]) => known.has(id)));
   }
 
+  addToStatus(id: string, news: PlaceStatus): Promise<void> {
+    return this.noteStatuses(new Map([[id, { ...this.placeStatus.get(id), ...news }]]));
+  }
+
   /** What was wrong with it is over. Its last backup still counts. */
   async forgetFailure(id: string): Promise<void> {
-    const status = this.placeStatus.get(id);
-    if (status) await this.noteStatuses(new Map([[id, { ...status, err: undefined, code: undefined }]]));
+    if (this.placeStatus.has(id)) await this.addToStatus(id, { err: undefined, code: undefined });
   }
 
   forgetStatus(id: string): Promise<void> {

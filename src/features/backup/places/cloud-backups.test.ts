@@ -309,16 +309,14 @@ async function loseLine(a: Phone): Promise<boolean> {
   return lost;
 }
 
-test("a backup that arrived without an answer goes with the next one", async () => {
+test("a backup that arrived without an answer isn't sent again", async () => {
   const [a] = await phones(1, { registered: true });
   await backsUpToCloud(a);
-  const { run } = a.app.backups;
   expect(await loseLine(a)).toBe(false);
   const [first] = kept(a);
   expect(first).toBeDefined();
-  expect(await run.backupNow()).toBe(true);
-  expect(kept(a)).toHaveLength(1);
-  expect(kept(a)).not.toEqual([first]);
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  expect(kept(a)).toEqual([first]);
 });
 
 test("a change that arrived before the computer went down doesn't keep older backups for ever", async () => {

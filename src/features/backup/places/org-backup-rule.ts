@@ -98,7 +98,7 @@ export class OrgBackupRule extends Family {
     if (secret) await stored.save(secret);
     else await stored.remove();
     await places.replacePlaces([...(place ? [place] : []), ...others.map((one) => ({ ...one, on: false }))]);
-    if (needsPlan) await schedule.setBackupPlan({ ...schedule.backupPlan, freq: "weekly" });
+    if (needsPlan) await schedule.planWeekly();
     log("backup", "org_rule", { mode, place: place?.kind });
   }
 

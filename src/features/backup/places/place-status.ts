@@ -8,6 +8,8 @@ export interface PlaceStatus {
   readonly lastTry?: number | undefined;
   /** Of the last change that was sent, as its name has it. Later than `lastTry` where the clock was ahead before. */
   readonly named?: number | undefined;
+  /** When a new whole backup was due and didn't get there, so that the chain before it goes on. */
+  readonly missedWhole?: number | undefined;
   /** What the user reads about the last failure, and its code. */
   readonly err?: string | undefined;
   readonly code?: string | undefined;
@@ -24,9 +26,9 @@ export function isFailing({ err, lastOk, lastTry }: PlaceStatus): boolean {
 }
 
 export function writeStatuses(statuses: ReadonlyMap<string, PlaceStatus>): string {
-  const entries = Array.from(statuses, ([id, { lastOk, lastTry, named, err, code, size }]) => [
+  const entries = Array.from(statuses, ([id, { lastOk, lastTry, missedWhole, ...rest }]) => [
     id,
-    { ok: lastOk, try: lastTry, named, err, code, size },
+    { ok: lastOk, try: lastTry, missed: missedWhole, ...rest },
   ]);
   return JSON.stringify(Object.fromEntries(entries));
 }
@@ -35,12 +37,13 @@ export function writeStatuses(statuses: ReadonlyMap<string, PlaceStatus>): strin
 export function readStatuses(stored: string | undefined): Map<string, PlaceStatus> {
   const statuses = new Map<string, PlaceStatus>();
   for (const [id, value] of Object.entries(readJsonObject(stored ?? "") ?? {})) {
-    const { ok, try: tried, named, err, code, size } = asObject(value) ?? {};
+    const { ok, try: tried, named, missed, err, code, size } = asObject(value) ?? {};
     if (!asObject(value)) continue;
     const isSound = isTextOrNone(err) && isTextOrNone(code) && (size === undefined || Number.isInteger(size));
     if (!isSound) return new Map();
-    const times = { lastOk: wholeNumber(ok), lastTry: wholeNumber(tried), named: wholeNumber(named) };
-    statuses.set(id, { ...times, err, code, size: wholeNumber(size) });
+    const times = { lastOk: wholeNumber(ok), lastTry: wholeNumber(tried) };
+    const ofChain = { named: wholeNumber(named), missedWhole: wholeNumber(missed) };
+    statuses.set(id, { ...times, ...ofChain, err, code, size: wholeNumber(size) });
   }
   return statuses;
 }

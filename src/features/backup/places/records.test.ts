@@ -14,6 +14,8 @@ test("only whole names of backups count, and tell their time", () => {
   expect(BackupNames.timeOf("velmura-backup-202601050930.velmura")).toBe(time - 7000);
   const others = [names[1]?.toUpperCase(), `.${names[0]}.part`, `${names[0]}\n`, `../${names[0]}`];
   for (const name of others) expect(BackupNames.isOurs(name ?? "")).toBe(false);
+  const unfinished = [BackupNames.unfinished(names[1] ?? ""), `.${names[0]}.part`, "film.mp4.part"];
+  expect(unfinished.map(BackupNames.isUnfinished)).toEqual([true, true, false]);
   const sorted = BackupNames.newestFirst([
     { name: "x", size: 0 },
     { name: "a", size: 0, created: 5 },

@@ -28,6 +28,15 @@ export class RestoreOffer extends Family {
   async answer(restored: boolean): Promise<void> {
     if (!restored) await this.markPostRestoreNotice();
     await this.setRestoreOfferDue(false);
+    this.app.backups.schedule.backupTickNow();
+  }
+
+  /** Whoever restored from Velmura's own cloud is backed up there from now on, unless this computer has places already. */
+  async goOnInCloud(): Promise<void> {
+    const { cloud, orgRule, places, schedule } = this.app.backups;
+    if (orgRule.note || places.backupPlaces.length > 0) return;
+    await places.addBackupPlace("cloud", { region: cloud.defaultCloudRegion });
+    await schedule.planWeekly();
   }
 
   async markPostRestoreNotice(): Promise<void> {

@@ -9,6 +9,7 @@ import { isFocus } from "#records/conversation.ts";
 import { Formers } from "#records/former-keys.ts";
 import { othersExcept } from "#records/group.ts";
 import { readKeysOfWords } from "#storage/backup-key.ts";
+import { plainWhen } from "#ui/language/time-labels.ts";
 import { formerKeysField, inMb } from "../archive/backup-archives.ts";
 import { keptBack, type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
 import { BackupChain, madeAt, newestOf } from "../chains/backup-chain.ts";
@@ -51,10 +52,19 @@ interface Restored {
 export class BackupRestore extends Family {
   /** Why the last import failed, for the user to read. */
   importError: string | undefined;
+  /** No key that is here opens what was to be imported last. */
+  lacksKey = false;
   restoring = false;
   deleting = false;
   /** Parts of the backup that was restored last are missing, damaged or out of reach: it came back as it was at this time. */
   restoredAsOf: number | undefined;
+
+  /** While the relay keeps back what opens the backups from before a reset of the PIN. */
+  get closedUntil(): string | undefined {
+    const { oldBackupsAt = 0, oldBackupsClosed } = this.app.accountPin;
+    if (!oldBackupsClosed) return undefined;
+    return `Backups from before your PIN was reset open again on ${plainWhen(oldBackupsAt)}. Keep them.`;
+  }
 
   /** One for each chain: its newest backup, with the size of all. */
   async backupsIn(destination: BackupDestination): Promise<RemoteBackup[]> {
@@ -194,6 +204,7 @@ export class BackupRestore extends Family {
     const { backups, ended, log, quiet } = this.app;
     const inTheWay = this.restoring ? meetsOther : undefined;
     this.importError = backups.run.backupRunning ? meetsBackup : inTheWay;
+    this.lacksKey = false;
     if (quiet.decoyActive || this.restoring || backups.run.backupRunning) return undefined;
     this.restoring = true;
     this.restoredAsOf = undefined;
@@ -272,7 +283,8 @@ export class BackupRestore extends Family {
     if (read.problem) {
       log("backup", read.problem === "gap" ? "chain_broken" : "import_fail", { why: read.detail });
       if (read.whole > 0) return this.#import(paths.slice(0, read.whole), until);
-      this.importError = problems[read.problem];
+      this.lacksKey = read.problem === "unopened";
+      this.importError = (this.lacksKey && this.closedUntil) || problems[read.problem];
       return undefined;
     }
     if (paths.length > 1) log("backup", "chain_merged", { parts: paths.length });

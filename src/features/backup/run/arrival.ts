@@ -6,7 +6,7 @@ import { BackupDestError, type BackupDestination, type RemoteBackup } from "../p
 const slowToShow = 5000;
 
 /** What was just added to a chain, and what the place had of it before. */
-interface Sent {
+export interface Sent {
   readonly chain: string;
   readonly size: number;
   readonly before: readonly RemoteBackup[];

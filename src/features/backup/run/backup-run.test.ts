@@ -259,6 +259,26 @@ test("older backups stay as long as a photo can't be read, also once backups lea
   expect(await backUp(true)).toEqual([false, 1]);
 });
 
+test("an older backup stays while it alone has a photo whose file has vanished, and brings that back", async () => {
+  const { a, b } = await friends();
+  const { mediaPath = "" } = await sendPicture(a, b);
+  const destination = await backsUpToFolder(a);
+  const { archives, chains, places, restore, run, schedule } = a.app.backups;
+  await schedule.setBackupPlan({ ...schedule.backupPlan, keep: 1 });
+  const backUp = async () => {
+    await chains.forgetChainState(places.backupPlaces[0]?.id ?? "");
+    await a.clock.skip(minutes(1));
+    expect(await run.backupNow()).toBe(true);
+    return [archives.lacksMessages, (await destination.list()).length];
+  };
+  expect(await backUp()).toEqual([false, 1]);
+  const [before] = await destination.list();
+  await rm(mediaPath);
+  expect(await backUp()).toEqual([true, 2]);
+  expect(before && (await restore.restoreFrom(destination, before))).toBe(0);
+  expect(await backUp()).toEqual([false, 1]);
+});
+
 test.each([
   ["can't be read", (path: string) => writeFile(path, "damaged")],
   ["is gone", (path: string) => rm(path)],
@@ -392,7 +412,9 @@ test("backups from before a reset of the PIN stay, and open when the relay lets 
   fresh.app.onboarding.completeOnboarding();
   await fresh.clock.skip(minutes(1));
   expect(connection.channelJoined).toBe(true);
-  expect(await importFile(fresh, path)).toContain("different 12 words");
+  expect(await importFile(fresh, path)).toMatch(
+    /^Backups from before your PIN was reset open again on \d.*\. Keep them\.$/,
+  );
 
   // Also without the relay, it is known that they are still needed.
   fresh.wire.cut();

@@ -15,14 +15,12 @@ import type { BackupPlace } from "../places/place.ts";
 import { placeTitle } from "../places/place-kinds.ts";
 import { keepsCutting, type PlaceStatus } from "../places/place-status.ts";
 import { releaseBackupLock, takeBackupLock } from "./backup-lock.ts";
-import { type BaseArchive, type SealedArchive, sendBackup } from "./chain-member.ts";
+import { type BaseArchive, notBuilt, type SealedArchive, sendBackup } from "./chain-member.ts";
 
 const quarter = 15 * 60_000;
 const hour = 3_600_000;
 
 const longestLook = 20_000;
-
-const notBuilt = "The backup could not be made on this device. Check that there is free space.";
 
 /** What the places of one run share. */
 export interface Run {
@@ -33,6 +31,8 @@ export interface Run {
   readonly base: () => Promise<BaseArchive>;
   /** The same for a mailbox, without media where they don't fit into a letter. */
   readonly letter: () => Promise<SealedArchive>;
+  /** Without media in any case. */
+  readonly shortLetter: () => Promise<SealedArchive>;
   /** The account has got other words or another PIN share meanwhile, and those open nothing of this run. */
   readonly isOutdated: () => Promise<boolean>;
 }
@@ -90,7 +90,9 @@ export class BackupRun extends Family {
   }
 
   /** New backups are sealed with another key from now on, so one is made at once. It is done once that can't be forgotten. */
-  async afterBackupShareChanged(why: "pin_set" | "renewed" | "not_me" | "rotation"): Promise<void> {
+  async afterBackupShareChanged(
+    why: "pin_set" | "renewed" | "not_me" | "rotation" | "words_typed",
+  ): Promise<void> {
     const { places, schedule, snapshot } = this.app.backups;
     this.app.log("backup", "share_changed", { why });
     void snapshot.maybeUploadProfileSnapshot();
@@ -226,20 +228,23 @@ export class BackupRun extends Family {
       return { path, state, chain: begins, size: written.size };
     };
     let letter: Promise<SealedArchive> | undefined;
-    const sealLetter = async () => {
-      const path = this.workFile("letter.velmura");
-      const most = largestMail * 1_048_576;
-      const write = (what: CollectedBackup) => archives.writeArchive(what, { key, path, startedAt, most });
-      const { size } = await write(backup).catch(async (error) => {
-        if (!isTooMuch(error)) throw error;
-        return write(await archives.collectBackup(false));
-      });
+    const sealLetter = async (name: string, what: CollectedBackup) => {
+      const [path, most] = [this.workFile(name), largestMail * 1_048_576];
+      const { size } = await archives.writeArchive(what, { key, path, startedAt, most });
       return { path, size };
     };
+    const sealShortLetter = async () =>
+      sealLetter("short-letter.velmura", await archives.collectBackup(false));
+    const sealFittingLetter = () =>
+      sealLetter("letter.velmura", backup).catch((error) => {
+        if (!isTooMuch(error)) throw error;
+        return sealShortLetter();
+      });
     return {
       ...{ backup, key, startedAt },
       base: () => (base ??= seal()),
-      letter: () => (letter ??= sealLetter()),
+      letter: () => (letter ??= sealFittingLetter()),
+      shortLetter: sealShortLetter,
       isOutdated: isOtherKey(this.app.secureStore, userKey),
     };
   }

@@ -26,13 +26,16 @@ test("a mailed backup comes back from its attachment, without media where that i
   expect(await backups.run.backupNow()).toBe(true);
   expect(backups.places.isFailing(cloud.id)).toBe(true);
 
-  const large = randomBytes(50_000);
-  const bytes = new Uint8Array(20_000_000).map((_, at) => large[at % large.length] ?? 0);
-  const mediaPath = await storage.writeSealedBlob("media", "photo.enc", bytes);
-  const photo = { mediaKind: "image", mediaKey: "key", mediaPath } as const;
-  await conversations.add(chat, newMessage("m2", true, "", clock.now(), photo));
-  await a.clock.skip(minutes(1));
-  expect(await backups.run.backupNow()).toBe(true);
+  // With the first photo, this server alone finds the letter too large, and with both, every server would.
+  for (const [index, size] of [15_000_000, 5_000_000].entries()) {
+    const piece = randomBytes(50_000);
+    const bytes = new Uint8Array(size).map((_, at) => piece[at % piece.length] ?? 0);
+    const mediaPath = await storage.writeSealedBlob("media", `photo-${index}.enc`, bytes);
+    const photo = { mediaKind: "image", mediaKey: "key", mediaPath } as const;
+    await conversations.add(chat, newMessage(`photo-${index}`, true, "", clock.now(), photo));
+    await a.clock.skip(minutes(1));
+    expect(await backups.run.backupNow()).toBe(true);
+  }
 
   const folder = await emptyFolder();
   const fresh = await a.another();
@@ -44,5 +47,5 @@ test("a mailed backup comes back from its attachment, without media where that i
     await writeFile(join(folder, "picked"), file?.content ?? "");
     added.push(await importFile(fresh, join(folder, "picked")));
   }
-  expect(added).toEqual([expect.any(Number), 1]);
+  expect(added).toEqual([expect.any(Number), 1, 1]);
 });

@@ -1,21 +1,21 @@
 import type { AppState } from "#core/hall.ts";
-import { BackupChain } from "../chains/backup-chain.ts";
-import type { BackupDestination, RemoteBackup } from "../places/destination.ts";
+import { BackupChain, type RemoteChain } from "../chains/backup-chain.ts";
+import { BackupDestError, type BackupDestination, type RemoteBackup } from "../places/destination.ts";
 
 /**
  * Deletes the chains that a place needn't keep any longer, since it has just been sent the first part of a new one. The run goes on
  * when that fails.
  */
 export async function pruneBackups(
-  { backups, log }: AppState,
+  app: AppState,
   destination: BackupDestination,
   kept: readonly RemoteBackup[],
   sent: string,
 ): Promise<void> {
-  const { keepsNewest = false, kind } = destination;
+  const { backups } = app;
   try {
     // It counts as the newest, whatever the clocks said when the others got their names.
-    let room = keepsNewest ? 0 : backups.schedule.backupPlan.keep - 1;
+    let room = destination.keepsNewest ? 0 : backups.schedule.backupPlan.keep - 1;
     for (const chain of BackupChain.group(kept)) {
       if (chain.id === sent) continue;
       const permit = await backups.deletion.permit(destination, chain);
@@ -23,6 +23,67 @@ export async function pruneBackups(
       await backups.deletion.carryOut(destination, permit);
     }
   } catch (error) {
-    log("backup", "prune_fail", { kind, e: error instanceof Error ? error.name : "unknown" });
+    noteFailure(app, destination, error);
   }
+}
+
+/**
+ * Sends a backup. Where the place has no room for it, older chains of this device go, one by one. The newest stays, and so does `whole`,
+ * which the place is known to have in full: whoever needs a backup before this one has arrived finds one that opens.
+ */
+export async function makingRoom<Result>(
+  app: AppState,
+  destination: BackupDestination,
+  whole: string | undefined,
+  send: () => Promise<Result>,
+): Promise<Result> {
+  let older: RemoteChain[] | undefined;
+  for (;;) {
+    try {
+      return await send();
+    } catch (error) {
+      if (!(error instanceof BackupDestError && error.code === "space")) throw error;
+      try {
+        older ??= await olderChains(app, destination, whole);
+        if (!(await deleteOldest(app, destination, older))) throw error;
+      } catch (failure) {
+        if (failure !== error) noteFailure(app, destination, failure);
+        throw error;
+      }
+    }
+  }
+}
+
+/** Those of this device that are needed least, the newest first. */
+async function olderChains(
+  { backups }: AppState,
+  destination: BackupDestination,
+  whole: string | undefined,
+): Promise<RemoteChain[]> {
+  const own: RemoteChain[] = [];
+  for (const chain of BackupChain.group(await destination.list()))
+    if (await backups.deletion.isOwn(chain)) own.push(chain);
+  const [, ...older] = own;
+  // The newest may have been cut off.
+  const sound = whole ?? older[0]?.id;
+  return older.filter(({ id }) => id !== sound);
+}
+
+/** False when none of them may go. */
+async function deleteOldest(
+  { backups }: AppState,
+  destination: BackupDestination,
+  chains: RemoteChain[],
+): Promise<boolean> {
+  for (let oldest = chains.pop(); oldest; oldest = chains.pop()) {
+    const permit = await backups.deletion.permit(destination, oldest);
+    if (!permit) continue;
+    await backups.deletion.carryOut(destination, permit);
+    return true;
+  }
+  return false;
+}
+
+function noteFailure({ log }: AppState, { kind }: BackupDestination, error: unknown): void {
+  log("backup", "prune_fail", { kind, e: error instanceof Error ? error.name : "unknown" });
 }

@@ -14,8 +14,9 @@ const pauses: ReadonlyMap<string | undefined, number> = new Map([
   ["config", hour],
   ["unavailable", hour],
   ["cut", hour],
-  // It has said no. Somebody may make room, or change what isn't allowed.
+  // It has said no, or this computer has no room. Somebody may make some, or change what isn't allowed.
   ["space", day],
+  ["build", day],
   ["refused", day],
   ["auth", day],
   // Only the user can change that, so it has time until the planned hour.
@@ -116,6 +117,11 @@ export class BackupSchedule extends Family {
     const { freq: f, hour: h, minute: m, weekday: wd, keep, wifiOnly: wifi } = plan;
     this.app.log("backup", "plan", { f, h, m, wd, keep, wifi });
     await this.armBackupSchedule();
+  }
+
+  /** There is a place now. Whoever has a plan keeps it. */
+  async planWeekly(): Promise<void> {
+    if (this.backupPlan.freq === "off") await this.setBackupPlan({ ...this.backupPlan, freq: "weekly" });
   }
 
   /** What lies in the places doesn't open with the account's new key. So whatever the plan, a run is due until one succeeds. */

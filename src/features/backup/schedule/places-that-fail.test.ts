@@ -2,6 +2,7 @@ import { mkdir, rm, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
+import { Drive } from "#test/disk.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { mailServer } from "#test/servers/mail-server.ts";
@@ -48,12 +49,12 @@ test.each([
   expect([places.isFailing(id), objects.size]).toEqual([false, 1]);
 });
 
-test("a mail server that refuses a letter as too large gets the next one a day later", async () => {
+test("a mail server that refuses a letter gets the next one a day later", async () => {
   let letters = 0;
   const { ca, port } = await mailServer({
     onData: (stream, _, done) => {
       letters++;
-      stream.resume().once("end", () => done(Object.assign(new Error("too large"), { responseCode: 552 })));
+      stream.resume().once("end", () => done(Object.assign(new Error("no such box"), { responseCode: 550 })));
     },
   });
   const build = { dialler: { localhost: { address: "127.0.0.1", ca } } };
@@ -88,6 +89,24 @@ test("a drive that isn't plugged in at the planned hour has its backup soon afte
   await clock.skip(hours(1) + minutes(1));
   expect(places.isFailing(folder.id)).toBe(false);
   expect([inCloud(), schedule.nextBackupAt]).toEqual([before, next]);
+});
+
+test("nothing goes into the folder of a drive that isn't mounted, and its chain goes on once it is", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { places, run } = phone.app.backups;
+  const drive = new Drive(join(new UserHome(phone).home, "Downloads"), 1e9);
+  const { id } = await places.addBackupPlace("folder", {
+    ...(await phone.platform.backupFolders.passFor("downloads")),
+  });
+  expect(await run.backupNow()).toBe(true);
+  const before = await new UserHome(phone).saved();
+  drive.unmount();
+  await phone.clock.skip(minutes(1));
+  expect(await run.backupNow()).toBe(false);
+  expect(places.placeStatus.get(id)?.code).toBe("config");
+  drive.mount();
+  expect(await run.backupNow()).toBe(true);
+  expect(await new UserHome(phone).saved()).toEqual(before);
 });
 
 test.each([503, 429])(

@@ -4,6 +4,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { sortableWhen } from "#ui/language/time-labels.ts";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+import { madeOnlyForHere } from "./labels.ts";
 
 const notMade = "Could not create the backup file.";
 
@@ -47,7 +48,7 @@ async function sealInto(here: Place, { begin, choose, reveals, saved }: Way): Pr
     const folder = await choose();
     if (!folder) return;
     const place = await program.platform.exports.save(path, folder, name);
-    tellOutcome(here, undefined, [saved, place.replace(/.*[\\/]/, "")]);
+    tellOutcome(here, madeOnlyForHere(here.app), [saved, place.replace(/.*[\\/]/, "")]);
     if (reveals) here.app.aside("backup_reveal_fail", program.platform.exports.reveal(place));
   } catch (error) {
     logError(log, "backup_save_fail", error);

@@ -23,7 +23,7 @@ import { placeTitle } from "../places/place-kinds.ts";
 import { AddPlaceScreen } from "./add-place-screen.tsx";
 import styles from "./backup.module.css";
 import { saveBackupFile, sendBackupFile } from "./backup-file.ts";
-import { backupWhen, notBackedUp } from "./labels.ts";
+import { backupWhen, madeOnlyForHere, notBackedUp } from "./labels.ts";
 import { PlaceRow } from "./place-row.tsx";
 import { PlanRows } from "./plan-rows.tsx";
 import { RestoreBackupScreen } from "./restore-backup-screen.tsx";
@@ -162,8 +162,8 @@ function StatusCard() {
   }));
 
   const backUp = useAction(async () => {
-    const { accountPin, backups, clock } = here.app;
-    const { keys, orgRule, places, restore, run } = backups;
+    const { backups, clock } = here.app;
+    const { orgRule, places, restore, run } = backups;
     const say = (message: Parameters<typeof showVelmuraSnack>[1], kind: "info" | "success" | "error") =>
       here.gone || showVelmuraSnack(here, message, { kind });
     const askedAt = clock.now();
@@ -185,15 +185,10 @@ function StatusCard() {
           : "Your backups are in use right now. Try again in a moment.",
         "info",
       );
+    const onlyHere = madeOnlyForHere(here.app);
     const missed = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
     if (!arrived) say("The backup did not go through. The reason is on each place below.", "error");
-    else if (keys.openOnlyHere)
-      say(
-        accountPin.accountPinSet
-          ? "Backed up, but a new computer can’t open it until you enter your new PIN here."
-          : "Backed up, but a new computer can’t open it. Choose your PIN again here.",
-        "error",
-      );
+    else if (onlyHere) say(onlyHere, "error");
     else if (missed.length === 0) say("Backed up ✓", "success");
     else say(["Backed up, but not to {0}. The reason is on its row.", [missed.join(", ")]], "error");
   });

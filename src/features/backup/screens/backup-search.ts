@@ -80,11 +80,10 @@ export function useBackupSearch() {
   }, [app, lookIn]);
 
   // Whoever comes back to a work account gets its place and key from their organisation a little later.
-  const ofOrg = useApp(({ backups, orgs }) =>
-    backups.places.backupPlaces.some(({ id }) => id === orgPlaceId) ? orgs.backupReadiness : undefined,
-  );
+  const orgPlace = useApp(({ backups }) => backups.places.backupPlaces.find(({ id }) => id === orgPlaceId));
+  const readiness = useApp(({ orgs }) => orgs.backupReadiness);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it looks again then
-  useEffect(() => void lookEverywhere(), [lookEverywhere, ofOrg]);
+  useEffect(() => void lookEverywhere(), [lookEverywhere, orgPlace, readiness]);
 
   const all = [...answers.values()];
   const found = all.flatMap((answer) => answer.found);

@@ -128,7 +128,7 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await shown(page, "9-chat");
 });
 
-test("whoever still has the old computer gets the chats from there, and goes on to them", {
+test("whoever still has the old computer gets the chats from there, has the new one backed up, and goes on to them", {
   timeout: 240_000,
 }, async () => {
   const old = await atHome({ width: 400, height: 800 });
@@ -159,6 +159,14 @@ test("whoever still has the old computer gets the chats from there, and goes on 
   // On a busy machine, two windows need a while to find each other.
   await button(page, "Done").click({ timeout: 120_000 });
   await page.getByText("Restored ✓ 1 messages are back.").waitFor();
+  for (const width of [1200, 400]) {
+    await page.setViewportSize({ width, height: 800 });
+    await shown(page, `not-yet-${width}`);
+  }
+  await button(page, "Back up this computer").click();
+  await page.getByTestId("add-cloud").click();
+  await page.getByTestId("place-add").click();
+  await page.getByText("This computer is backed up every week to Velmura Cloud · Europe.").waitFor();
   await page.getByTestId("restore-continue").click();
   await page
     .getByTestId(/^chat-/)

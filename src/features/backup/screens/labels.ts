@@ -48,3 +48,11 @@ export function openOnlyHere({ accountPin }: AppState): string {
     : // The relay has lost its data.
       "A new computer can’t open these backups. Choose your PIN again here, and a backup that opens is made.";
 }
+
+/** The same of one that was made just now; nothing where others open it. */
+export function madeOnlyForHere({ accountPin, backups }: AppState): string | undefined {
+  if (!backups.keys.openOnlyHere) return undefined;
+  return accountPin.accountPinSet
+    ? "Backed up, but a new computer can’t open it until you enter your new PIN here."
+    : "Backed up, but a new computer can’t open it. Choose your PIN again here.";
+}

@@ -67,8 +67,7 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
     if (problem !== undefined) return setError(problem);
     if (backups.orgRule.note) return setError(backups.orgRule.note);
     const place = await backups.places.addBackupPlace(kind, trusted ? { ...s, hostkey: trusted } : s, secret);
-    const { backupPlan } = backups.schedule;
-    if (backupPlan.freq === "off") await backups.schedule.setBackupPlan({ ...backupPlan, freq: "weekly" });
+    await backups.schedule.planWeekly();
     if (!here.gone)
       showVelmuraSnack(here, ["{0} added ✓ · backups go there every week", [title]], { kind: "success" });
     close(place);

@@ -2,7 +2,9 @@ import { useState } from "react";
 import { backupCloudName } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
+import { askRestoreCode } from "#features/orgs/screen/open-organisation.ts";
 import { logError } from "#platform/log-error.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
@@ -25,6 +27,7 @@ import { AddPlaceScreen } from "./add-place-screen.tsx";
 import styles from "./backup.module.css";
 import { type Found, useBackupSearch } from "./backup-search.ts";
 import { backupWhen, bytesLabel } from "./labels.ts";
+import { RestoredCard } from "./restored-card.tsx";
 
 /** What is shown while a backup comes in. */
 interface Restoring {
@@ -48,6 +51,10 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
   const [restoring, setRestoring] = useState<Restoring>();
   const [restored, setRestored] = useState<number>();
   const [error, setError] = useState<string>();
+  const { closedUntil, mayNeedCode } = useApp(({ backups: { restore }, orgs }) => ({
+    closedUntil: restore.closedUntil,
+    mayNeedCode: restore.lacksKey && orgs.archiveKey === undefined,
+  }));
   useNoWayBack(restoring !== undefined);
 
   /** Whatever goes wrong, the list is there again afterwards. */
@@ -85,12 +92,17 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
     });
     if (!sure || here.gone) return;
     const stage: Words = ["Bringing the backup down from {0}…", [label]];
-    await bringBack(stage, "The backup could not be restored.", () =>
-      here.app.backups.restore.restoreFrom(destination, backup, (done, total) => {
+    await bringBack(stage, "The backup could not be restored.", async () => {
+      const { offer, restore } = here.app.backups;
+      const added = await restore.restoreFrom(destination, backup, (done, total) => {
         const isDown = total > 0 && done >= total;
         setRestoring({ stage: isDown ? puttingBack : stage, progress: total > 0 ? done / total : undefined });
-      }),
-    );
+      });
+      // The chats are back, whatever comes of it.
+      if (added !== undefined && destination.kind === "cloud")
+        await here.app.aside("cloud_not_added", offer.goOnInCloud());
+      return added;
+    });
   });
 
   const fromFile = useAction(async () => {
@@ -111,6 +123,11 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
     if (added !== undefined) setRestored(added);
   });
 
+  const enterCode = useAction(async () => {
+    await askRestoreCode(here);
+    if (here.app.orgs.archiveKey) setError(undefined);
+  });
+
   const startFresh = useAction(async () => {
     const sure = await velmuraConfirm(here, {
       icon: "restartAlt",
@@ -125,7 +142,11 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
   if (restored !== undefined)
     return (
       <SettingsFrame title={title}>
-        <Done added={restored} button={offer ? "Continue to my chats" : "Done"} onTap={() => close(true)} />
+        <RestoredCard
+          added={restored}
+          button={offer ? "Continue to my chats" : "Done"}
+          onTap={() => close(true)}
+        />
       </SettingsFrame>
     );
 
@@ -158,6 +179,23 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
         <Text as="p" role="alert" className={styles.problem} data-testid="restore-error">
           {error}
         </Text>
+      )}
+      {error !== undefined && error !== closedUntil && mayNeedCode && (
+        <GlassCard inset={16} radius={12}>
+          <div className={styles.code}>
+            <Text as="p">
+              If this is a work account, this backup belongs to your organisation. Ask its admin for a restore
+              code.
+            </Text>
+            <VelmuraButton
+              kind="secondary"
+              icon="key"
+              label="Enter a restore code"
+              busy={enterCode.busy}
+              onPressed={enterCode.run}
+            />
+          </div>
+        </GlassCard>
       )}
       <SettingsLabel
         as="h2"
@@ -193,6 +231,11 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
           No backup found yet in the places Velmura can look by itself.
         </Text>
       )}
+      {closedUntil !== undefined && closedUntil !== error && (
+        <Text as="p" className={styles.muted}>
+          {closedUntil}
+        </Text>
+      )}
       {notes.map((note) => (
         <Text key={String(note)} {...worded(note)} as="p" className={styles.muted} />
       ))}
@@ -219,6 +262,15 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
           {...whenFree(fromOldDevice.run)}
           testId="restore-old-phone"
         />
+        {offer && (
+          <PanelRow
+            icon="apartment"
+            title="My organisation"
+            subtitle="A work account’s backups open with a restore code from its admin"
+            {...whenFree(enterCode.run)}
+            testId="restore-org"
+          />
+        )}
       </ListPanel>
       <VelmuraButtonBar>
         {offer ? (
@@ -238,32 +290,5 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
         )}
       </VelmuraButtonBar>
     </SettingsFrame>
-  );
-}
-
-function Done({ added, button, onTap }: { added: number; button: string; onTap: () => void }) {
-  const { app } = usePlace();
-  const { restoredAsOf } = app.backups.restore;
-  return (
-    <GlassCard inset={20} radius={12} testId="restore-done">
-      <div className={styles.done}>
-        <IconOrb name="checkCircle" size={56} />
-        <Text as="p" role="status" className={styles.last}>
-          {added > 0
-            ? `Restored ✓ ${added} messages are back.`
-            : "Restored ✓ Nothing in it was missing here."}
-        </Text>
-        {restoredAsOf !== undefined && (
-          <Text as="p" role="alert" data-testid="restore-gap">
-            {`Only up to ${backupWhen(restoredAsOf, app)}: a part of this backup is missing, damaged or out of reach, and what changed later did not come back. If its files are still on their way to that place, restore it again later.`}
-          </Text>
-        )}
-        <Text as="p" className={styles.muted}>
-          Your :Handles, chats, media, circles and settings that travel are back. Conversations carry on as
-          soon as each person writes again.
-        </Text>
-        <VelmuraButton label={button} onPressed={onTap} testId="restore-continue" />
-      </div>
-    </GlassCard>
   );
 }

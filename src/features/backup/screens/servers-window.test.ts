@@ -1,11 +1,12 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { goToSettings } from "#test/in-settings.ts";
 import { hasServers } from "#test/servers/debian-servers.ts";
+import { securely } from "#test/servers/front.ts";
 import { webDavServer } from "#test/servers/webdav-server.ts";
 import { gone, openWindowAt, showIn } from "#test/window.ts";
 
@@ -21,7 +22,10 @@ test.skipIf(!hasServers)(
   },
   async () => {
     const server = await webDavServer();
-    const url = `${server.url}/backups`;
+    const secured = await securely(server.url);
+    // Its user has installed the certificate in the system.
+    vi.stubEnv("SSL_CERT_FILE", secured.certificate);
+    onTestFinished(() => void vi.unstubAllEnvs());
     const home = await atHome({ width: 400, height: 800 });
     const { page: old, relay } = home;
     const friend = await friendOf(home);
@@ -33,9 +37,9 @@ test.skipIf(!hasServers)(
     await old.getByText("Meet me at the lighthouse").waitFor();
     await button(old, "Back").click();
 
-    const addServer = async (page: Page, password: string) => {
+    const addServer = async (page: Page, { url }: { url: string }, password: string) => {
       await page.getByTestId("add-webdav").click();
-      await page.getByTestId("place-field-url").fill(url);
+      await page.getByTestId("place-field-url").fill(`${url}/backups`);
       await page.getByTestId("place-field-user").fill("u");
       await page.getByTestId("place-field-pw").fill(password);
       await page.getByTestId("place-add").click();
@@ -45,11 +49,12 @@ test.skipIf(!hasServers)(
     await old.getByTestId("add-cloud").waitFor();
     await shown(old, "1-kinds");
     expect(await accessibilityFaults(old)).toEqual([]);
-    await addServer(old, "wrong");
+    await addServer(old, server, "wrong");
     await old.getByText("Your server did not accept the user name or password.").waitFor();
     await old.getByText("Without TLS the password travels in the clear").waitFor();
     await shown(old, "2-refused");
     expect(await accessibilityFaults(old)).toEqual([]);
+    await old.getByTestId("place-field-url").fill(`${secured.url}/backups`);
     await old.getByTestId("place-field-pw").fill("pw");
     await old.getByTestId("place-add").click();
     await old.getByText("backups go there every week").waitFor();
@@ -85,7 +90,7 @@ test.skipIf(!hasServers)(
     const handle = () => inWindow(page, ({ handles }) => handles.myHandle);
     await expect.poll(handle, { timeout: 30_000 }).toBe("Lighthouse");
     await page.getByTestId("restore-own").click();
-    await addServer(page, "pw");
+    await addServer(page, secured, "pw");
     const found = page.getByTestId(/^restore-found-127\.0\.0\.1:\d+ · WebDAV-/);
     await found.waitFor();
     await shown(page, "5-found");

@@ -9,11 +9,16 @@ import { placeTitle } from "../places/place-kinds.ts";
 import { backupWhen, notBackedUp } from "./labels.ts";
 
 const BackupScreen = lazyView(() => import("./backup-screen.tsx"), "BackupScreen");
+const AddPlaceScreen = lazyView(() => import("./add-place-screen.tsx"), "AddPlaceScreen");
 
 /** A device without the words has no key for backups. One that has given them up may still have places, which can be removed. */
 export async function showBackups(here: Place): Promise<void> {
   const hasPlaces = here.app.backups.places.backupPlaces.length > 0;
   if (hasPlaces || (await ensureWords(here))) await openSettingsPage(here, BackupScreen, {});
+}
+
+export async function showAddPlace(here: Place): Promise<void> {
+  await openSettingsPage(here, AddPlaceScreen, {});
 }
 
 export function someBackupFails({ backups }: AppState): boolean {

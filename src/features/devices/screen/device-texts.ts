@@ -7,10 +7,16 @@ import type { Devices } from "../devices.ts";
 export interface DeviceWarning {
   title: string;
   text: Words;
+  /** The user may type them here instead. */
+  needsWords?: true;
 }
 
 /** In place of a list, until the relay has told of any in this run. */
 export const devicesUnknown = "Your devices show here once Velmura is connected.";
+
+/** Its certificate has run out. */
+export const notLinkedNow =
+  "Open Velmura on a device that keeps your 12 words now: this device is not linked until it does.";
 
 /** For so many days before its certificate runs out, a linked device asks for a new one. */
 const warningDays = 7;
@@ -35,6 +41,7 @@ export function deviceWarnings({
     warnings.push({
       title: "Finish removing on another device",
       text: "A device was removed from your account. Open Velmura on a device that keeps your 12 words to shut it out for good.",
+      needsWords: true,
     });
   }
   const renewal = renewalWarning(certDaysLeft);
@@ -51,13 +58,11 @@ export function deviceWarnings({
 /** Once the certificate has run out, friends hear nothing of this device, nor it of them. */
 export function renewalWarning(daysLeft: number | undefined): DeviceWarning | undefined {
   if (daysLeft === undefined || daysLeft > warningDays) return undefined;
-  return { title: "Keep this device linked", text: renewalText(daysLeft) };
+  return { title: "Keep this device linked", text: renewalText(daysLeft), needsWords: true };
 }
 
 function renewalText(days: number): Words {
-  if (days < 1) {
-    return "Open Velmura on a device that keeps your 12 words now: this device is not linked until it does.";
-  }
+  if (days < 1) return notLinkedNow;
   return [
     "Open Velmura on a device that keeps your 12 words within {0} days, or this device stops being linked.",
     days,

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { securityNoticeTitle } from "#features/security/alerts/security-notice-words.ts";
 import { RotationCard } from "#features/security/new-words/rotation-card.tsx";
+import { TypeWordsAction } from "#features/security/words/type-words-action.tsx";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
 import { quotedName } from "#records/shown-name.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -213,9 +214,10 @@ function Warnings() {
     removalUnfinished,
     replacedDevices,
   }));
-  return deviceWarnings(facts).map(({ title, text }) => (
+  return deviceWarnings(facts).map(({ title, text, needsWords }) => (
     <Card key={title} icon="warning" title={title} warns>
       <Text as="p" {...worded(text)} />
+      {needsWords && <TypeWordsAction />}
     </Card>
   ));
 }

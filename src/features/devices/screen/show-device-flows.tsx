@@ -118,7 +118,7 @@ async function confirmRevoke(here: Place, device: OwnDevice, label: string): Pro
     role === "linked"
       ? `"{0}" leaves your identity's registry and stops receiving your messages. It was linked with keys of its own and never held your 12 words: once removed, it can no longer sign in, receive or send as you. But until you move to new recovery words, it could still write in your name to friends who haven't answered you yet.`
       : `"{0}" leaves your identity's registry and stops receiving your messages. It still holds your recovery phrase, which cannot be taken back: if it is lost or in someone else's hands, start a new identity. Until you move to new recovery words, it could still write in your name to friends who haven't answered you yet.`;
-  const wordsStay = await here.app.devices.wordsAreElsewhere(device_id);
+  const note = await wordsNote(here, device_id);
   const answer = await velmuraDialog<"cancel" | "type" | "revoke">(here, {
     icon: "deleteOutline",
     title: "Revoke this device?",
@@ -131,18 +131,13 @@ async function confirmRevoke(here: Place, device: OwnDevice, label: string): Pro
             If you do not trust whoever has that device, move to new recovery words right after this.
           </Text>
         )}
-        {!wordsStay && (
-          <Text as="p">
-            No other device that you use keeps your 12 words. Type them here first: without them, this device
-            makes no backups, and is cut off from your friends within two months.
-          </Text>
-        )}
+        {note}
       </>
     ),
     actions: [
       { label: "Cancel", answer: "cancel" },
       { label: "Revoke", answer: "revoke", kind: "danger" },
-      ...(wordsStay ? [] : [{ label: "Type them here", answer: "type", kind: "primary" } as const]),
+      ...(note ? [{ label: "Type them here", answer: "type", kind: "primary" } as const] : []),
     ],
     danger: true,
   });

@@ -1,6 +1,7 @@
 import { type TurnedAway, turnedAwayTitles } from "#features/messaging/connection/relay-connection.ts";
 import styles from "#features/security/new-words/rotation-notice.module.css";
 import { confirmDelete } from "#features/security/relay-account/confirm-delete.ts";
+import { openTypeWords } from "#features/security/words/open-type-words.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
@@ -28,7 +29,12 @@ const linkAgain: Step = {
   label: "Link it again",
   run: ({ app, layer }) => app.pages.open(LinkDeviceScreen, {}, { layer }),
 };
+const typeWords: Step = { label: "Type my 12 words", run: openTypeWords };
 const erase: Step = { label: "Delete what is here", danger: true, run: confirmDelete };
+/** How a removed device comes back. */
+const withWords = [joinAgain];
+const withOldWords = [linkAgain];
+const withoutWords = [linkAgain, typeWords];
 const useHere: Step = { label: "Use it here", run: ({ app }) => app.connection.comeBack() };
 
 const texts: Readonly<Record<TurnedAway, string>> = {
@@ -41,9 +47,12 @@ const texts: Readonly<Record<TurnedAway, string>> = {
 /** The relay doesn't let this device in, and the user can change that. */
 export function TurnedAwayCard({ why }: { why: TurnedAway }) {
   const here = usePlace();
-  const hasWords = useApp(({ devices }) => !devices.linkedWithoutWords && !devices.wordsRetired);
+  const back = useApp(({ devices: { linkedWithoutWords, wordsRetired } }) => {
+    if (linkedWithoutWords) return withoutWords;
+    return wordsRetired ? withOldWords : withWords;
+  });
   const { busy, run } = useAction((step: Step) => step.run(here));
-  const steps = why === "in_use_elsewhere" ? [useHere] : [hasWords ? joinAgain : linkAgain, erase];
+  const steps = why === "in_use_elsewhere" ? [useHere] : [...back, erase];
   return (
     <GlassCard inset={16} radius={12} testId={why}>
       <div className={styles.card} data-alert role="status">

@@ -9,6 +9,7 @@ import { showNumberVerify } from "#features/people/discovery/screens/show-discov
 import { NumberVerifyCard } from "#features/people/discovery/verify/number-verify-card.tsx";
 import { NewAccountCard, UnknownAccountCard } from "#features/security/relay-account/relay-account-cards.tsx";
 import { PhraseNudgeCard } from "#features/security/words/nudge/phrase-nudge-card.tsx";
+import { TypeWordsAction } from "#features/security/words/type-words-action.tsx";
 import type { NetVerdict } from "#net/health/reachability.ts";
 import type { Loss } from "#storage/losses.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -64,6 +65,13 @@ const historyLost: Status = {
   body: "The file that held them is missing, so a new history has begun. If you have a backup, restore it from Settings → Back-Up & Storage → Back-up & Restore.",
 };
 
+const backupsEnded: Status = {
+  icon: "warning",
+  tone: "danger",
+  title: "These chats are no longer backed up",
+  body: "Your account moved to new recovery words on another device of yours, and this one does not keep them. Type them here, and it makes backups again.",
+};
+
 const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
   offline: {
     icon: "errorOutline",
@@ -96,6 +104,7 @@ export const StatusCards = memo(function StatusCards() {
   const turnOn = useAction(() => turnOnNotifications(here));
   const openSettings = useAction(() => openRingFix(here, "dnd"));
   const closeLoss = (loss: Loss) => () => attempt(here, () => here.app.losses.close(loss));
+  const closeMove = useAction(() => here.app.newWords.dismissNews());
   const closeRestored = useAction(() => here.app.backups.offer.dismissPostRestoreNotice());
   const due = useApp(
     ({
@@ -104,6 +113,7 @@ export const StatusCards = memo(function StatusCards() {
       devices,
       discovery,
       losses,
+      newWords,
       notices,
       onboarding,
       recovery,
@@ -120,6 +130,7 @@ export const StatusCards = memo(function StatusCards() {
       setAside: losses.has("damaged_history"),
       historyLost: losses.has("missing_history"),
       turnedAway: connection.turnedAway,
+      backupsEnded: newWords.rotationNews.backupsEnded,
       daysLinked: connection.turnedAway ? undefined : devices.certDaysLeft,
       verdict: connection.netVerdict,
       notifOff: notices.health.notifOff,
@@ -144,7 +155,16 @@ export const StatusCards = memo(function StatusCards() {
       {due.unknownAccount && <UnknownAccountCard />}
       {due.newAccount && <NewAccountCard />}
       {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}
-      {renewal && <StatusCard icon="warning" tone="danger" title={renewal.title} body={renewal.text} />}
+      {renewal && (
+        <StatusCard icon="warning" tone="danger" title={renewal.title} body={renewal.text}>
+          <TypeWordsAction />
+        </StatusCard>
+      )}
+      {due.backupsEnded && (
+        <StatusCard {...backupsEnded} onClose={closeMove.run}>
+          <TypeWordsAction />
+        </StatusCard>
+      )}
       {due.notifOff && <NotifOffCard refused={due.notifRefused} onTurnOn={turnOn.run} />}
       {due.unheard && <RingBlockedCard onOpen={due.hasSettings ? openSettings.run : undefined} />}
       {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}

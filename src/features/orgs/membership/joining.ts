@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { asText } from "#core/json.ts";
+import { asObjects, asText } from "#core/json.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { b64u, fromBase64, toBase64, unb64u } from "#crypto/primitives/encoding.ts";
@@ -13,6 +13,7 @@ import {
   type OrgPending,
   readCodeInfo,
 } from "../records/pending.ts";
+import { readPerson } from "../records/person.ts";
 import { isSector } from "../records/sectors.ts";
 import { mayPass, noAnswer, refusalCode, refusalSentence, whyNot } from "./refusals.ts";
 import { type OrgSigner, orgRequests } from "./requests.ts";
@@ -183,7 +184,9 @@ export class OrgJoining extends Family {
     const by = orgs.service.signerFor(id, former);
     if (!by) return noAnswer;
     try {
-      const request = orgRequests.join(by, orgSeal.codeHex(code), this.#entry(by, keys.directoryKey));
+      const listed = isBack ? await this.#listedHandle(by, keys.directoryKey) : undefined;
+      const entry = this.#entry(by, keys.directoryKey, listed);
+      const request = orgRequests.join(by, orgSeal.codeHex(code), entry);
       const given = asText((await orgs.service.ask(request)).role);
       // Before the membership: with that alone, the duties would take this key for lost.
       if (keys.archiveKey) await orgs.keepArchiveKey(toBase64(keys.archiveKey));
@@ -229,10 +232,23 @@ export class OrgJoining extends Family {
     orgs.directory.refreshSoon();
   }
 
+  /** On a new computer, the account has no handle before its backup is restored, and the directory would lose it. */
+  async #listedHandle(by: OrgSigner, dirKey: Uint8Array): Promise<string | undefined> {
+    try {
+      const { members } = await this.app.orgs.service.ask(orgRequests.directory(by));
+      const mine = asObjects(members).find(({ m }) => m === by.mark);
+      return mine && readPerson(mine, { dirKey, id: by.org }).handle;
+    } catch (error) {
+      // A code for somebody else is refused with the next request, which says why.
+      if (refusalCode(error) === undefined) throw error;
+      return undefined;
+    }
+  }
+
   /** How this account stands in the directory, which only members can read. */
-  #entry({ mark, org }: OrgSigner, dirKey: Uint8Array): string {
+  #entry({ mark, org }: OrgSigner, dirKey: Uint8Array, listed?: string): string {
     const { handles, relayAccountId: account } = this.app;
-    const handle = handles.myHandle;
+    const handle = handles.myHandle ?? listed;
     const entry = orgSeal.entryJson(mark, { ...(handle && { handle }), ...(account && { account }) });
     return orgSeal.seal(dirKey, org, "entry", entry);
   }

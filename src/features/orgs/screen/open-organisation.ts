@@ -13,3 +13,9 @@ export async function startWorkAccount(here: Place): Promise<void> {
   const { orgAccountFlow } = await import("./account-flow.tsx");
   if (!here.gone) await orgAccountFlow(here);
 }
+
+/** The same for a member who comes back. */
+export async function askRestoreCode(here: Place): Promise<void> {
+  const { enterRestoreCode } = await import("./admin-flows.tsx");
+  if (!here.gone) await enterRestoreCode(here);
+}

@@ -3,6 +3,7 @@ import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signStatement } from "#features/devices/certificates/signed-statement.ts";
 import { shortId } from "#platform/log-text.ts";
+import { backsUpToFolder } from "#test/backups.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -393,4 +394,23 @@ test("a backup that was on its way to the cloud at the move is followed by one t
   expect(a.relay.cloud.store.all("SELECT DISTINCT owner FROM backups")).toHaveLength(1);
   // With it, the words alone bring the handle back.
   expect(await cloud?.getProfile()).toBeDefined();
+});
+
+test("a device that makes no backups since another one has moved the account says so, and makes them again once it has the new words", async () => {
+  const [a] = await phones(1, { registered: true });
+  await settledIn(a);
+  const b = await joined(a);
+  const folder = await backsUpToFolder(b);
+  expect(await b.app.backups.run.backupNow()).toBe(true);
+  const before = (await folder.list()).map(({ name }) => name);
+  const words = await move(a);
+  await b.clock.skip(minutes(2));
+  expect([b.app.newWords.rotationNews.backupsEnded, b.app.backups.keys.canSeal]).toEqual([true, false]);
+
+  expect(await b.app.devices.takeWords(words.join(" "))).toBeUndefined();
+  await b.clock.skip(minutes(2));
+  const copies = await backsUpToFolder(a, b);
+  const made = (await copies.list()).find(({ name }) => !before.includes(name));
+  expect(made && (await a.app.backups.restore.restoreFrom(copies, made))).toBe(0);
+  expect(b.app.newWords.rotationNews.backupsEnded).toBeUndefined();
 });

@@ -36,6 +36,16 @@ test("one window asks for new words, and another one stops the move with the PIN
   await page.getByTestId("security-alert").getByRole("button", { name: "It was me" }).click();
   await goToSettings(page, "Account", "Move to new recovery words");
   await page.getByText("It finishes in 7 days").waitFor();
+  const unbacked = page.getByText("your old backups open on this computer alone");
+  for (const width of [400, 1200]) {
+    await page.setViewportSize({ width, height: 800 });
+    await page.screenshot({ path: `test-results/new-words-unbacked-${width}.png` });
+  }
+  await unbacked.waitFor();
+  await page.getByRole("button", { name: "Add a place" }).click();
+  await page.getByTestId("add-cloud").click();
+  await page.getByTestId("place-add").click();
+  await gone(unbacked);
   await page.getByTestId("rotate-continue").click();
   await typeOwnPin(page, pin);
   await page.getByTestId("phrase-reveal").click();

@@ -1,10 +1,12 @@
 import { useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { showAddPlace } from "#features/backup/screens/show-backups.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
+import { VelmuraButton, VelmuraButtonBar, VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -120,6 +122,7 @@ function Explanation({ busy, begin }: { busy: boolean; begin: (usePasskey: boole
         )}
         <Text as="li">Afterwards, print a new Recovery code and write down your new Lost-device code.</Text>
       </ul>
+      <BackupsFirst />
       <VelmuraButtonBar>
         <VelmuraButton label="Continue" busy={busy} onPressed={() => begin(false)} testId="rotate-continue" />
         {!isFast && hasPasskey && (
@@ -132,6 +135,26 @@ function Explanation({ busy, begin }: { busy: boolean; begin: (usePasskey: boole
         )}
       </VelmuraButtonBar>
     </>
+  );
+}
+
+/** The next backup carries what opens those from before. Without a place, there is none. */
+function BackupsFirst() {
+  const here = usePlace();
+  const { word } = here.app.program.platform.device;
+  const hasNone = useApp(
+    ({ backups: { orgRule, places } }) => places.placesOn.length === 0 && orgRule.note === undefined,
+  );
+  if (!hasNone) return null;
+  return (
+    <GlassCard inset={14} radius={9}>
+      <div className={styles.first} role="status">
+        <Text as="p">
+          {`After this, your old backups open on this ${word} alone, and no new ones are made. Add a place for them first.`}
+        </Text>
+        <VelmuraRowAction label="Add a place" onTap={() => showAddPlace(here)} />
+      </div>
+    </GlassCard>
   );
 }
 

@@ -7,6 +7,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { openLostDeviceCode } from "../lost/open-lost-device-code.ts";
 import { openRecoveryCode } from "../words/open-recovery-phrase.ts";
+import { openTypeWords } from "../words/open-type-words.ts";
 import { runEnterWordsFlow } from "./enter-words-flow.ts";
 import type { RotationStep } from "./rotation-news.ts";
 import { RotationNotice } from "./rotation-notice.tsx";
@@ -20,6 +21,7 @@ const TrustedContactsScreen = lazyView(
 /** What each button does. Gives what went wrong. */
 const steps: Record<RotationStep, (here: Place) => Promise<Words | undefined> | Promise<void>> = {
   enterWords: runEnterWordsFlow,
+  typeWords: async (here) => void (await openTypeWords(here)),
   recoveryCode: openRecoveryCode,
   lostDeviceCode: openLostDeviceCode,
   updatePasskey: ({ app }) => app.newWords.updatePasskey(),

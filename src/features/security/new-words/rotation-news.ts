@@ -39,6 +39,7 @@ interface PendingRotation {
 
 export type RotationStep =
   | "enterWords"
+  | "typeWords"
   | "recoveryCode"
   | "lostDeviceCode"
   | "updatePasskey"
@@ -68,7 +69,7 @@ const lostContacts =
   "Your trusted contacts held pieces of the old words; those pieces were taken back. Choose them again on the device that has the new ones.";
 
 const noBackups =
-  "The chats on this device are no longer backed up. Sync it with the device that has the words, and they are in the backups of that one.";
+  "The chats on this device are no longer backed up. Type your new 12 words here, and they are again. Or sync it with the device that has the words, and they are in the backups of that one.";
 
 /** Nothing when there is no news. */
 export function rotationMessage(news: RotationNews, now: number, lang: Lang): RotationMessage | undefined {
@@ -86,7 +87,7 @@ export function rotationMessage(news: RotationNews, now: number, lang: Lang): Ro
       ]
         .map((sentence) => lang.tx(sentence))
         .join(" "),
-      steps: ["dismiss"],
+      steps: ["typeWords", "dismiss"],
     };
   if (outdated)
     return {

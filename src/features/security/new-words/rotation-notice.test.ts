@@ -27,7 +27,12 @@ test.each<[string, RotationNews, (string | undefined)?, string[]?]>([
     ["ack", "veto"],
   ],
   ["a stop", { stopped: "…", pending: mine }, "The move to new recovery words stopped", ["dismiss"]],
-  ["new keys", { arrived: true, stopped: "…" }, "Your account moved to new recovery words", ["dismiss"]],
+  [
+    "new keys",
+    { arrived: true, stopped: "…" },
+    "Your account moved to new recovery words",
+    ["typeWords", "dismiss"],
+  ],
   ["missing keys", { outdated: true }, "This device waits for your account’s new keys", ["enterWords"]],
   [
     "the end",

@@ -14,6 +14,7 @@ import styles from "./rotation-notice.module.css";
 
 const buttons: Record<RotationStep, { label: string; danger?: true; done?: string }> = {
   enterWords: { label: "Enter the new words" },
+  typeWords: { label: "Type my 12 words" },
   recoveryCode: { label: "Recovery code" },
   lostDeviceCode: { label: "Lost-device code" },
   updatePasskey: { label: "Update my passkey", done: "Your passkey now holds your new 12 words." },

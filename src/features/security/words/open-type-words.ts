@@ -3,18 +3,15 @@ import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
-import { askOwnPin } from "../owner/own-pin-sheet.ts";
 
 const TypeWordsScreen = lazyView(() => import("../onboarding/restore-screen.tsx"), "TypeWordsScreen");
 
-/** Lets the user type the words of the account on a device that doesn't keep them. Gives whether they are here now. */
+/**
+ * Lets the user type the words of the account on a device that doesn't keep them, and asks for the PIN. Gives whether they are here now.
+ */
 export async function openTypeWords(here: Place): Promise<boolean> {
-  const { appLock, devices } = here.app;
-  // Whoever has only found the words doesn't know it.
-  if (appLock.hasAppPin && !(await askOwnPin(here))) return false;
-  if (here.gone) return false;
   await openSettingsPage(here, TypeWordsScreen, {});
-  if (here.gone || devices.linkedWithoutWords) return false;
+  if (here.gone || here.app.devices.linkedWithoutWords) return false;
   tellOutcome(here, undefined, "This device keeps your 12 words now.");
   return true;
 }

@@ -3,7 +3,6 @@ import { expect, test } from "vitest";
 import { parseLinkQr } from "#features/devices/link/link-request.ts";
 import { inWindow, somebody } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
-import { typeOwnPin } from "#test/prove-owner.ts";
 import type { TestRelay } from "#test/relay-switches.ts";
 import { launched, openWindow } from "#test/window.ts";
 
@@ -56,7 +55,6 @@ test("whoever would remove the only device with the words is led to type them fi
   await page.getByText("No other device that you use keeps your 12 words").waitFor();
   await picture("revoke");
   await page.getByRole("button", { name: "Type them here" }).click();
-  await typeOwnPin(page, pin);
   const first = page.getByRole("textbox", { name: "Word 1", exact: true });
   await first.fill(`${"abandon ".repeat(11)}about`);
   await page.getByTestId("restore").click();
@@ -64,6 +62,10 @@ test("whoever would remove the only device with the words is led to type them fi
   await picture("wrong");
   await first.fill(words);
   await page.getByTestId("restore").click();
+  await page.getByText("Your 12 words are right.").waitFor();
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+  await picture("pin");
+  await page.keyboard.type(pin);
   await page.getByText("Revoke this device?").waitFor();
   await picture("again");
   expect(await page.getByText("No other device that you use").isVisible()).toBe(false);

@@ -42,7 +42,12 @@ export class NodeBackupFolders implements BackupFolders {
 
   async synced(): Promise<SyncedFolder[]> {
     const found = await this.desktop.syncedFolders();
-    return found.map(({ app, folder }) => ({ app, ...this.#withPass(join(folder, "Velmura Backups")) }));
+    return Promise.all(
+      found.map(async ({ app, folder }) => ({
+        app,
+        ...(await this.#withPass(join(folder, "Velmura Backups"))),
+      })),
+    );
   }
 
   async passFor(folder: UserFolder): Promise<BackupFolder> {
@@ -98,6 +103,7 @@ export class NodeBackupFolders implements BackupFolders {
       try {
         const source = this.files.place(from);
         const isLinked = await link(source, part, onProgress);
+        if (!isLinked) await expectRoom(path, source);
         const target = await fs.open(part, isLinked ? "r+" : "wx");
         try {
           if (!isLinked) await this.#copy(source, target, onProgress);
@@ -169,7 +175,8 @@ export class NodeBackupFolders implements BackupFolders {
 
   async #in<Result>(folder: BackupFolder, work: (path: string) => Promise<Result>): Promise<Result> {
     if (this.#end.signal.aborted) throw new PlatformError("gone", "this machine is no longer open");
-    if (!this.#isAllowed(folder)) throw new PlatformError("outside", "the user hasn't chosen this folder");
+    if (!(await this.#isAllowed(folder)))
+      throw new PlatformError("outside", "the user hasn't chosen this folder, or its drive isn't mounted");
     const running = work(folder.path);
     this.#running.add(running);
     try {
@@ -183,18 +190,34 @@ export class NodeBackupFolders implements BackupFolders {
     }
   }
 
-  #withPass(path: string): Required<BackupFolder> {
-    return { path, pass: this.#sign(path).toString("hex") };
+  async #withPass(path: string): Promise<Required<BackupFolder>> {
+    const [drive = ""] = await drivesAt(path);
+    return { path, pass: this.#sign(path, drive).toString("hex") };
   }
 
-  #isAllowed({ path, pass = "" }: BackupFolder): boolean {
+  async #isAllowed({ path, pass = "" }: BackupFolder): Promise<boolean> {
     const given = Buffer.from(pass, "hex");
-    const right = this.#sign(path);
-    return given.length === right.length && timingSafeEqual(given, right);
+    const signed = (await drivesAt(path)).map((drive) => this.#sign(path, drive));
+    return signed.some((right) => given.length === right.length && timingSafeEqual(given, right));
   }
 
-  #sign(path: string): Buffer {
-    return createHmac("sha256", this.key).update(`velmura/backup-folder/1|${path}`).digest();
+  /** With the drive, since a folder at which it isn't mounted is there all the same, on the computer's own disk. */
+  #sign(path: string, drive: string): Buffer {
+    return createHmac("sha256", this.key)
+      .update(`velmura/backup-folder/1|${JSON.stringify([path, drive])}`)
+      .digest();
+  }
+}
+
+/** Where the drives are mounted that a folder lies below, the nearest first. One that isn't there will lie on that of its parent. */
+async function drivesAt(path: string): Promise<string[]> {
+  const folder = await fs.realpath(path).catch(() => undefined);
+  if (folder === undefined) return dirname(path) === path ? [path] : drivesAt(dirname(path));
+  const drives: string[] = [];
+  for (let at = folder; ; at = dirname(at)) {
+    const above = dirname(at);
+    if (above === at) return [...drives, at];
+    if ((await fs.stat(at)).dev !== (await fs.stat(above)).dev) drives.push(at);
   }
 }
 
@@ -203,6 +226,12 @@ function isThere(path: string): Promise<boolean> {
     () => true,
     () => false,
   );
+}
+
+/** Or a large backup would first fill a drive that has to stay usable. One that says it is full may only not tell. */
+async function expectRoom(folder: string, file: string): Promise<void> {
+  const [{ bavail, bsize }, { size }] = await Promise.all([fs.statfs(folder), fs.stat(file)]);
+  if (bavail > 0 && bavail * bsize < size) throw new PlatformError("full", "no room for this file");
 }
 
 function placeholderOf(place: string): string {

@@ -57,7 +57,7 @@ function failureOf(error: unknown): PlatformError {
     response?: string;
     responseCode?: number;
   };
-  if (code === "EAUTH") return new PlatformError("denied", "the server did not let this user in");
+  if (code === "EAUTH") return new PlatformError("denied", response ?? message);
   if (code === "ETLS") return new PlatformError("not-available", "the server offers no secure connection");
   if (code === "ESOCKET" || code === "ECONNECTION") {
     const isTls = /certificate|ssl|tls/i.test(message);

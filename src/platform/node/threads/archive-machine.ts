@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, randomUUID } from "node:crypto";
-import { closeSync, fstatSync, lstatSync, openSync, readSync, rmSync, writeSync } from "node:fs";
+import { closeSync, fstatSync, lstatSync, openSync, readSync, rmSync, statfsSync, writeSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
@@ -29,6 +29,13 @@ export function archiveMachineIn(files: NodeFiles): ArchiveMachine {
     },
 
     remove: (path) => orFail(path, () => rmSync(files.place(path), { force: true })),
+
+    roomAt(path) {
+      const { bavail, blocks, bsize } = orFail(path, () => statfsSync(dirname(files.place(path))));
+      // Some disks in a network don't tell.
+      return blocks > 0 ? bavail * bsize : Number.POSITIVE_INFINITY;
+    },
+
     scratch: () => join(files.unfinished, randomUUID()),
 
     async settle(moves) {

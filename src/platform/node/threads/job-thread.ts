@@ -66,6 +66,13 @@ const jobs: Jobs = {
       return sum.digest("hex");
     }),
 
+  sumPart: ({ path, from, length }) =>
+    withFile(path, async (file) => {
+      const sum = createHash("md5");
+      for await (const piece of piecesOf(file, undefined, from, from + length)) sum.update(piece);
+      return sum.digest("base64");
+    }),
+
   checkFile: ({ sealed, key, signal }) =>
     withFile(sealed, async (file) => {
       const inParts = decodeMediaKey(key);

@@ -35,6 +35,10 @@ export class JobThreads implements Jobs {
     return this.#run((jobs) => jobs.digestFile({ ...job, signal: this.#until(job.signal) }));
   }
 
+  sumPart(job: Parameters<Jobs["sumPart"]>[0]): Promise<string> {
+    return this.#run((jobs) => jobs.sumPart(job));
+  }
+
   checkFile(job: Parameters<Jobs["checkFile"]>[0]): Promise<number> {
     return this.#run((jobs) => jobs.checkFile({ ...job, signal: this.#until(job.signal) }));
   }

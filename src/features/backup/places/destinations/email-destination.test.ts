@@ -54,6 +54,16 @@ test("one that is too large, or that nobody may send, isn't, and the user learns
   );
 });
 
+test("nobody is asked for an app password where no password helps", async () => {
+  const { destination } = await mailbox({
+    onAuth: (_, __, done) =>
+      done(new Error("5.7.139 Authentication unsuccessful, basic authentication is disabled.")),
+  });
+  await expect(destination().check()).rejects.toThrow(
+    "Microsoft lets no program in by password. Choose another place.",
+  );
+});
+
 test("a server that takes too long over a letter, or hangs up once it has it, may deliver it, and one that isn't reached can't", async () => {
   let begun = () => {};
   const hasBegun = new Promise<void>((resolve) => {

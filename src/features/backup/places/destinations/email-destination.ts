@@ -77,15 +77,28 @@ export class EmailDestination implements BackupDestination {
     const { host = "", port = "", ssl, user = "", to = "" } = this.settings;
     refuseLines(host, user, this.password, to);
     const server = { host, port: Number.parseInt(port, 10) || 587, ssl: ssl === "1" };
-    try {
-      await inWords(sentences, () =>
-        this.platform.servers.mail({ ...server, user, password: this.password, from: user, to, ...letter }),
-      );
-    } catch (error) {
-      if (!(error instanceof PlatformError && error.code === "answered")) throw error;
-      throw new BackupDestError("refused", `Your mail server refused the ${what} (${error.message}).`);
-    }
+    await inWords(sentences, async () => {
+      try {
+        const login = { user, password: this.password, from: user, to };
+        await this.platform.servers.mail({ ...server, ...login, ...letter });
+      } catch (error) {
+        throw refusalOf(error, what);
+      }
+    });
   }
+}
+
+/** Where the server's own answer says more than how it has failed. */
+function refusalOf(error: unknown, what: string): unknown {
+  if (!(error instanceof PlatformError)) return error;
+  const { code, message, status } = error;
+  // Microsoft's number for it.
+  if (code === "denied" && message.includes("5.7.139"))
+    return new BackupDestError("auth", "Microsoft lets no program in by password. Choose another place.");
+  if (code !== "answered") return error;
+  if (status === 552)
+    return new BackupDestError("too_large", "This backup is too large for your mail server.");
+  return new BackupDestError("refused", `Your mail server refused the ${what} (${message}).`);
 }
 
 /** "2026-01-05 09:30", by the user's own clock. */

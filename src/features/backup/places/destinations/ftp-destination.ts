@@ -10,8 +10,8 @@ import {
 import type { PlaceSettings } from "../place.ts";
 import { inWords, refuseLines, refuseShort, type Sentences } from "./failures.ts";
 import { expected, type FtpServer, FtpSession } from "./ftp-session.ts";
+import { withTestFile } from "./write-test.ts";
 
-const writeTest = ".velmura-write-test";
 const sentences: Sentences = {
   tls: [
     "network",
@@ -41,10 +41,10 @@ export class FtpDestination implements BackupDestination {
   async check(): Promise<void> {
     await this.#with(async (session) => {
       await this.#makeFolders(session);
-      const work = `${this.platform.files.support}/write-test`;
-      await this.platform.files.write(work, new Uint8Array(1));
-      await session.store(this.#path(writeTest), work).finally(() => this.platform.files.remove(work));
-      await session.cmd(`DELE ${this.#path(writeTest)}`);
+      await withTestFile(this.platform, async (path, name) => {
+        await this.#store(session, path, name);
+        await session.cmd(`DELE ${this.#path(name)}`);
+      });
     });
   }
 
@@ -62,27 +62,14 @@ export class FtpDestination implements BackupDestination {
   }
 
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
-    const total = (await this.platform.files.stat(path))?.size ?? 0;
-    const unfinished = this.#path(BackupNames.unfinished(name));
     await this.#with(async (session) => {
       await this.#makeFolders(session);
       await this.#removeAbandoned(session).catch((error) => {
         // Not every server lists hidden files.
         if (!(error instanceof BackupDestError)) throw error;
       });
-      await session.store(unfinished, path, (sent) => onProgress?.(sent, total));
-      const size = await session.cmd(`SIZE ${unfinished}`);
-      if (size.code === 213 && size.text.trim() !== String(total)) {
-        await session.cmd(`DELE ${unfinished}`);
-        throw new BackupDestError(
-          "network",
-          "The upload to your server was cut short. It is tried again later.",
-        );
-      }
-      await session.must(`RNFR ${unfinished}`, 350);
-      await session.must(`RNTO ${this.#path(name)}`, 250);
+      await this.#store(session, path, name, onProgress);
     });
-    onProgress?.(total, total);
   }
 
   async download({ name, size }: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void> {
@@ -108,6 +95,23 @@ export class FtpDestination implements BackupDestination {
         await session.close();
       }
     });
+  }
+
+  async #store(session: FtpSession, path: string, name: string, onProgress?: OnProgress): Promise<void> {
+    const total = (await this.platform.files.stat(path))?.size ?? 0;
+    const unfinished = this.#path(BackupNames.unfinished(name));
+    await session.store(unfinished, path, (sent) => onProgress?.(sent, total));
+    const size = await session.cmd(`SIZE ${unfinished}`);
+    if (size.code === 213 && size.text.trim() !== String(total)) {
+      await session.cmd(`DELE ${unfinished}`);
+      throw new BackupDestError(
+        "network",
+        "The upload to your server was cut short. It is tried again later.",
+      );
+    }
+    await session.must(`RNFR ${unfinished}`, 350);
+    await session.must(`RNTO ${this.#path(name)}`, 250);
+    onProgress?.(total, total);
   }
 
   /** Each try has a name of its own, and a server would fill up with what was cut off. Where it doesn't tell times, they stay. */

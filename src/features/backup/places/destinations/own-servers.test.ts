@@ -86,6 +86,8 @@ test("an SSH server that knows only passwords lets the user in", async () => {
     );
   expect(await open("pw").list()).toEqual([]);
   await expect(open("other").list()).rejects.toMatchObject({ code: "auth" });
+  const fromPutty = JSON.stringify({ key: "PuTTY-User-Key-File-3: ssh-ed25519\r\nEncryption: none\r\n" });
+  await expect(open(fromPutty).list()).rejects.toThrow("Export it as an OpenSSH key.");
 });
 
 describe.skipIf(!hasServers)("with real servers:", () => {
@@ -129,6 +131,7 @@ describe.skipIf(!hasServers)("with real servers:", () => {
       ["a folder that can't be made", ssh, { dir: "/proc/velmura" }, undefined, "refused"],
       ["a wrong password", ftp, {}, "other", "auth"],
       ["a server that only lets people read", () => ftp({ readOnly: true }), {}, undefined, "refused"],
+      ["a server that lets nobody rename", () => ftp({ keepsNames: true }), {}, undefined, "refused"],
       ["a line break in a name", ftp, { user: "ftp\r\nDELE x" }, undefined, "config"],
       ["TLS that isn't there", () => ftp({ tls: false }), { tls: "1" }, undefined, "config"],
       ["TLS that wants its session again", () => ftp({ reuse: true }), {}, undefined, "tls_reuse"],

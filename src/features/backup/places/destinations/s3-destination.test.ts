@@ -48,13 +48,23 @@ async function place(prefix = "Büro + Heim/") {
 }
 
 keepsItsPromises("a bucket", async () => {
-  const { destination, objects, phone, prefix, wire } = await place();
+  const { destination, hidden, objects, phone, prefix, wire } = await place();
   return {
     ...{ phone, destination: () => destination() },
-    stored: async () => [...objects.keys()].sort(),
+    stored: async () => [...objects.keys(), ...hidden.keys()].sort(),
     leave: async (name) => void objects.set(prefix + name, Buffer.alloc(1)),
     ...{ cut: () => wire.cut(), mend: () => wire.mend() },
   };
+});
+
+test("the region is that of the address where the user has left the usual one", async () => {
+  const { objects, url } = await bucket({ region: "eu-central-1" });
+  const host = "s3.eu-central-1.example.org";
+  const dialler = { [host]: { address: "127.0.0.1", port: Number(new URL(url).port) } };
+  const [{ platform }] = await phones(1, { build: { dialler } });
+  const s = { endpoint: `http://${host}`, region: "us-east-1", bucket: "backups", access };
+  await destinationFor({ id: "p1", kind: "s3", on: true, s }, { platform, secret }).check();
+  expect(objects.size).toBe(0);
 });
 
 test("what is too large for one request goes in parts, and leaves none behind when it fails", async () => {

@@ -19,14 +19,13 @@ import {
   serverAddress,
   tooManyFiles,
 } from "./failures.ts";
+import { type FilePart, insisting, largestAtOnce, partsOf } from "./in-parts.ts";
 import { SigV4 } from "./sig-v4.ts";
+import { withTestFile } from "./write-test.ts";
 import { elementsOf, textIn } from "./xml-reply.ts";
 
 const mib = 1_048_576;
-const largestAtOnce = 64 * mib;
-const usualPart = 16 * mib;
-/** No service takes more for one file. */
-const mostParts = 10_000;
+const usualRegion = "us-east-1";
 const unsigned = "UNSIGNED-PAYLOAD";
 const longestReply = 32 * mib;
 /** Of a thousand files each. */
@@ -65,15 +64,16 @@ export class S3Destination implements BackupDestination {
     this.#bucket = bucket;
     this.#prefix = prefix === "" || prefix.endsWith("/") ? prefix : `${prefix}/`;
     this.#pathStyle = path_style !== "0";
-    this.#signer = new SigV4(access, secret, region || "us-east-1");
+    const isChosen = region && region !== usualRegion;
+    this.#signer = new SigV4(access, secret, isChosen ? region : regionIn(this.#endpoint.hostname));
   }
 
-  /** A key that may only read would pass a mere look, and then fail each night. */
   async check(): Promise<void> {
     await this.#listed({ "max-keys": "1" });
-    const key = `${this.#prefix}.velmura-write-test`;
-    await this.#ask("PUT", key);
-    await this.#ask("DELETE", key, { passes: () => true });
+    await withTestFile(this.platform, async (path, name) => {
+      await this.upload(path, name);
+      await this.#remove(this.#prefix + name).catch(forgiveRefusal);
+    });
   }
 
   async list(): Promise<RemoteBackup[]> {
@@ -101,10 +101,8 @@ export class S3Destination implements BackupDestination {
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
     const size = (await this.platform.files.stat(path))?.size ?? 0;
     const key = this.#prefix + name;
-    await this.#endAbandoned().catch((error) => {
-      // Some services don't know this, and a key may write without being allowed to look.
-      if (!(error instanceof BackupDestError)) throw error;
-    });
+    // Some services don't know this, and a key may write without being allowed to look.
+    await this.#endAbandoned().catch(forgiveRefusal);
     if (size > largestAtOnce) await this.#uploadInParts(key, path, size, onProgress);
     else await this.#put(key, {}, { path, from: 0, length: size }, (sent) => onProgress?.(sent, size));
     onProgress?.(size, size);
@@ -135,8 +133,24 @@ export class S3Destination implements BackupDestination {
   }
 
   async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
-    if (!BackupNames.isOurs(name)) return;
-    await this.#ask("DELETE", this.#prefix + name, { passes: (status) => status === 204 || status === 200 });
+    if (BackupNames.isOurs(name)) await this.#remove(this.#prefix + name);
+  }
+
+  async #remove(key: string): Promise<void> {
+    await this.#ask("DELETE", key, { passes: isDeleted });
+    // Not every service knows versions, and some may not be deleted before their time.
+    await this.#removeVersions(key).catch(forgiveRefusal);
+  }
+
+  /** A bucket with versions only hides what is deleted, and it is paid for on. */
+  async #removeVersions(key: string): Promise<void> {
+    const reply = await this.#ask("GET", "", { query: { versions: "", prefix: key } });
+    // The mark that hides it goes last, or it would be there again if the rest fails.
+    for (const version of [...elementsOf(reply, "Version"), ...elementsOf(reply, "DeleteMarker")]) {
+      const versionId = textIn(version, "VersionId");
+      if (versionId && textIn(version, "Key") === key)
+        await this.#ask("DELETE", key, { query: { versionId }, passes: isDeleted });
+    }
   }
 
   #listed(more: Query): Promise<string> {
@@ -177,14 +191,10 @@ export class S3Destination implements BackupDestination {
     if (!uploadId) throw new Error("the storage gave the upload no id");
     try {
       const tags: string[] = [];
-      const partSize = Math.max(usualPart, Math.ceil(size / mostParts));
-      for (let from = 0; from < size; from += partSize) {
-        const part = { path, from, length: Math.min(partSize, size - from) };
+      for (const part of partsOf(path, size)) {
         const query = { partNumber: String(tags.length + 1), uploadId };
-        tags.push(
-          await this.#retry(() => this.#put(key, query, part, (sent) => onProgress?.(from + sent, size))),
-        );
-        onProgress?.(from + part.length, size);
+        const progress = (sent: number) => onProgress?.(part.from + sent, size);
+        tags.push(await insisting(this.platform.clock, () => this.#put(key, query, part, progress)));
       }
       const parts = tags.map(
         (tag, index) => `<Part><PartNumber>${index + 1}</PartNumber><ETag>${escaped(tag)}</ETag></Part>`,
@@ -200,27 +210,12 @@ export class S3Destination implements BackupDestination {
     }
   }
 
-  async #retry<Result>(work: () => Promise<Result>): Promise<Result> {
-    for (const pause of [2000, 4000]) {
-      try {
-        return await work();
-      } catch (error) {
-        if (!(error instanceof BackupDestError && error.code === "network")) throw error;
-        await this.platform.clock.sleep(pause);
-      }
-    }
-    return work();
-  }
-
   /** Gives the tag by which the service knows what it got. */
-  async #put(
-    key: string,
-    query: Query,
-    file: { path: string; from: number; length: number },
-    onSent: (bytes: number) => void,
-  ): Promise<string> {
+  async #put(key: string, query: Query, file: FilePart, onSent: (bytes: number) => void): Promise<string> {
+    // A bucket with a lock takes nothing without it.
+    const sum = await this.platform.jobs.sumPart(file);
     const answer = await inWords(cutOff, async () => {
-      const headers = { "content-length": String(file.length) };
+      const headers = { "content-length": String(file.length), "content-md5": sum };
       const sent = await this.#send("PUT", key, { query, headers, file, onSent, hash: unsigned });
       return { status: sent.status, tag: sent.headers.etag ?? "", body: await textOf(sent) };
     });
@@ -286,7 +281,7 @@ interface Request {
   /** Of the body, in hex, or a word for one that isn't signed. */
   readonly hash: string;
   readonly body?: Uint8Array;
-  readonly file?: { path: string; from: number; length: number };
+  readonly file?: FilePart;
   readonly onSent?: (bytes: number) => void;
 }
 
@@ -309,6 +304,21 @@ async function bytesBetween(answer: HttpAnswer, start: number, end: number): Pro
   return bytes.subarray(0, kept);
 }
 
+function isDeleted(status: number): boolean {
+  return status === 204 || status === 200;
+}
+
+/** What the service refuses here keeps no backup back. */
+function forgiveRefusal(error: unknown): void {
+  if (!(error instanceof BackupDestError)) throw error;
+}
+
+/** As in "s3.eu-central-1.example.com". */
+function regionIn(host: string): string {
+  const named = /\bs3[.-]([a-z]+(?:-[a-z]+)+-\d+|[a-z]+-[a-z]+(?=\.scw\.cloud$))\./.exec(host);
+  return named?.[1] ?? usualRegion;
+}
+
 async function textOf(answer: HttpAnswer): Promise<string> {
   return new TextDecoder().decode(await answer.bytes({ most: longestReply }));
 }
@@ -328,7 +338,7 @@ function refusalOf(status: number, body: string): BackupDestError {
   if (status === 403 || status === 401 || is("InvalidAccessKeyId", "SignatureDoesNotMatch"))
     return say(
       "auth",
-      "Your storage did not accept the access key or secret. Check both, and that the key may write to this bucket.",
+      "Your storage did not accept the access key, secret or region. Check them, and that the key may write to this bucket.",
     );
   if (is("NoSuchBucket")) return say("config", "That bucket does not exist on your storage.");
   if (status === 404) return say("not_found", "That backup is not on your storage any more.");

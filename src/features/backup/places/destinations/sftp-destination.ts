@@ -12,8 +12,10 @@ import {
 import type { PlaceSettings } from "../place.ts";
 import type { DestinationNeeds } from "../place-kind.ts";
 import { inWords, refuseShort, type Sentences } from "./failures.ts";
+import { withTestFile } from "./write-test.ts";
 
-const writeTest = ".velmura-write-test";
+/** Of PuTTY's own files, only its oldest can be read. */
+const unreadableKey = /^\s*PuTTY-User-Key-File-(?!2: ssh-rsa)/;
 const limits = { connect: 15_000, signIn: 30_000 };
 const silence = 120_000;
 const cutShort = "The connection to your server was cut during the download.";
@@ -48,11 +50,10 @@ export class SftpDestination implements BackupDestination {
   async check(): Promise<void> {
     await this.#with(async (session) => {
       await this.#makeFolders(session);
-      const work = `${this.platform.files.support}/write-test`;
-      await this.platform.files.write(work, new Uint8Array(1));
-      const there = `${this.#dir}/${writeTest}`;
-      await session.send(work, there).finally(() => this.platform.files.remove(work));
-      await session.remove(there).catch(() => {});
+      await withTestFile(this.platform, async (path, name) => {
+        await this.#store(session, path, name);
+        await session.remove(`${this.#dir}/${name}`).catch(() => {});
+      });
     });
   }
 
@@ -72,18 +73,14 @@ export class SftpDestination implements BackupDestination {
   }
 
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
-    const total = (await this.platform.files.stat(path))?.size ?? 0;
     await this.#with(async (session) => {
       await this.#makeFolders(session);
       await this.#removeAbandoned(session).catch((error) => {
         // A folder that can't be read, or a part that can't be deleted, keeps no backup back.
         if (!(error instanceof PlatformError && error.code === "answered")) throw error;
       });
-      const unfinished = `${this.#dir}/${BackupNames.unfinished(name)}`;
-      await session.send(path, unfinished, { silence, onProgress: (sent) => onProgress?.(sent, total) });
-      await session.rename(unfinished, `${this.#dir}/${name}`);
+      await this.#store(session, path, name, onProgress);
     });
-    onProgress?.(total, total);
   }
 
   async download({ name, size }: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void> {
@@ -103,6 +100,9 @@ export class SftpDestination implements BackupDestination {
 
   async #with<Result>(work: (session: SftpSession) => Promise<Result>): Promise<Result> {
     const { host = "", port = "", user = "", hostkey } = this.settings;
+    const privateKey = this.#secrets.get("key");
+    if (unreadableKey.test(privateKey ?? ""))
+      throw new BackupDestError("auth", "This key is in PuTTY’s own format. Export it as an OpenSSH key.");
     const untrusted = hostkey
       ? "The server’s identity changed since you added it. If you did not change the server, someone may be in the way; remove it and add it again only if you trust it."
       : "The server’s identity was not accepted, so nothing was sent.";
@@ -116,7 +116,7 @@ export class SftpDestination implements BackupDestination {
         const session = await this.platform.servers.sftp({
           ...{ host, port: Number.parseInt(port, 10) || 22, user, trusts, limits },
           password: this.#secrets.get("pw"),
-          privateKey: this.#secrets.get("key"),
+          privateKey,
           passphrase: this.#secrets.get("pass"),
         });
         try {
@@ -128,6 +128,14 @@ export class SftpDestination implements BackupDestination {
     } catch (error) {
       throw refusalOf(error);
     }
+  }
+
+  async #store(session: SftpSession, path: string, name: string, onProgress?: OnProgress): Promise<void> {
+    const total = (await this.platform.files.stat(path))?.size ?? 0;
+    const unfinished = `${this.#dir}/${BackupNames.unfinished(name)}`;
+    await session.send(path, unfinished, { silence, onProgress: (sent) => onProgress?.(sent, total) });
+    await session.rename(unfinished, `${this.#dir}/${name}`);
+    onProgress?.(total, total);
   }
 
   /** Each try has a name of its own, and a server would fill up with what was cut off. */

@@ -1,12 +1,19 @@
-import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
+import type { Build } from "#build";
 import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { hasServers } from "#test/servers/debian-servers.ts";
-import { archive, inItsTime, keepsItsPromises } from "#test/servers/destination-promises.ts";
-import { serve } from "#test/servers/server.ts";
+import {
+  archive,
+  inItsTime,
+  keepsItsPromises,
+  takesWhatItPasses,
+} from "#test/servers/destination-promises.ts";
+import { before, habits, nextcloud } from "#test/servers/front.ts";
+import { serve, servePublic } from "#test/servers/server.ts";
 import { webDavServer } from "#test/servers/webdav-server.ts";
 import { Wire } from "#test/wire.ts";
 import { destinationFor } from "../destination-for.ts";
@@ -14,8 +21,8 @@ import type { PlaceSettings } from "../place.ts";
 
 const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";
 
-async function webDav() {
-  const [phone] = await phones(1);
+async function webDav(build: Partial<Build> = {}) {
+  const [phone] = await phones(1, { build });
   const to = (s: PlaceSettings, secret = "pw") =>
     destinationFor(
       { id: "p1", kind: "webdav", on: true, s: { user: "u", ...s } },
@@ -41,6 +48,46 @@ keepsItsPromises("WebDAV", async () => {
     mend: () => wire.mend(),
   };
 });
+
+describe.skipIf(!hasServers)(
+  "a server takes the backups of each place that passes its check, also one that",
+  () => {
+    test.each(Object.entries(habits))("%s", async (_, habit) => {
+      const server = await webDavServer();
+      const { url } = await serve(before(server.url, habit()));
+      const { phone, to } = await webDav();
+      const stored = () => readdir(server.folder);
+      await takesWhatItPasses({ phone, stored, destination: () => to({ url }) });
+    });
+
+    test.each(["apache", "nginx"] as const)("is %s behind a proxy that ends TLS", async (program) => {
+      const server = await webDavServer(program);
+      const { dialler, url } = await servePublic(before(server.url));
+      const { phone, to } = await webDav({ dialler });
+      const stored = () => readdir(server.folder);
+      await takesWhatItPasses({ phone, stored, destination: () => to({ url }) });
+    });
+  },
+);
+
+test.skipIf(!hasServers).each(["webdav", "dav/files/ana"])(
+  "Nextcloud and ownCloud take a backup that is too large for one request, at /remote.php/%s/",
+  async (address) => {
+    const server = await webDavServer();
+    const { url } = await serve(await nextcloud(server));
+    const { phone, to } = await webDav();
+    const { bytes, path } = await archive(phone, 64 * 1_048_576 + 1);
+    const moved: number[] = [];
+    await to({ url: `${url}/remote.php/${address}/My backups` }).upload(path, backup, (sent) =>
+      moved.push(sent),
+    );
+    expect(moved.at(-1)).toBe(bytes.length);
+    const ofAna = join(server.folder, "remote.php/dav/files/ana/My backups");
+    expect(await readdir(ofAna)).toEqual([backup]);
+    expect(Buffer.compare(await readFile(join(ofAna, backup)), bytes)).toBe(0);
+    expect(await readdir(join(server.folder, "remote.php/dav/uploads/ana"))).toEqual([]);
+  },
+);
 
 test.skipIf(!hasServers)("a server that can't be used as it was typed says why", async () => {
   const server = await webDavServer();

@@ -1,3 +1,4 @@
+import { asObject, readJsonObject } from "#core/json.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { HttpAnswer, HttpLimits, HttpRequest, Platform } from "#platform/platform.ts";
 import type { Permit } from "../../chains/deletion.ts";
@@ -11,12 +12,16 @@ import {
 } from "../destination.ts";
 import type { PlaceSettings } from "../place.ts";
 import { codeOfStatus, inWords, refuseShort, type Sentences, serverAddress } from "./failures.ts";
+import { type FilePart, insisting, largestAtOnce, partsOf } from "./in-parts.ts";
+import { withTestFile } from "./write-test.ts";
 import { elementsOf, textIn } from "./xml-reply.ts";
 
 const question =
   '<?xml version="1.0" encoding="utf-8"?><d:propfind xmlns:d="DAV:"><d:prop><d:getcontentlength/><d:getlastmodified/><d:resourcetype/></d:prop></d:propfind>';
 
 const longestReply = 32 * 1_048_576;
+/** Between two tries of a move. So a busy server gets some eight minutes in all. */
+const longestPause = 256_000;
 const limits: HttpLimits = { connect: 60_000, sending: 60_000, answer: 60_000, silence: 60_000 };
 const uploadLimits: HttpLimits = { connect: 60_000, sending: 120_000, answer: 3_600_000, silence: 60_000 };
 const downloadLimits: HttpLimits = { connect: 60_000, answer: 60_000, silence: 120_000 };
@@ -64,15 +69,12 @@ export class WebDavDestination implements BackupDestination {
     this.#authorization = `Basic ${toBase64(utf8(`${user}:${password}`))}`;
   }
 
-  /** A user who may only read would pass a mere look, and then fail each week. */
   async check(): Promise<void> {
-    const { status } = await this.#find("0");
-    if (status === 404) await this.#ensureFolder();
-    else if (status !== 207) throw refusalOf(status);
-    const test = this.#file(".velmura-write-test");
-    const written = await this.#ask("PUT", test, { body: utf8("Velmura may write here.") });
-    if (![200, 201, 204].includes(written.status)) throw refusalOf(written.status);
-    await this.#ask("DELETE", test);
+    await this.list();
+    await withTestFile(this.platform, async (path, name) => {
+      await this.upload(path, name);
+      await this.#ask("DELETE", this.#file(name));
+    });
   }
 
   async list(): Promise<RemoteBackup[]> {
@@ -81,7 +83,9 @@ export class WebDavDestination implements BackupDestination {
   }
 
   async #files(): Promise<RemoteBackup[]> {
-    const { body, status } = await this.#find("1");
+    const headers = { depth: "1", "content-type": "application/xml; charset=utf-8" };
+    const how = { headers, body: utf8(question) };
+    const { body, status } = await this.#ask("PROPFIND", this.#folder.href, how);
     if (status === 404) {
       // One that can't be made is told now, or a whole backup would be sealed for it.
       await this.#ensureFolder();
@@ -107,23 +111,82 @@ export class WebDavDestination implements BackupDestination {
       if (!(error instanceof BackupDestError)) throw error;
     });
     const size = (await this.platform.files.stat(path))?.size ?? 0;
-    const part = this.#file(BackupNames.unfinished(name));
+    if (size > largestAtOnce && (await this.#uploadInParts({ name, path, size }, onProgress))) return;
+    const unfinished = this.#file(BackupNames.unfinished(name));
+    await this.#put(unfinished, { path, from: 0, length: size }, (sent) => onProgress?.(sent, size));
+    const status = await this.#move(unfinished, this.#file(name));
+    if (isMoved(status)) return;
+    await this.#ask("DELETE", unfinished);
+    throw refusalOf(status);
+  }
+
+  /** Nextcloud and ownCloud refuse large requests, and put parts together themselves. False for any other server. */
+  async #uploadInParts(
+    { name, path, size }: { name: string; path: string; size: number },
+    onProgress?: OnProgress,
+  ): Promise<boolean> {
+    const [, root, folder] =
+      /^(.*)\/remote\.php\/(?:webdav|dav\/files\/[^/]+)(\/.*)$/.exec(this.#folder.pathname) ?? [];
+    const user = root === undefined ? undefined : await this.#userAt(root);
+    if (!user) return false;
+    const base = new URL(`${root}/remote.php/dav/`, this.#folder).href;
+    const whole = `${base}files/${user}${folder}${encodeURIComponent(name)}`;
+    const parts = `${base}uploads/${user}/${encodeURIComponent(name)}`;
+    const headers = { destination: whole, "oc-total-length": String(size) };
+    if ((await this.#ask("MKCOL", parts, { headers })).status !== 201) return false;
+    try {
+      for (const [index, part] of partsOf(path, size).entries()) {
+        const url = `${parts}/${String(index + 1).padStart(5, "0")}`;
+        const progress = (sent: number) => onProgress?.(part.from + sent, size);
+        await insisting(this.platform.clock, () => this.#put(url, part, progress, headers));
+      }
+      const status = await this.#move(`${parts}/.file`, whole, { headers, limits: uploadLimits });
+      if (!isMoved(status)) throw refusalOf(status);
+    } catch (error) {
+      await this.#ask("DELETE", parts).catch(() => {});
+      throw error;
+    }
+    return true;
+  }
+
+  /** What the server calls the user, who may sign in with another name. */
+  async #userAt(root: string): Promise<string | undefined> {
+    const url = new URL(`${root}/ocs/v1.php/cloud/user?format=json`, this.#folder).href;
+    const { body } = await this.#ask("GET", url, { headers: { "ocs-apirequest": "true" } });
+    const id = asObject(asObject(readJsonObject(body)?.ocs)?.data)?.id;
+    return typeof id === "string" ? encodeURIComponent(id) : undefined;
+  }
+
+  async #put(
+    url: string,
+    file: FilePart,
+    onSent: (bytes: number) => void,
+    headers: Record<string, string> = {},
+  ): Promise<void> {
     const status = await inWords(sending, async () => {
-      const answer = await this.#send("PUT", part, {
-        headers: { "content-type": "application/octet-stream" },
-        file: { path, length: size },
-        limits: uploadLimits,
-        onSent: (sent) => onProgress?.(sent, size),
+      const answer = await this.#send("PUT", url, {
+        headers: { "content-type": "application/octet-stream", ...headers },
+        ...{ file, onSent, limits: uploadLimits },
       });
       await answer.close();
       return answer.status;
     });
     if (![200, 201, 204].includes(status)) throw refusalOf(status);
-    const headers = { destination: this.#file(name), overwrite: "F" };
-    const moved = await this.#ask("MOVE", part, { headers });
-    if (moved.status === 201 || moved.status === 204) return;
-    await this.#ask("DELETE", part);
-    throw refusalOf(moved.status);
+  }
+
+  /** Gives the server's last word. Some look at each new file for a while, and let nobody move it until they have. */
+  async #move(from: string, to: string, { headers, ...more }: Partial<HttpRequest> = {}): Promise<number> {
+    const moveTo = async (destination: string) => {
+      const how = { headers: { ...headers, destination, overwrite: "F" }, ...more };
+      return (await this.#ask("MOVE", from, how)).status;
+    };
+    for (let pause = 2000; ; pause *= 2) {
+      let status = await moveTo(to);
+      // Behind a proxy that ends TLS, Apache and nginx know themselves by http: only.
+      if (status === 400 || status === 502) status = await moveTo(to.replace(/^https:/, "http:"));
+      if (!isBusy(status) || pause > longestPause) return status;
+      await this.platform.clock.sleep(pause);
+    }
   }
 
   async download(backup: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void> {
@@ -158,11 +221,6 @@ export class WebDavDestination implements BackupDestination {
     if (status !== 201 && status !== 405) throw refusalOf(status);
   }
 
-  #find(depth: "0" | "1"): Promise<Reply> {
-    const headers = { depth, "content-type": "application/xml; charset=utf-8" };
-    return this.#ask("PROPFIND", this.#folder.href, { headers, body: utf8(question) });
-  }
-
   #ask(method: string, url: string, more: Partial<HttpRequest> = {}): Promise<Reply> {
     return inWords(asking, async () => {
       const answer = await this.#send(method, url, more);
@@ -193,6 +251,15 @@ interface Reply {
   readonly body: string;
 }
 
+function isMoved(status: number): boolean {
+  return status === 201 || status === 204;
+}
+
+/** 504 is a proxy's, which has given up waiting for a server that goes on. */
+function isBusy(status: number): boolean {
+  return [423, 425, 503, 504].includes(status);
+}
+
 /** Of an address as the server writes it: whole, or from its root on. */
 function lastSegmentOf(href: string): string | undefined {
   const segment = href.trim().split(/[?#]/)[0]?.split("/").filter(Boolean).at(-1);
@@ -208,7 +275,10 @@ const refusals: Readonly<Record<number, readonly [BackupDestCode, string]>> = {
   403: ["auth", "Your server did not accept the user name or password."],
   404: ["not_found", "That folder or backup is not on your server."],
   409: ["config", "The folder above the backup folder does not exist on your server."],
-  413: ["too_large", "Your server does not accept files this large."],
+  413: [
+    "too_large",
+    "Your server does not accept files this large. Leave out photos and files, or raise the server’s limit.",
+  ],
   507: ["space", "Your server is out of space."],
 };
 

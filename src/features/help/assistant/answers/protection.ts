@@ -70,7 +70,7 @@ export const protection = [
   topic(
     "linking",
     "link a device 8, second device 8, another device 7, linked device 7, multiple devices 8, two devices 7, two phones 2, on another computer 8, second computer 8, two computers 8, other computer 7, remove a device 9, remove device 9, my devices 6, unlink 7, device 3",
-    "Open Velmura on the other device, and choose “I already use Velmura” and “Link to my other device”: it shows a code. Here, go to Settings → Account → Linked devices. Choose “Link a new device”, and scan the code with the camera or from a picture. Your twelve words stay here. From then on both get new messages. The same page lists your devices, and lets you remove one.",
+    "Open Velmura on the other device, and choose “I already use Velmura” and “Link to my other device”: it shows a code. Here, go to Settings → Account → Linked devices. Choose “Link a new device”, and scan the code with the camera or from a picture. From then on both get new messages. Your twelve words stay here: type them on the other one too, under Settings → Account → Recovery phrase, so that it makes backups and goes on without this one. The same page lists your devices, and lets you remove one.",
   ),
   topic(
     "rename",
