@@ -32,7 +32,7 @@ export async function pruneBackups(
   }
 }
 
-/** What places say that have no room. Many know no word for that, or say nothing. */
+/** What places say that have no room. OpenSSH, vsftpd, lighttpd and nginx have no word for that. */
 const mayBeFull: ReadonlySet<BackupDestCode> = new Set(["space", "refused", "network", "cut"]);
 
 /**
