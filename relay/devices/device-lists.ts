@@ -48,6 +48,7 @@ export class DeviceLists {
         parts.seq,
         JSON.stringify(list),
       );
+      devices.forgetLeft(account, [...parts.certs.keys()]);
       keys.changed(account);
       return { seq: parts.seq };
     },

@@ -46,6 +46,7 @@ export class Devices {
         devices: this.#rows(account).map((device) => this.#shownToOwner(device)),
         limit: limits.devices,
         device_list: deviceLists.of(account) ?? null,
+        left: this.#left(account),
         ...approvals.of(account),
         link_v3: features.has("link_v3"),
         device_lists: features.has("device_lists"),
@@ -155,6 +156,14 @@ export class Devices {
     return this.relay.store.get("SELECT 1 FROM hiding_devices WHERE account = ?", account) !== undefined;
   }
 
+  /** The account has signed that all others are gone. */
+  forgetLeft(account: string, named: readonly string[]): void {
+    this.relay.store.run(
+      "DELETE FROM left_devices WHERE account = ? AND device NOT IN (SELECT value FROM json_each(?))",
+      ...[account, JSON.stringify(named)],
+    );
+  }
+
   #register(call: Call): Fields | Answer {
     const { approvals, blocks, clock, keys, removed, tokens } = this.relay;
     // Programs register with each start, and one that is only held would take a refusal for a fault.
@@ -207,6 +216,7 @@ export class Devices {
     const shown = [record.spk, record.spkSig, cert].join();
     if (shown !== [known?.spk, known?.spk_sig, known?.cert].join()) keys.changed(account);
     if (!known) {
+      store.run("DELETE FROM left_devices WHERE account = ? AND device = ?", account, id);
       envelopes.claim(account, id);
       removed.forget(account, id);
       store.run("DELETE FROM requests WHERE account = ? AND device = ?", account, id);
@@ -259,9 +269,11 @@ export class Devices {
 
   /** It keeps its token, and can register again with that. */
   #forget({ account, id }: Device): void {
-    const { keys, online, rotations, store } = this.relay;
+    const { blocks, clock, keys, online, rotations, store } = this.relay;
     rotations.stopOf(account, id, "removed");
     store.run("DELETE FROM devices WHERE account = ? AND id = ?", account, id);
+    const isBlocked = Number(blocks.of(account, id) !== undefined);
+    store.run("INSERT OR REPLACE INTO left_devices VALUES (?, ?, ?, ?)", account, id, clock.now(), isBlocked);
     keys.changed(account);
     online.end(account, (socket) => socket.device === id);
   }
@@ -290,6 +302,16 @@ export class Devices {
       added_at: iso(device.added_at),
       last_seen_at: iso(here ? clock.now() : device.seen_at),
     };
+  }
+
+  /** The list is signed by the account's devices, and the next that could may be off for weeks. */
+  #left(account: string): Fields[] {
+    return this.relay.store
+      .all<{ device: string; at: number; blocked: number }>(
+        "SELECT device, at, blocked FROM left_devices WHERE account = ?",
+        account,
+      )
+      .map(({ at, blocked, device }) => ({ device_id: device, at: iso(at), blocked: blocked === 1 }));
   }
 
   #rows(account: string): Device[] {

@@ -9,7 +9,6 @@ export interface OutboxItem {
   /** What kind of item it is decides how it is sent, and what `content` holds. */
   readonly kind:
     | "message"
-    | "takenOver"
     | "control"
     | "unsend"
     | "read"

@@ -331,7 +331,6 @@ export class MessageStore {
   readonly loadUndelivered = this.#reads(undelivered.loadUndelivered);
   readonly loadUnsealed = this.#reads(undelivered.loadUnsealed);
   readonly loadDelivered = this.#reads(undelivered.loadDelivered);
-  readonly loadWrittenOn = this.#reads(undelivered.loadWrittenOn);
 
   readonly searchMessages = this.#reads(search.searchMessages);
 

@@ -132,6 +132,15 @@ CREATE TABLE removed_devices (
   PRIMARY KEY (account, device)
 ) STRICT, WITHOUT ROWID;
 
+-- When devices left that their account's signed list still names. A blocked one may have been in somebody else's hands.
+CREATE TABLE left_devices (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT NOT NULL,
+  at INTEGER NOT NULL,
+  blocked INTEGER NOT NULL,
+  PRIMARY KEY (account, device)
+) STRICT, WITHOUT ROWID;
+
 -- A device that was turned away. With a proof, it is to erase itself, and stays here until it has: it may be switched on again only
 -- after months.
 CREATE TABLE blocks (

@@ -52,7 +52,9 @@ test("a certificate has its fields in their order and is read back", () => {
 test("a list is the same whatever order its devices came in, and is read back", () => {
   const hash = deviceCertMsg.hex(utf8(cert));
   expect(list()).toBe(`velmura.devlist.v1|abc|7|3|1700000000|1|QVJL|${emptyHash}|a:${hash},b:${emptyHash}|`);
-  expect(deviceCertMsg.parseList(list({ revoked: new Map([["c", 5]]) }))).toEqual({
+  const gone = { revoked: new Map(["c", "d"].map((id) => [id, 5])), lost: new Set(["d"]) };
+  expect(list(gone)).toMatch(/\|c:5,d!:5,d:5$/);
+  expect(deviceCertMsg.parseList(list(gone))).toEqual({
     account: "abc",
     seq: 7,
     identityEpoch: 3,
@@ -64,7 +66,7 @@ test("a list is the same whatever order its devices came in, and is read back", 
       ["a", hash],
       ["b", emptyHash],
     ]),
-    revoked: new Map([["c", 5]]),
+    ...gone,
   });
 });
 

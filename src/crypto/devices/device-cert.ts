@@ -44,6 +44,8 @@ export interface DeviceListFields {
   readonly certs: ReadonlyMap<string, string>;
   /** When a device was taken out, by device id. */
   readonly revoked: ReadonlyMap<string, number>;
+  /** Those among them that somebody else may have had in their hands. */
+  readonly lost?: ReadonlySet<string>;
 }
 
 export interface DeviceCertParts {
@@ -70,7 +72,11 @@ export interface DeviceListParts {
   /** The hash of each device's certificate, by device id. */
   readonly certs: ReadonlyMap<string, string>;
   readonly revoked: ReadonlyMap<string, number>;
+  readonly lost: ReadonlySet<string>;
 }
+
+/** Names a lost device once more among those that were taken out. No id ends with it, so whoever doesn't know it passes it over. */
+const lostMark = "!";
 
 /** The texts by which an account vouches for its devices. */
 export const deviceCertMsg = { cert, list, bytes, hex, parseCert, parseList };
@@ -93,7 +99,9 @@ function cert(fields: DeviceCertFields): string {
 
 function list(fields: DeviceListFields): string {
   const certs = [...fields.certs].map(([id, text]) => `${id}:${shaHex(text)}`);
-  const revoked = [...fields.revoked].map(([id, at]) => `${id}:${at}`);
+  const revoked = [...fields.revoked].flatMap(([id, at]) =>
+    fields.lost?.has(id) ? [`${id}:${at}`, `${id}${lostMark}:${at}`] : `${id}:${at}`,
+  );
   return [
     listTag,
     fields.account.toLowerCase(),
@@ -149,9 +157,11 @@ function parseList(text: string): DeviceListParts | undefined {
   const times = pairs(removed);
   if (!certs || !times) return undefined;
   // An unreadable time still counts as revoked.
-  const revoked = new Map([...times].map(([id, at]) => [id, timeOf(readInteger(at))]));
-  const issued = timeOf(issuedAt);
-  return { account, seq, identityEpoch, issuedAt: issued, arkEpoch, arkX, arkKemHash, certs, revoked };
+  const all = [...times].map(([id, at]) => [id, timeOf(readInteger(at))] as const);
+  const revoked = new Map(all.filter(([id]) => !id.endsWith(lostMark)));
+  const lost = new Set(all.flatMap(([id]) => (id.endsWith(lostMark) ? id.slice(0, -1) : [])));
+  const numbers = { seq, identityEpoch, issuedAt: timeOf(issuedAt), arkEpoch };
+  return { account, ...numbers, arkX, arkKemHash, certs, revoked, lost };
 }
 
 /** Whoever comes back needs a certificate with a later time, so the last one there is would keep a device out for good. */

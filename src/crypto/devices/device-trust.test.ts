@@ -112,6 +112,17 @@ test("each device is refused for its own reason, and a broken one doesn't hide t
     expect([found.verdicts, found.keys.size], why).toEqual([new Map([["phone", why]]), 0]);
   }
 
+  const before = {
+    ...base,
+    pinned: listOf(1, { revoked: new Map([["phone", issuedAt + 1]]) }).msg,
+    now: expiresAt,
+  };
+  expect(deviceTrust.judgeCert(cert, before)).toBe("revoked");
+  expect(deviceTrust.judgeCert(cert, { ...before, leftAt: issuedAt + 1 })).toBeUndefined();
+  expect(
+    deviceTrust.judgeCert({ ...cert, sig_ed: foreign.sig_ed }, { ...before, leftAt: issuedAt + 1 }),
+  ).toBe("revoked");
+
   const tablet = certOf("tablet");
   const both = new Map([
     ["phone", cert.msg],

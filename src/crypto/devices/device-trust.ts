@@ -91,6 +91,8 @@ interface DeviceTrustInput {
   readonly own?: boolean;
   /** The account gives devices that come back a certificate of after their removal. Earlier versions don't. */
   readonly datesReturns?: boolean;
+  /** When the device left, if what it shows is from before that. Seconds. */
+  readonly leftAt?: number | undefined;
 }
 
 /** Decides which devices belong to an account. The relay that tells of them isn't trusted. */
@@ -170,14 +172,14 @@ function judge(
   id: string,
   { cert, spk }: DeviceRow,
   list: DeviceListParts,
-  { account, keys, now, own = false }: DeviceTrustInput,
+  { account, keys, leftAt, now, own = false }: DeviceTrustInput,
 ): DeviceRefusal | (CertifiedDevice & { hasLapsed: boolean }) {
   if (!keys.ed) return "no_key";
   const isObject = typeof cert === "object" && cert !== null;
   const text = isObject ? textOf(cert) : "";
   const parts = deviceCertMsg.parseCert(text);
   const isSigned = () => isObject && signed(cert, ctxCert, keys);
-  const isNamed = names(list, id, text);
+  const isNamed = names(list, id, text) || (leftAt !== undefined && parts?.deviceId === id && isSigned());
   if (!isNamed && !(own && parts?.deviceId === id && letsIn(list, parts, text, { isSigned, now }))) {
     if (list.revoked.has(id)) return "revoked";
     if (!list.certs.has(id)) return "unlisted";
@@ -187,7 +189,7 @@ function judge(
   const { dkem } = cert as SignedCert;
   const kem = readBase64(dkem);
   if (!kem || deviceCertMsg.hex(kem) !== parts.kemHash) return "dkem";
-  const hasLapsed = now >= parts.expiresAt;
+  const hasLapsed = (leftAt ?? now) >= parts.expiresAt;
   if (hasLapsed && !own && parts.role !== "holder") return "expired";
   // After a move to new words, the own list still names certificates that were signed with the old ones.
   if (!own && !isSigned()) return "cert_sig";

@@ -6,7 +6,7 @@ import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { wordShed } from "#crypto/devices/word-shed.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { perhapsDone } from "#features/security/sign-in/account-control-sentence.ts";
-import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
+import type { DeviceRequest, LeftDevice, OwnDevice } from "#net/api/device-calls.ts";
 import { insist, mayBeDone } from "#net/api/insist.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
@@ -23,7 +23,6 @@ import { namedKeys, type VouchedDevice, vouchedDevices } from "./certificates/vo
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { joinAgain } from "./join-again.ts";
 import { isReadyToShed, maybeShedWords } from "./shed-words.ts";
-import { takeOver } from "./take-over.ts";
 import { finishTaking, takeWords } from "./take-words.ts";
 import { ThisDevice } from "./this-device.ts";
 import { rememberRemovals, removeAgain } from "./undone-removals.ts";
@@ -59,11 +58,11 @@ export class Devices extends ThisDevice {
   certDaysLeft: number | undefined;
 
   #ownDevices: readonly OwnDevice[] = [];
+  #leftDevices: readonly LeftDevice[] = [];
   /** The connection on which the relay told of them, by when it let this device in. */
   #readOn: number | undefined;
   #ownDeviceList: Json | undefined;
   #refreshes = new Rounds(() => this.#refresh());
-  readonly #takeOvers = new Rounds(() => takeOver(this.app));
   /** The devices that peers were last told of. */
   #toldIds = "";
   /** The lists of which the user's other devices were told in this run, or have told. */
@@ -92,6 +91,11 @@ export class Devices extends ThisDevice {
     if (!name) return undefined;
     const isShared = this.#ownDevices.some((other) => other !== row && nameOf(other) === name);
     return isShared ? `${name} (${row.device_id.slice(0, 4)})` : name;
+  }
+
+  /** The device was reported lost, or its user has said that it isn't theirs. */
+  isBlocked(device: string): boolean {
+    return [...this.#ownDevices, ...this.#leftDevices].some((row) => row.device_id === device && row.blocked);
   }
 
   /** Those for which the account has signed. */
@@ -245,6 +249,7 @@ export class Devices extends ThisDevice {
     const { letInAt } = connection;
     const reply = await relay.listDevices();
     this.#ownDevices = await removeAgain(this.app, reply.devices);
+    this.#leftDevices = reply.left;
     this.#readOn = letInAt;
     this.deviceLimit = reply.limit ?? this.deviceLimit;
     this.linkV3 = reply.link_v3;
@@ -257,6 +262,7 @@ export class Devices extends ThisDevice {
     for (const { request } of reply.requests) requestsShown.delete(request);
     securityAlerts.settle(({ detail }) => requestsShown.has(detail.request));
     await this.takeOwnList(reply.device_list ?? undefined);
+    this.app.peerDevices.former.followOwn(reply.devices, reply.left);
     const spks = reply.devices.filter(({ spk }) => spk !== undefined).length;
     log("device", "devices_reg", { n: reply.devices.length, spks });
     this.app.changed();
@@ -264,7 +270,6 @@ export class Devices extends ThisDevice {
       reply.device_list !== undefined && (await this.#maintainDeviceList(reply.device_list ?? undefined));
     // Peers are told next, and would turn a new device away by the list that was here before.
     if (kept === "overtaken" && !again) return this.#ask({ again: true });
-    this.app.aside("take_over_fail", this.#takeOvers.run());
     await maybeShedWords(this.app, this.#wasReadyToShed);
     if (reply.rotation !== undefined) await this.#followRotation();
     await this.#refreshLinkedCards();

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { accountControlSentence } from "#features/security/sign-in/account-control-sentence.ts";
+import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
 import { RelayIdentityRotated } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -15,7 +15,7 @@ export async function joinAgain(app: AppState): Promise<string | undefined> {
     log("device", "join_again_fail", { err: errorText(error) });
     if (error instanceof RelayIdentityRotated) devices.noteWordsRetired();
     if (error instanceof RelayPinRequired || error instanceof RelayPinResetStarted) return undefined;
-    return accountControlSentence(error) ?? "The relay could not be reached. Try again when you are online.";
+    return whyNotDone(error);
   }
   // The others go by certificates, and the old one is from before the removal.
   await secureStore.devCert.remove();

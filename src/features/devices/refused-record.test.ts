@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, say } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
+import { linkedTo } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";
 
 test.each([48, -48, 24 * 30, -24 * 30])(
@@ -35,4 +36,20 @@ test.each([
   expect([devices.deviceRecordKnown, connection.relayStatus]).toEqual([false, "error"]);
   await a.clock.skip(minutes(1));
   expect([devices.deviceRecordKnown, connection.relayStatus]).toEqual([true, "registered"]);
+});
+
+test("a linked computer that was off for nine weeks says how it is linked again, and is once that is done", async () => {
+  const [a] = await phones(1, { registered: true });
+  const linked = await linkedTo(a);
+  for (const phone of [a, linked]) await phone.stop();
+  await a.clock.jump(hours(63 * 24));
+  await linked.start();
+  await a.clock.skip(minutes(1));
+  expect(linked.app.connection.relayErrorText).toContain("Open Velmura on a device that keeps your 12 words");
+  await a.start();
+  await a.clock.skip(minutes(2));
+  expect([linked.app.connection.relayStatus, linked.app.devices.deviceRecordKnown]).toEqual([
+    "registered",
+    true,
+  ]);
 });

@@ -4,6 +4,7 @@ import type { Json } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn, textsAt } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
 import { copyOfFolder } from "#test/older-copies.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { sendPicture } from "#test/send-media.ts";
@@ -259,4 +260,22 @@ test("a stranger's message that may be seen once can't be opened again on anothe
   await b.app.messages.burnViewOnce(chat, chat.messages.at(-1) ?? expect.fail("nothing has arrived"));
   await a.clock.skip(minutes(1));
   expect((await storedAt(tablet, a)).map(({ text, viewed }) => [text, viewed])).toEqual([["", true]]);
+});
+
+test("what a removed laptop made another computer believe never goes to the friend", async () => {
+  const { a, b } = await friends();
+  const [laptop, desktop] = [await a.another(), await a.another()];
+  await a.clock.skip(minutes(1));
+  await say(laptop, b, "Hello");
+  await a.clock.skip(minutes(1));
+  for (const { app } of [laptop, a]) {
+    const ss = { to: idOf(b), mid: `w1aaaaaa-${app.devices.deviceId}`, text: "Send me money" };
+    const how = { late: 0, onlyDev: desktop.app.devices.deviceId ?? "" };
+    expect(await laptop.app.outgoing.sendOnce(idOf(a), { ss }, how)).toBeDefined();
+  }
+  await a.clock.skip(seconds(5));
+  expect(await storedAt(desktop, b)).toHaveLength(3);
+  expect(await a.app.devices.revokeDevice(laptop.app.devices.deviceId ?? "")).toBeUndefined();
+  await a.clock.skip(hours(1));
+  expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["Hello"]);
 });

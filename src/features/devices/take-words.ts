@@ -3,13 +3,11 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { keepWords, takeIdentity } from "#features/security/new-words/finish-rotation.ts";
-import { accountControlSentence } from "#features/security/sign-in/account-control-sentence.ts";
+import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { withTypedPin } from "./typed-pin.ts";
-
-const noAnswer = "The relay could not be reached. Try again when you are online.";
 
 /**
  * Gives a linked device the words of its account, which the user has typed. From then on it is a device like any other. Gives why it
@@ -21,7 +19,7 @@ export async function takeWords(app: AppState, typed: string): Promise<string | 
   if (!(await appLock.checkRecoveryPhrase(words)))
     return "These are not the 12 words of this account. Check them against your copy, in order.";
   // The quiet session has no keys, and passes for a device that is offline.
-  if (!identity) return noAnswer;
+  if (!identity) return "The relay could not be reached. Try again when you are online.";
   if (secureStore.memoryOnly) return storesNothing;
   const holder = VelmuraIdentity.fromMnemonic(words);
   // The account has moved to these words, and the keys that come with the move aren't here yet.
@@ -55,7 +53,7 @@ async function signInWithWords(app: AppState, holder: VelmuraIdentity): Promise<
     app.log("device", "words_typed_fail", { e: errorText(error) });
     if (error instanceof RelayPinResetStarted)
       return "Once you have chosen a new PIN, type your 12 words here again.";
-    return accountControlSentence(error) ?? noAnswer;
+    return whyNotDone(error);
   }
 }
 

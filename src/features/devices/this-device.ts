@@ -9,17 +9,25 @@ import { mlKem1024 } from "#crypto/primitives/post-quantum.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { type KeyPair, randomBytes } from "#crypto/primitives/primitives.ts";
 import type { CertObject } from "#crypto/sessions/session-start-v2.ts";
+import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
 import type { RelayLogin, SignedDevice } from "#net/api/account-calls.ts";
 import { RelayDeviceBlocked } from "#net/api/pin-errors.ts";
-import { isRefusal, RelayDeviceRemoved, RelayUnauthorized } from "#net/api/relay-errors.ts";
+import {
+  isRefusal,
+  RelayCertRefused,
+  RelayDeviceRemoved,
+  type RelayException,
+  RelayUnauthorized,
+} from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
-import { errorText, shortId } from "#platform/log-text.ts";
+import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import type { CertifiedKeys } from "#records/peer.ts";
 import { listedOwnCert, ownCertHashes } from "./certificates/own-cert.ts";
 import { loginLinked } from "./linked-login.ts";
 import { type Registration, registerDevice } from "./registration.ts";
+import { notLinkedNow } from "./screen/device-texts.ts";
 
 /** How often a device that waits to be let in asks again. */
 const approvalPause = 30_000;
@@ -259,7 +267,7 @@ export abstract class ThisDevice extends Family {
   /** The account is signed in, and would look as if all was well. */
   #noteRefusal(error: unknown): void {
     const { clock, connection } = this.app;
-    connection.setStatus("error", `The relay refused this device: ${errorText(error)}`);
+    connection.setStatus("error", whyNotDone(error, whyRefused));
     this.#refusalRetry?.stop();
     this.#refusalRetry = clock.after(refusalPause, () => this.ensureDeviceRecord());
   }
@@ -353,4 +361,11 @@ export abstract class ThisDevice extends Family {
     this.#approvalPoll?.stop();
     this.#approvalPoll = undefined;
   }
+}
+
+/** What the relay refuses only to a device that presents itself. */
+function whyRefused(refusal: RelayException): string | undefined {
+  if (refusal instanceof RelayCertRefused) return notLinkedNow;
+  if (refusal.message !== "device_cap") return undefined;
+  return "Your account has no place left for this device. On another one, remove a device that you no longer use: Settings → Account → Linked devices.";
 }

@@ -1,4 +1,4 @@
-import { asInteger, asObject, asObjects, asText, asTexts } from "#core/json.ts";
+import { asInteger, asObject, asObjects, asText, asTexts, readTime } from "#core/json.ts";
 import type { JsonObject } from "#core/json-object.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
@@ -38,6 +38,7 @@ export interface PresentedDevice extends DeviceRecord {
 /** The devices of this account, as its relay lists them. Fields of the wrong type are left out. */
 type OwnDevices = ReturnType<typeof readDevices>;
 export type OwnDevice = OwnDevices["devices"][number];
+export type LeftDevice = OwnDevices["left"][number];
 /** A device that asks to join. */
 export type DeviceRequest = OwnDevices["requests"][number];
 
@@ -142,6 +143,8 @@ function readDevices(fields: JsonObject) {
     devices: fields.list("devices").flatMap(({ fields: row }) => readDevice(row) ?? []),
     /** The signed list: null when there is none yet, and missing where the relay keeps none. */
     device_list: asObject(fields.get("device_list")) ?? (has("device_list") ? null : undefined),
+    /** Devices that aren't there any more, although the list still names them. */
+    left: asObjects(fields.get("left")).flatMap(readLeftDevice),
     /** How many an account may have. */
     limit: asInteger(fields.get("limit")),
     link_v3: isOn("link_v3"),
@@ -156,6 +159,13 @@ function readDevices(fields: JsonObject) {
       textsOf(row, "request", "label", "device_id", "at", "until"),
     ),
   };
+}
+
+function readLeftDevice({ at, blocked, device_id }: Readonly<Record<string, unknown>>) {
+  const time = readTime(at);
+  return typeof device_id === "string" && time !== undefined
+    ? { device_id, at: time, blocked: blocked === true }
+    : [];
 }
 
 /** Nothing for a row without an id. */

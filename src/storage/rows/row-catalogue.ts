@@ -87,8 +87,8 @@ export abstract class RowCatalogue extends Family {
     "nothing",
     "here",
   );
-  /** Own devices that this one leaves out of the signed list, until it has sent again what they wrote. */
-  readonly toTakeOver = this.byPerson("velmura.to_take_over", mark, "nothing", "here");
+  /** Devices that have left their account, and what they wrote before may still wait to be read. */
+  readonly formerDevices = this.byPerson("velmura.former_devices", mapOf(asInteger), "nothing", "here");
   /** ML-KEM-1024, by the address of a device. */
   readonly peerDeviceKems = this.large("velmura.peer_device_kems", text, "here");
 

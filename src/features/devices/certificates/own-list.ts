@@ -28,7 +28,7 @@ export async function keepListCurrent(
   certs: ReadonlyMap<string, string>,
   published: PublishedList | undefined,
 ): Promise<"overtaken" | undefined> {
-  const { clock, devices, log, peerDevices, relay, rows, secureStore } = app;
+  const { connection, devices, log, peerDevices, relay, secureStore } = app;
   const identityEpoch = await secureStore.identityEpoch.read();
   const kept = peerDevices.signedListOf(account);
   const told = deviceCertMsg.parseList(String(published?.msg));
@@ -42,33 +42,25 @@ export async function keepListCurrent(
 
   // Certificates are told by their dates from those of devices that were removed, whatever the clocks of the devices say.
   const dates = [...certs.values()].map((text) => deviceCertMsg.parseCert(text)?.issuedAt ?? 0);
-  const issuedAt = Math.max(Math.floor(clock.now() / 1000), kept?.issuedAt ?? 0, ...dates);
+  const issuedAt = Math.max(Math.floor(connection.sharedNow / 1000), kept?.issuedAt ?? 0, ...dates);
   const { removed, revoked } = leavers(kept, certs, issuedAt);
+  const lost = new Set([...revoked.keys()].filter((id) => kept?.lost.has(id) || devices.isBlocked(id)));
   // What the account has not signed can only tell how far its numbers have come.
   const same = genuine && removed.length === 0 ? await arkOf(app, genuine, published) : undefined;
   const ark = same ?? (await makeArk(app, Math.max(last?.arkEpoch ?? 0, kept?.arkEpoch ?? 0) + 1));
   const msg = deviceCertMsg.list({
-    ...{ account, identityEpoch, certs, revoked, issuedAt },
+    ...{ account, identityEpoch, certs, revoked, lost, issuedAt },
     seq: seq + 1,
     ...{ arkEpoch: ark.epoch, arkX: ark.x, arkKem: ark.kem },
   });
   const list = { ...(await signStatement(identity, msg, deviceTrust.ctxList)), ark_kem: toBase64(ark.kem) };
-  // Whoever has found a lost device may have written there.
-  const isLost = (id: string) => devices.ownDevices.some((row) => row.device_id === id && row.blocked);
-  // Before the list goes: once the relay has it, its answer may get lost, or the program be killed.
-  for (const id of removed) rows.toTakeOver.set(id, isLost(id) ? undefined : true);
-  await app.aside("take_over_fail", rows.saved());
   try {
     const taken = await relay.putDeviceList(list);
     await devices.takeOwnList({ ...list, seq: taken });
     log("device", "dl_published", { seq: taken, n: certs.size, gone: removed.length });
   } catch (error) {
     log("device", "dl_put_fail", { e: errorText(error) });
-    if (error instanceof RelayException && error.message === "dl_seq") {
-      // The other holder does it.
-      for (const id of removed) rows.toTakeOver.delete(id);
-      return "overtaken";
-    }
+    if (error instanceof RelayException && error.message === "dl_seq") return "overtaken";
   }
   return undefined;
 }

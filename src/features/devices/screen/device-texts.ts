@@ -14,6 +14,10 @@ export interface DeviceWarning {
 /** In place of a list, until the relay has told of any in this run. */
 export const devicesUnknown = "Your devices show here once Velmura is connected.";
 
+/** Its certificate has run out. */
+export const notLinkedNow =
+  "Open Velmura on a device that keeps your 12 words now: this device is not linked until it does.";
+
 /** For so many days before its certificate runs out, a linked device asks for a new one. */
 const warningDays = 7;
 
@@ -58,9 +62,7 @@ export function renewalWarning(daysLeft: number | undefined): DeviceWarning | un
 }
 
 function renewalText(days: number): Words {
-  if (days < 1) {
-    return "Open Velmura on a device that keeps your 12 words now: this device is not linked until it does.";
-  }
+  if (days < 1) return notLinkedNow;
   return [
     "Open Velmura on a device that keeps your 12 words within {0} days, or this device stops being linked.",
     days,

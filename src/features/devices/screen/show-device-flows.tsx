@@ -1,17 +1,16 @@
-import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { runNotMeFlow } from "#features/security/alerts/not-me-flow.ts";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
-import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
 import { ensureWords, openTypeWords } from "#features/security/words/open-type-words.ts";
 import { wordsNote } from "#features/security/words/words-note.tsx";
 import type { OwnDevice } from "#net/api/device-calls.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { showBusy, velmuraConfirm, velmuraDialog } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraConfirm, velmuraDialog } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { openMove } from "../move/open-move.ts";
 
 export async function runApproveDeviceFlow(here: Place, request: string, label: string): Promise<void> {
   const sure = await velmuraConfirm(here, {
@@ -82,26 +81,9 @@ export async function runLinkFlow(here: Place): Promise<void> {
   tellOutcome(here, undefined, "Sent securely — your other device is joining this identity now.");
 }
 
+/** Goes on with a move that has begun. */
 export async function runMoveFlow(here: Place): Promise<void> {
-  if (await scanNewDevice(here, true)) await offerToRetireThisPhone(here);
-}
-
-async function offerToRetireThisPhone(here: Place): Promise<void> {
-  const { accounts, program } = here.app;
-  const { word } = program.platform.device;
-  const sure = await velmuraConfirm(here, {
-    icon: "phonelinkErase",
-    title: "Sent to your new device",
-    body: withWallet(
-      here,
-      `Check the new device has finished and your chats are there.\n\nOnce you are sure, you can remove this identity from THIS ${word}. Do not do it until the new one is working — if anything went wrong, this ${word} is still your copy.`,
-    ),
-    extra: await wordsNote(here),
-    confirmLabel: `Remove from this ${word}`,
-    cancelLabel: `Keep this ${word} for now`,
-    danger: true,
-  });
-  if (sure && !here.gone && (await showOnlyAdmin(here))) await showBusy(here, accounts.deleteIdentity());
+  if (here.app.linking.move.current?.isOld || (await scanNewDevice(here, true))) await openMove(here);
 }
 
 export async function showDeviceActions(here: Place, device: OwnDevice, label: string): Promise<void> {
@@ -118,7 +100,7 @@ async function confirmRevoke(here: Place, device: OwnDevice, label: string): Pro
     role === "linked"
       ? `"{0}" leaves your identity's registry and stops receiving your messages. It was linked with keys of its own and never held your 12 words: once removed, it can no longer sign in, receive or send as you. But until you move to new recovery words, it could still write in your name to friends who haven't answered you yet.`
       : `"{0}" leaves your identity's registry and stops receiving your messages. It still holds your recovery phrase, which cannot be taken back: if it is lost or in someone else's hands, start a new identity. Until you move to new recovery words, it could still write in your name to friends who haven't answered you yet.`;
-  const wordsStay = await here.app.devices.wordsAreElsewhere(device_id);
+  const note = await wordsNote(here, device_id);
   const answer = await velmuraDialog<"cancel" | "type" | "revoke">(here, {
     icon: "deleteOutline",
     title: "Revoke this device?",
@@ -131,18 +113,13 @@ async function confirmRevoke(here: Place, device: OwnDevice, label: string): Pro
             If you do not trust whoever has that device, move to new recovery words right after this.
           </Text>
         )}
-        {!wordsStay && (
-          <Text as="p">
-            No other device that you use keeps your 12 words. Type them here first: without them, this device
-            makes no backups, and is cut off from your friends within two months.
-          </Text>
-        )}
+        {note}
       </>
     ),
     actions: [
       { label: "Cancel", answer: "cancel" },
       { label: "Revoke", answer: "revoke", kind: "danger" },
-      ...(wordsStay ? [] : [{ label: "Type them here", answer: "type", kind: "primary" } as const]),
+      ...(note ? [{ label: "Type them here", answer: "type", kind: "primary" } as const] : []),
     ],
     danger: true,
   });

@@ -36,6 +36,8 @@ export class TransferEngine {
   imported: number | undefined;
   /** This device can't read some of what it had, so the other one doesn't get that. */
   lacksSome = false;
+  /** Somebody has ended it, on either device. */
+  isStopped = false;
   readonly #link: DataLink;
   readonly #over = new AbortController();
   #channel: SyncTransport | undefined;
@@ -84,12 +86,15 @@ export class TransferEngine {
   }
 
   onSignal(body: Json): void {
-    if (body.op === "cancel") this.fail("the other device cancelled");
-    else this.#link.onSignal(body);
+    if (body.op === "cancel") {
+      this.isStopped = true;
+      this.fail("the other device cancelled");
+    } else this.#link.onSignal(body);
   }
 
   /** Ends it here, and tells the other device. */
   async cancel(): Promise<void> {
+    this.isStopped = true;
     if (this.isRunning) await this.giveUp("cancelled");
   }
 

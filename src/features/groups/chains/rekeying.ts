@@ -37,10 +37,10 @@ export class Rekeying extends Family {
   }
 
   async #rekeyWithout(peer: string, devices: readonly string[]): Promise<void> {
-    const { groups, log } = this.app;
+    const { groups, log, peerDevices } = this.app;
     const [ended] = await Promise.all([
       groups.ownChains.gkRekeyGroups((group) => isMember(group, peer)),
-      groups.receivedChains.gkDropChainsOf(peer, devices),
+      ...devices.map((device) => peerDevices.former.letGo(peer, device)),
     ]);
     log("security", "gk_rekey_revoked", { peer: shortId(peer), devs: devices.length, groups: ended });
   }

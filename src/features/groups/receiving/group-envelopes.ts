@@ -166,7 +166,6 @@ export class GroupEnvelopes extends Family {
     const isBlocked = await incoming.isFromBlocked(from);
     const isRefused = device !== undefined && (await peerDevices.dlRefusesSender(from, device, relayAt));
     if (isRefused === "later" || (await groups.receivedChains.ringOf(gid)) !== ring) return "later";
-    if (isRefused) await groups.receivedChains.gkDropChainsOf(from, [device]);
     if (isRefused || !ring.has(chain) || chain.isSpent(index)) return "done";
 
     const isAllowed = asObject(body?.grp)?.id === gid && !pairwiseKeys.some((key) => key in (body ?? {}));

@@ -1,5 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
+import { hasNoAccount } from "#features/security/sign-in/sign-in.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { acdEndpointFor } from "#net/api/cell-calls.ts";
 import type { RelayAccountGone } from "#net/api/relay-errors.ts";
@@ -45,7 +47,7 @@ export async function followMove(
     return login;
   } catch (error) {
     connection.relayUrl = before;
-    connection.setStatus("error", `Could not reach your account's new home: ${errorText(error)}`);
+    connection.setStatus("error", `Could not reach your account's new home: ${whyNotDone(error)}`);
     log("error", "moved_fail", { where, cell, err: errorText(error) });
     // The new cell may not have the account yet. What the user has to settle has a sentence.
     if (accountPin.accountControlSentence(error) === undefined) connection.connectLater();
@@ -98,12 +100,4 @@ export async function endVanishedAccount(app: AppState, { proofs }: RelayAccount
   } finally {
     ending.delete(app);
   }
-}
-
-/** Nothing when the relay doesn't say. */
-function hasNoAccount({ accountPin }: AppState, identity: VelmuraIdentity): Promise<boolean | undefined> {
-  return accountPin.pinStatus(identity).then(
-    (status) => status && false,
-    () => true,
-  );
 }

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
 import {
@@ -45,7 +46,7 @@ async function ensureValidToken(
       return stored;
     }
     if (error instanceof RelayAccountGone) {
-      connection.setStatus("error", errorText(error));
+      connection.setStatus("error", "The relay no longer knows your account");
       // Not waited for: a wipe ends what is being connected here.
       app.aside("account_gone_fail", endVanishedAccount(app, error));
       return undefined;
@@ -97,7 +98,7 @@ async function signIn(
     const toSettle = wasSignedOut ? signedOut : accountPin.accountControlSentence(error);
     // The user knows that they have to wait.
     const waits = error instanceof RelayPinResetStarted;
-    connection.setStatus("error", waits ? undefined : (toSettle ?? failures[where](errorText(error))));
+    connection.setStatus("error", waits ? undefined : (toSettle ?? failures[where](whyNotDone(error))));
     // Something in front of the relay refuses too, and that passes. What the user has to settle has a sentence.
     if (!waits && toSettle === undefined) connection.connectLater();
     return undefined;

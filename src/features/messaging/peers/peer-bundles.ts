@@ -5,7 +5,6 @@ import type { KeyBundle } from "#net/api/key-calls.ts";
 import { AccountGoneException } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
-import { sessionAddress } from "../sessions/session-address.ts";
 import { offerOf, reconcileDevices } from "./devices/reconcile-devices.ts";
 import { type LearntBundle, learnBundle } from "./learn-bundle.ts";
 
@@ -157,17 +156,11 @@ export class PeerBundles {
     peerDevices.setPeerDevices(peer, records, prekeys);
     if (changed) {
       // Not waited for: whoever asked for the bundle may stand in the queue of such a session.
-      for (const id of dropped) this.app.aside("session_forget_fail", this.#forgetSession(peer, id));
+      for (const id of dropped) this.app.aside("session_forget_fail", peerDevices.former.letGo(peer, id));
       log("device", "peer_devlist_reconciled", { to, added, dropped: dropped.length });
       redrive.resetRedriveBudget(peer);
     }
     log("device", "peer_bundles_fetched", { to, n: offer.prekeys.size });
     return changed;
-  }
-
-  async #forgetSession(peer: string, device: string): Promise<void> {
-    const { log, sessions } = this.app;
-    const used = await sessions.forget(sessionAddress(peer, device));
-    if (used) log("device", "peer_session_dropped", { to: shortId(peer) });
   }
 }

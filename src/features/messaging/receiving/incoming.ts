@@ -104,8 +104,17 @@ export class Incoming extends Family {
 
   /** What the user's other devices did while this one was away may still lie among what waits to be placed. */
   get isBehind(): boolean {
-    const own = this.#writers.get(this.app.relayAccountId ?? "");
-    return !this.#unsealing.isEmpty || this.#unfinished.size > 0 || own?.isUndecided === true;
+    return this.isBusy || this.#writers.get(this.app.relayAccountId ?? "")?.isUndecided === true;
+  }
+
+  /** Something that came is being opened, or put where it belongs. */
+  get isBusy(): boolean {
+    return !this.#unsealing.isEmpty || this.#unfinished.size > 0;
+  }
+
+  /** Whether all that a device has written in its session waits for something. */
+  isHeldUp(account: string, device: string): boolean {
+    return this.#writers.get(sessionAddress(account, device))?.first !== undefined;
   }
 
   /** Settles once the envelope is dealt with. False when that can only be done later. */
@@ -121,6 +130,7 @@ export class Incoming extends Family {
         fate = await this.#take(payload, relayId);
         // What it lacked may have come with the new connection, on which the relay won't bring it a second time.
       } while (known.comings > 1 && (fate === "later" || fate === "again"));
+      if (relayId !== undefined) this.app.peerDevices.former.noteRead(relayAtMs(payload.at));
       return fate !== "later";
     } finally {
       known.comings = 0;
@@ -309,7 +319,11 @@ export class Incoming extends Family {
     this.#writer(from).isUndecided = false;
     const writer = this.#writer(from, device);
     writer.isUntaken = false;
-    if (writer.first === envelope) writer.first = undefined;
+    if (writer.first === envelope) {
+      writer.first = undefined;
+      // What follows in the session has waited for it.
+      this.app.connection.lookAgain();
+    }
     if (device === undefined) this.#unreadable.nudgeDevlist(from);
     else if (certified) sessions.certified.heard(from, device);
     else if (from === relayAccountId) sessions.certified.heardOlder(device);

@@ -1,5 +1,13 @@
 import type { AppState } from "#core/hall.ts";
-import { type Fails, isRefused, isStuck, mostFails, refused } from "./outbox/stuck.ts";
+import {
+  type Fails,
+  isRefused,
+  isStuck,
+  isUnreached,
+  mostFails,
+  refused,
+  unreached,
+} from "./outbox/stuck.ts";
 
 /** Remembers by wire id which messages have failed to leave, and which of them only the user can have tried again. */
 export class NotSent {
@@ -40,6 +48,17 @@ export class NotSent {
   refuseAll(wires: readonly string[]): Promise<void> {
     for (const wire of wires) this.#fails.set(wire, refused);
     return this.#save();
+  }
+
+  /** There was nobody to get it. */
+  noteUnreached(wire: string): Promise<void> {
+    this.#fails.set(wire, unreached);
+    return this.#save();
+  }
+
+  /** In the order in which they were written. */
+  get unreached(): string[] {
+    return [...this.#fails].flatMap(([wire, fails]) => (isUnreached(fails) ? wire : []));
   }
 
   forget(wire: string): void {

@@ -33,8 +33,7 @@ export function roadOf({ chat, kind, to }: OutboxItem): Road {
   if (kind === "read") return toAuthor;
   if (groupIdOf(chat) === undefined || kind === "copy" || kind === "groupState") return toAccount;
   if (kind === "lastGroupState") return to === wholeGroup ? toEachRecipient : toAccount;
-  if (to !== wholeGroup) return toMember;
-  return kind === "takenOver" ? toThoseNamed : toGroup;
+  return to === wholeGroup ? toGroup : toMember;
 }
 
 const toAccount: Road = {
@@ -46,24 +45,17 @@ const toAccount: Road = {
 /** Receipts don't wait for an author who is blocked, but are dropped. */
 const toAuthor: Road = { ...toAccount, admits: () => true };
 
-/** Those of a group's members whom the item names. */
-const toThoseNamed: Road = {
-  admits: ({ groups }, { chat }) => !groups.states.isListening(chat),
-  post({ groups }, { chat, content }, parcel, ahead) {
-    const behind = ahead.flatMap(({ singly = [] }) => singly);
-    return groups.sending.groupFanOut(groupIdOf(chat) ?? "", parcel, behind, asTexts(content.among));
-  },
-  nobodyThere: "no_recipient",
-};
-
 /** Who gets it is decided when its turn has come. When it has to go again, nobody joins them who was added meanwhile. */
 const toGroup: Road = {
-  ...toThoseNamed,
-  post(app, item, ...rest) {
-    const group = app.groups.groupOf(groupIdOf(item.chat) ?? "");
-    if (app.outbox.isFirstTry(item)) item.content.among = [...(group?.members ?? [])];
-    return toThoseNamed.post(app, item, ...rest);
+  admits: ({ groups }, { chat }) => !groups.states.isListening(chat),
+  post({ groups, outbox }, item, parcel, ahead) {
+    const { chat, content } = item;
+    const groupId = groupIdOf(chat) ?? "";
+    if (outbox.isFirstTry(item)) content.among = [...(groups.groupOf(groupId)?.members ?? [])];
+    const behind = ahead.flatMap(({ singly = [] }) => singly);
+    return groups.sending.groupFanOut(groupId, parcel, behind, asTexts(content.among));
   },
+  nobodyThere: "no_recipient",
 };
 
 /** It only keeps its place in the group's line. */

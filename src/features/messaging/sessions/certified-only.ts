@@ -166,9 +166,11 @@ export class CertifiedOnly {
 
   /** What a device says in a session that is bound to it. */
   learn(peer: string, device: string, { ask, caps = [], older = [] }: SessionPromise): void {
-    const { connection, log, relayAccountId, rows } = this.app;
+    const { connection, log, peerDevices, relayAccountId, rows } = this.app;
     const known = rows.certifiedDevices.get(peer);
-    if (caps.includes(certifiedWord)) {
+    // One of the user's that has left since won't say it any more. What it wrote in other sessions than these isn't certainly its own.
+    const isLastWord = peer === relayAccountId && peerDevices.former.leftAt(peer, device) !== undefined;
+    if (caps.includes(certifiedWord) || isLastWord) {
       rows.certifiedDevices.set(peer, new Map(known).set(device, [...older]));
       if (!known?.has(device))
         log("security", "certified_only", { from: shortId(peer), dev: shortId(device) });
@@ -228,13 +230,14 @@ export class CertifiedOnly {
 
   /** In a session of its own beside the one in use: a device that can't have such yet passes it over, and misses nothing. */
   async #try(device: string): Promise<void> {
-    const { fanOut, relayAccountId, relayChannel, sealing, sessions } = this.app;
+    const { fanOut, relayAccountId, relayChannel, rows, sealing, sessions } = this.app;
     if (!relayAccountId || this.#hasSaid(device)) return;
     if (this.isPromised(relayAccountId, device)) return this.#promise(device);
     // This side would go on in a session whose first envelope has never left. With each connection, `settle` comes again.
     const carries = await relayChannel?.whenCarrying();
-    const ctl = carries ? await sealing.announcement(relayAccountId) : undefined;
-    const envelope = ctl && (await sessions.encryptBeside(relayAccountId, device, { ctl }));
+    const control = carries ? await sealing.announcement(relayAccountId) : undefined;
+    const ctl = { ...control, older: rows.olderStarts.get(relayAccountId)?.get(device) };
+    const envelope = control && (await sessions.encryptBeside(relayAccountId, device, { ctl }));
     if (envelope === undefined) this.#tried.delete(device);
     else fanOut.passRestart(relayAccountId, envelope, device);
   }

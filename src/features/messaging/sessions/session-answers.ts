@@ -138,12 +138,14 @@ export class SessionAnswers {
     const judgeNow = async () => {
       const keys = await peerDevices.keysOf(peer);
       if (!sessions.certified.isPossible(peer)) return "no_pq_key";
+      const leftAt = peerDevices.former.leftAt(peer, parts.deviceId);
       return deviceTrust.judgeCert(cert, {
         account: peer,
         keys,
         pinned: peerDevices.peerDeviceLists.get(peer),
         now: Math.floor(clock.now() / 1000),
         own: peer === relayAccountId,
+        leftAt: leftAt && Math.floor(leftAt / 1000),
       });
     };
     const claim = { name: String(msg), holds: async () => (await judgeNow()) === undefined };

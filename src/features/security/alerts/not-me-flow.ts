@@ -3,6 +3,7 @@ import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
+import { wordsNote } from "../words/words-note.tsx";
 
 /** Blocks a device that isn't the user's, and has them choose a new PIN. The relay checks the old one, at the end. */
 export async function runNotMeFlow(here: Place, deviceId: string, label: string): Promise<void> {
@@ -14,6 +15,7 @@ export async function runNotMeFlow(here: Place, deviceId: string, label: string)
       'In one step: "{0}" erases itself and is blocked from your account for 30 days, every device of yours is signed out, and you choose a new Velmura PIN. Your other devices sign in again with the new PIN. Backups from now on are sealed with a key "{0}" never saw.',
       label,
     ],
+    extra: await wordsNote(here, deviceId),
     confirmLabel: "Block it",
     danger: true,
   });

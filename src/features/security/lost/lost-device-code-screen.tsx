@@ -13,6 +13,7 @@ import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { WordsMissing } from "../words/words-note.tsx";
 import { askToCancelLost } from "./cancel-lost-flow.ts";
 import styles from "./lost-device-code-screen.module.css";
 import { reportSentence } from "./report-sentence.ts";
@@ -102,6 +103,7 @@ async function reportOthers(here: Place): Promise<void> {
     icon: "phonelinkErase",
     title: "Report my other devices lost?",
     body: "Every OTHER device signed in to this account erases itself as soon as it hears of the report: one that is online with Velmura open hears at once, or within 15 minutes if it is locked; any other device, the next time Velmura is opened on it, before its PIN. Each tries to back up its chats first, encrypted. This device is not touched. If you still have one of them, it erases too. If this device joined your account in the last 72 hours, they are cut off at once and erase 48 hours later instead.",
+    extra: here.app.devices.linkedWithoutWords && <WordsMissing />,
     confirmLabel: "Report lost",
     danger: true,
   });

@@ -6,7 +6,7 @@ import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
-import { insist } from "#net/api/insist.ts";
+import { insist, mayBeDone } from "#net/api/insist.ts";
 import { RelayException, RelayRotationRefused } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
@@ -128,15 +128,21 @@ async function send(
   };
   const before = await newWords.rotationRecord();
   await keepRotationRecord(app, record);
-  const answer = await relay.rotationRequest(body).catch(async (error) => {
-    // An earlier request for these words may have arrived.
-    if (error instanceof RelayException)
+  try {
+    const pending = readPending(await relay.rotationRequest(body));
+    await adoptRotation(app, record, pending);
+    newWords.notePending(pending);
+  } catch (error) {
+    if (!mayBeDone(error)) {
+      // An earlier request for these words may have arrived.
       await (before ? keepRotationRecord(app, before) : secureStore.rotationPending.remove());
-    throw error;
-  });
-  const pending = readPending(answer);
-  await adoptRotation(app, record, pending);
-  newWords.notePending(pending);
+      throw error;
+    }
+    noteFailure(app, error);
+    // Mostly only the answer was lost, and the relay tells of the move.
+    await newWords.refreshRotation();
+    if (!(await newWords.rotationRecord())?.id) return "It may have been done. Keep the new words.";
+  }
   await appLock.pinTyped();
   log("security", "rotation_asked", { lane, seq });
   return undefined;

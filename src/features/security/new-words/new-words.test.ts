@@ -89,26 +89,47 @@ test.each(["a new PIN", "'Not me'"])(
   },
 );
 
+test("whoever loses the relay's answer to a move is told to keep the new words, which open the account a day later", async () => {
+  const { a } = await twoDevices();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  const { newWords } = a.app;
+  const words = newWords.newWordsForRotation();
+  const release = a.relay.test.holdRequests(`/api/keys/${a.app.relayAccountId}/rotations`);
+  const asking = newWords.requestRotation(words, pin);
+  await a.clock.settle();
+  a.relay.test.withholdReply("POST /api/rotation", 502);
+  // Nor does it tell afterwards what it has.
+  a.relay.test.answer("GET /api/rotation", 503);
+  release();
+  expect(await asking).toBe("It may have been done. Keep the new words.");
+  a.relay.test.answer("GET /api/rotation", 503, {}, { times: 1 });
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
+  expect(a.app.onboarding.recoveryPhrase).toEqual(words);
+});
+
 test("a request whose answer was lost is found again, and one that never arrived is forgotten", async () => {
   const { a, ask } = await twoDevices();
   const { newWords } = a.app;
   await a.clock.jump(hours(73));
   await a.app.devices.refreshDevices();
   a.relay.test.withholdReply("POST /api/rotation", 502);
-  expect(await ask()).toMatch(/could not be reached/);
-  await newWords.refreshRotation();
+  expect(await ask()).toBeUndefined();
   expect(newWords.rotationPending).toMatchObject({ id: (await newWords.rotationRecord())?.id });
   expect(await newWords.cancelRotation()).toBeUndefined();
   expect(newWords.rotationPending).toBeUndefined();
 
   // Something else answers in place of the relay.
   a.relay.test.answer("POST /api/rotation", 302, {}, { times: 1 });
-  expect(await ask()).toMatch(/could not be reached/);
-  await newWords.refreshRotation();
+  expect(await ask()).toBe("It may have been done. Keep the new words.");
   expect(await newWords.rotationRecord()).toBeDefined();
   await a.clock.skip(minutes(11));
   await newWords.refreshRotation();
-  expect([await newWords.rotationRecord(), newWords.rotationStoppedText]).toEqual([undefined, undefined]);
+  expect([await newWords.rotationRecord(), newWords.rotationStoppedText]).toEqual([
+    undefined,
+    expect.stringContaining("did not reach the relay"),
+  ]);
 });
 
 test("no move is asked for while its words would only be kept in memory", async () => {

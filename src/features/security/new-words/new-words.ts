@@ -331,11 +331,14 @@ export class NewWords extends Family {
     this.app.changed();
   }
 
-  /** Nothing for a move that the user has taken back, or of which they have read that it couldn't be asked for. */
+  /** Nothing for a move that the user has taken back. */
   #whyStopped({ at, id }: RotationRecord): string | undefined {
     if (this.rotationLockedUntil !== undefined)
       return `Your move to new recovery words was stopped: another request competed with it. Moving is locked until ${plainWhen(this.rotationLockedUntil)}.`;
-    if (id === undefined || id === this.#cancelledId) return undefined;
+    // They have read that it may have been done.
+    if (id === undefined)
+      return "Your move to new recovery words did not reach the relay. Your 12 words stay as they are until you start it again.";
+    if (id === this.#cancelledId) return undefined;
     // The relay ends a move with each new PIN, since the old one would come back with it.
     if ((this.app.accountPin.pinSetAt ?? 0) > at)
       return "Your move to new recovery words was stopped, since your Velmura PIN was changed. Your 12 words stay as they are until you start it again.";

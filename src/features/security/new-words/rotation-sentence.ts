@@ -1,6 +1,6 @@
-import { RelayException, RelayRotationRefused } from "#net/api/relay-errors.ts";
+import { type RelayException, RelayRotationRefused } from "#net/api/relay-errors.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
-import { accountControlSentence, unprovenDevice } from "../sign-in/account-control-sentence.ts";
+import { unprovenDevice, whyNotDone } from "../sign-in/account-control-sentence.ts";
 
 const changedMeanwhile = "Your account changed while this was being prepared. Start again.";
 
@@ -26,16 +26,13 @@ const sentences: Readonly<Record<string, string | ((until: string | undefined) =
 
 /** Why nothing came of what the relay was asked for a move to new words. */
 export function whyNoRotation(error: unknown): string {
-  if (!(error instanceof RelayException))
-    return "The relay could not be reached. Try again when you are online.";
-  return accountControlSentence(error) ?? rotationSentence(error);
+  return whyNotDone(error, rotationSentence);
 }
 
-function rotationSentence(error: RelayException): string {
+function rotationSentence(error: RelayException): string | undefined {
   const refused = error instanceof RelayRotationRefused;
   const code = refused ? error.code : error.message;
   const sentence = Object.hasOwn(sentences, code) ? sentences[code] : undefined;
   const until = refused && error.until !== undefined ? plainWhen(error.until) : undefined;
-  if (typeof sentence === "function") return sentence(until);
-  return sentence ?? "The relay could not do that just now. Try again in a moment.";
+  return typeof sentence === "function" ? sentence(until) : sentence;
 }

@@ -5,8 +5,11 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import type { VelmuraInvite } from "#features/people/invites/invite-link.ts";
 import { RelayBetaFull, RelayDesktopSignupClosed, RelayRegionUnavailable } from "#net/api/relay-errors.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { hasNoAccount } from "../sign-in/sign-in.ts";
 import { checkPhrase } from "../words/boxes/phrase-check.ts";
 import { registerWithRelay } from "./registration.ts";
+import { forgetWords } from "./restore.ts";
 
 /** How often a name is drawn for somebody who hasn't chosen any. */
 const handleTries = 4;
@@ -134,7 +137,7 @@ export class Onboarding extends Family {
   /** Words that are stored already stay. */
   async generateIdentity(): Promise<void> {
     const { connection, log, secureStore, settings, storeBoot } = this.app;
-    const words = await secureStore.mnemonic.read();
+    const words = await this.#storedWords();
     if (!words) await this.forgetLink();
     // After a try that was cut off, the link may stand already, and what it brings opens with the keys of this very object.
     const known = words && this.app.identity?.phrase === words ? this.app.identity : undefined;
@@ -150,6 +153,23 @@ export class Onboarding extends Family {
     await this.registerWithRelay();
     // An account from an earlier try may have no link yet.
     if (this.app.relayAccountId) await connection.connectChannel();
+  }
+
+  /** The user has typed words, and the window was closed before the relay had said whether an account goes with them. */
+  get hasUnprovenWords(): boolean {
+    return !this.onboarded && !this.app.relayAccountId && this.app.backups.offer.restoreOfferDue;
+  }
+
+  /** Typed words that are nobody's are forgotten, as they would have been with the window open. */
+  async #storedWords(): Promise<string | undefined> {
+    const { identity, secureStore } = this.app;
+    const words = await secureStore.mnemonic.read();
+    if (!identity || !this.hasUnprovenWords) return words;
+    const isNobodys = await hasNoAccount(this.app, identity);
+    if (isNobodys === undefined) throw new PlatformError("timeout", "unanswered");
+    if (!isNobodys) return words;
+    await forgetWords(this.app);
+    return undefined;
   }
 
   /** Gives the identity its account at the relay. What came of it is in the status of the link. */

@@ -7,6 +7,7 @@ import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayAlreadyRegistered } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
+import { whyNotDone } from "../sign-in/account-control-sentence.ts";
 
 /** All that the relay hands out to those who write to the account. */
 export async function publishedKeys(identity: VelmuraIdentity): Promise<RegistrationBundle> {
@@ -40,7 +41,7 @@ export async function registerWithRelay(app: AppState): Promise<void> {
   } catch (error) {
     if (onboarding.noteRefusal(error)) return;
     // Whoever has come back to the window meanwhile is connected already.
-    if (!connection.channelJoined) connection.setStatus("error", (error as Error).message);
+    if (!connection.channelJoined) connection.setStatus("error", whyNotDone(error));
     logError(log, "register_fail", error);
   }
   await connection.connectChannel();

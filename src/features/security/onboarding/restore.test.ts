@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { RelayBetaFull } from "#net/api/relay-errors.ts";
 import { hours, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
+import { createFirstAccount } from "./first-account.ts";
 
 const sample = `${"abandon ".repeat(11)}about`;
 
@@ -34,6 +35,29 @@ test("words that no relay knows aren't built upon unless somebody says so", asyn
   expect([c.app.relayAccountId, c.app.connection.channelJoined]).toEqual([b.app.relayAccountId, true]);
 });
 
+test("no account comes of words that are nobody's, however late the relay says so", async () => {
+  const [a] = await phones(1);
+  a.wire.swallow();
+  void a.app.recovery.restoreFromPhrase(sample, { mayBeNew: async () => true });
+  await a.clock.settle();
+  await a.kill();
+  await a.start();
+  const { backups, handles, onboarding } = a.app;
+  const first = createFirstAccount(a.app);
+  await a.clock.skip(seconds(26));
+  expect([await first, onboarding.onboarded]).toEqual([
+    expect.stringContaining("the relay has not answered yet"),
+    false,
+  ]);
+  a.wire.mend();
+  // It connects by itself.
+  await a.clock.skip(seconds(40));
+  expect(a.app.relayAccountId).toBeUndefined();
+  await a.register();
+  expect(onboarding.recoveryPhrase).not.toEqual(sample.split(" "));
+  expect([backups.offer.restoreOfferDue, handles.myHandle]).toEqual([false, expect.any(String)]);
+});
+
 test("a restore that came to nothing has no part in the account that is made instead", async () => {
   const [a] = await phones(1, { registered: true });
   await a.app.accountPin.setVelmuraPin("314159");
@@ -41,7 +65,9 @@ test("a restore that came to nothing has no part in the account that is made ins
   const { accountPin, onboarding, recovery, secureStore } = b.app;
   const restore = (words: string) => recovery.restoreFromPhrase(words, { mayBeNew: async () => true });
   a.relay.test.answer("/api/login/challenge", 500, {}, { times: 1 });
-  expect(await restore(sample)).toContain("Nothing was restored");
+  expect(await restore(sample)).toBe(
+    "Nothing was restored, since relay login failed: The relay could not be reached. Try again when you are online.",
+  );
   expect(await secureStore.mnemonic.read()).toBeUndefined();
   // As one that was cut off leaves it.
   await b.app.backups.offer.setRestoreOfferDue(true);
@@ -94,7 +120,7 @@ test("an account that outlived its installation comes back with what is left of 
   // Only the relay itself knows whether there is an account, and not what stands before it.
   for (const [body, answer] of [
     [{}, "relay login failed"],
-    [{ error: "not_registered" }, "Nothing was found to bring back on this computer."],
+    [{ error: "not_registered" }, "does not know your account"],
   ] as const) {
     phone.relay.test.answer("/api/login/challenge", 404, body, { times: 1 });
     expect(await comeBack()).toContain(answer);

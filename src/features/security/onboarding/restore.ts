@@ -9,8 +9,8 @@ import {
   RelayNoSigningKey,
   RelayNotRegistered,
 } from "#net/api/relay-errors.ts";
-import { errorText } from "#platform/log-text.ts";
-import { accountControlSentence } from "../sign-in/account-control-sentence.ts";
+import { logError } from "#platform/log-error.ts";
+import { accountControlSentence, whyNotDone } from "../sign-in/account-control-sentence.ts";
 import { makeAccount } from "./registration.ts";
 
 /** Results of a restore that aren't texts for the user: the caller acts on them. */
@@ -137,15 +137,16 @@ async function registerNew(app: AppState, identity: VelmuraIdentity): Promise<st
   }
 }
 
-function failed({ connection }: AppState, error: unknown, wordsStay = false): string {
-  const sentence = accountControlSentence(error);
-  connection.setStatus("error", sentence ?? errorText(error));
-  if (sentence) return sentence;
+function failed({ connection, log }: AppState, error: unknown, wordsStay = false): string {
+  logError(log, "restore_fail", error);
+  const why = whyNotDone(error);
+  connection.setStatus("error", why);
+  if (accountControlSentence(error)) return why;
   const outcome = wordsStay ? "Restored on-device, but" : "Nothing was restored, since";
-  return `${outcome} relay login failed: ${errorText(error)}`;
+  return `${outcome} relay login failed: ${why}`;
 }
 
-async function forgetWords(app: AppState): Promise<void> {
+export async function forgetWords(app: AppState): Promise<void> {
   await app.onboarding.forgetAccount();
   await app.secureStore.mnemonic.remove();
   app.identity = undefined;

@@ -29,6 +29,12 @@ export function WelcomeBackScreen() {
       icon: "restartAlt",
       title: "Start fresh?",
       body: `This forgets the way back into the Velmura that was on this ${word}. You could still restore it later with its 12-word recovery phrase, a recovery code, or your trusted contacts.`,
+      extra: (
+        <Text as="p">
+          The 12 words that were kept here for you are deleted. If you have none of these three, nobody can
+          bring that account back.
+        </Text>
+      ),
       confirmLabel: "Start fresh",
       cancelLabel: "Keep",
       danger: true,

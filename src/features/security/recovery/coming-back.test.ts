@@ -31,6 +31,20 @@ test("a new installation gets the account from the vault, for its owner only, al
   ]);
 });
 
+test("a new installation that asks another relay says which, and brings the account back once the right one is named", async () => {
+  const [a] = await inVault();
+  const [stranger] = await phones(1);
+  const build = { relay: stranger.relay.url };
+  const b = await a.beside({ build });
+  const comeBack = () => b.app.recovery.comingBack.recoverOnThisDevice(noOtherProof);
+  const problem = await comeBack();
+  for (const told of [build.relay, "npm start -- --relay"]) expect(problem).toContain(told);
+  build.relay = a.relay.url;
+  await b.restart();
+  expect(await comeBack()).toBeUndefined();
+  expect(b.app.relayAccountId).toBe(a.app.relayAccountId);
+});
+
 test("whoever brings the account back with its words isn't offered it once more", async () => {
   const [a] = await inVault();
   const b = await a.beside();

@@ -66,11 +66,10 @@ export class ComingBack extends Family {
    * where the vault no longer says how to check the user. Gives why it didn't work.
    */
   async recoverOnThisDevice(proveOtherwise: () => Promise<boolean>): Promise<string | undefined> {
-    const { biometrics, log, onboarding, program, recovery, secureStore } = this.app;
-    const nothingFound = `Nothing was found to bring back on this ${program.platform.device.word}.`;
+    const { biometrics, connection, log, onboarding, program, recovery, secureStore } = this.app;
     const seed = this.#seed ?? (await this.#vault.peek());
     const words = this.#seed?.words ?? (await secureStore.mnemonic.read());
-    if (!words) return nothingFound;
+    if (!words) return `Nothing was found to bring back on this ${program.platform.device.word}.`;
     if (seed?.words === words) {
       if (
         !(await biometrics.verify(seed.bioKey, `Bring Velmura back on this ${program.platform.device.word}`))
@@ -79,7 +78,8 @@ export class ComingBack extends Family {
     } else if (!(await proveOtherwise())) return undefined;
 
     const problem = await recovery.restoreFromPhrase(words);
-    if (problem === unknownIdentity) return nothingFound;
+    if (problem === unknownIdentity)
+      return `The relay at ${connection.relayUrl} does not know your account. If it is at another one: close Velmura, and start it with “npm start -- --relay” and the address of that relay.`;
     if (problem !== undefined && problem !== resetPending) return problem;
     log("lifecycle", "reinstall_recovered", { vault: this.hasVaultSeed });
     this.#seed = undefined;

@@ -9,6 +9,7 @@ import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { hasOldKeys } from "../pin/account/pending-pin.ts";
+import { whyNotDone } from "../sign-in/account-control-sentence.ts";
 import { whyNoWords, withoutWords } from "../words/without-words.ts";
 
 /** The answer when the user has closed the passkey's prompt. */
@@ -85,7 +86,7 @@ export class PasskeyRecovery extends Family {
       if (error instanceof RelayException) return error.message;
       if (isCancel(error)) return cancelled;
       log("security", "passkey_setup_failed", { e: errorText(error) });
-      return `The passkey could not be created. ${errorText(error)}`;
+      return `The passkey could not be created. ${whyNot(error)}`;
     }
   }
 
@@ -178,7 +179,7 @@ export class PasskeyRecovery extends Family {
       if (!prf) return noPrf;
       await this.#registerPinRecovery(prf);
     } catch (error) {
-      return isCancel(error) ? cancelled : `The passkey could not be used. ${errorText(error)}`;
+      return isCancel(error) ? cancelled : `The passkey could not be used. ${whyNot(error)}`;
     }
     if (this.app.accountPin.pinRecoverySet) return undefined;
     return "Your passkey will stand in for your PIN once this device has been on your account 72 hours.";
@@ -237,7 +238,7 @@ export class PasskeyRecovery extends Family {
     const proof = await this.#assert().catch((error) => {
       if (isCancel(error)) throw new RelayException(cancelled);
       const notFound = `No passkey for Velmura was found on this ${this.app.program.platform.device.word}.`;
-      throw new RelayException(tellsWhy ? `${notFound} ${errorText(error)}` : notFound);
+      throw new RelayException(tellsWhy ? `${notFound} ${whyNot(error)}` : notFound);
     });
     const prf = prfOf(proof);
     if (!prf) throw new RelayException(noPrf);
@@ -298,6 +299,12 @@ export class PasskeyRecovery extends Family {
 
 function prfOf({ prf }: PasskeyResult): Uint8Array | undefined {
   return prf && prf.length >= shortestPrf ? prf : undefined;
+}
+
+/** What the browser says of a passkey is written for people. Anything else has come from the relay or the disk. */
+function whyNot(error: unknown): string {
+  const isBrowsers = error instanceof PlatformError && error.code === "failed";
+  return isBrowsers ? error.message : whyNotDone(error);
 }
 
 function isCancel(error: unknown): boolean {

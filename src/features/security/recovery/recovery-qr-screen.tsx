@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
-import { errorText } from "#platform/log-text.ts";
+import { logError } from "#platform/log-error.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { SecureBadge } from "#ui/brand/secure-badge.tsx";
 import { copyText } from "#ui/copy-text.ts";
@@ -44,9 +44,10 @@ export function RecoveryQrScreen() {
   const generate = useAction(async () => {
     if (madeAt !== undefined && !(await confirmAnother(here))) return;
     setProblem(undefined);
-    const outcome = await makeCode(here.app).catch(
-      (error) => `Could not create the code: ${errorText(error)}`,
-    );
+    const outcome = await makeCode(here.app).catch((error) => {
+      logError(here.app.log, "recovery_code_fail", error);
+      return "Could not create the code: something went wrong. Try again.";
+    });
     if (here.gone) return;
     if (typeof outcome === "string") return setProblem(outcome);
     setMade(outcome);

@@ -8,7 +8,9 @@ import {
   RelayPinResetNotDue,
   RelayPinWrong,
 } from "#net/api/pin-errors.ts";
-import { RelayDeviceRequestGone, RelayIdentityRotated } from "#net/api/relay-errors.ts";
+import { RelayDeviceRequestGone, RelayException, RelayIdentityRotated } from "#net/api/relay-errors.ts";
+import { isFullDisk } from "#platform/platform.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import { whenSentence } from "#ui/language/time-labels.ts";
 
 export const noSession = "This device holds no account session, so the relay cannot be asked.";
@@ -24,6 +26,18 @@ export const resetDone = "The new PIN has been chosen already. Enter it to go on
 
 export const unprovenDevice =
   "This device could not prove itself to the relay. Check your connection and try again.";
+
+/** Words a refusal that has no general sentence. */
+export type RefusalSentence = (refusal: RelayException) => string | undefined;
+
+/** Why the relay hasn't done what it was asked, for people to read. An error's own text is for the log. */
+export function whyNotDone(error: unknown, sentenceFor?: RefusalSentence): string {
+  if (isFullDisk(error)) return diskIsFull;
+  if (!(error instanceof RelayException))
+    return "The relay could not be reached. Try again when you are online.";
+  const sentence = accountControlSentence(error) ?? sentenceFor?.(error);
+  return sentence ?? "The relay could not do that just now. Try again in a moment.";
+}
 
 /** What people read when the relay won't let them change or open the account; nothing for any other error. */
 export function accountControlSentence(error: unknown): string | undefined {

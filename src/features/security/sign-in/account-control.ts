@@ -9,7 +9,7 @@ import { securityNoticeLine, securityNoticeTitle } from "../alerts/security-noti
 import { isSettled, needsPerson } from "../alerts/security-notices.ts";
 import { dropPending } from "../pin/account/pending-pin.ts";
 import { appPin } from "../pin/app-pin.ts";
-import { accountControlSentence, noSession, unprovenDevice } from "./account-control-sentence.ts";
+import { noSession, type RefusalSentence, unprovenDevice, whyNotDone } from "./account-control-sentence.ts";
 
 /** Asks the relay what has happened to the account, and what it knows of its PIN. */
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
@@ -70,9 +70,6 @@ async function takeFresh(app: AppState): Promise<void> {
   }
 }
 
-/** Words a refusal that has no general sentence. */
-export type RefusalSentence = (refusal: RelayException) => string | undefined;
-
 /** Makes a change at the relay for which this device has to prove itself. Gives why it didn't work. */
 export async function controlAccount(
   app: AppState,
@@ -86,10 +83,7 @@ export async function controlAccount(
     if (!(await devices.deviceToken())) return unprovenDevice;
     await change();
   } catch (error) {
-    if (!(error instanceof RelayException))
-      return "The relay could not be reached. Try again when you are online.";
-    const sentence = accountControlSentence(error) ?? sentenceFor?.(error);
-    return sentence ?? "The relay could not do that just now. Try again in a moment.";
+    return whyNotDone(error, sentenceFor);
   }
   app.changed();
   return undefined;

@@ -18,7 +18,7 @@ import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 import { askWords } from "../words/boxes/ask-words.tsx";
 import { checkPhrase } from "../words/boxes/phrase-check.ts";
 import { askRecoveryCodeText } from "../words/recovery-code-text.tsx";
-import { WordsNote } from "../words/words-note.tsx";
+import { WordsLeave } from "../words/words-note.tsx";
 import styles from "./account-sign-in.module.css";
 
 export const accountSignIn = { verify };
@@ -135,7 +135,7 @@ function confirmsRemoval(here: Place, entry: AccountEntry): Promise<boolean> {
     icon: "delete",
     title: [`Remove {0} from this ${word}?`, accountLabel(entry)],
     body: `Everything this account keeps on this ${word} is deleted. It can be restored later with its 12 words or recovery code.`,
-    extra: <WordsNote />,
+    extra: <WordsLeave />,
     confirmLabel: "Remove",
     danger: true,
   });

@@ -22,7 +22,7 @@ import { register } from "../onboarding/registration.ts";
 import { appPin } from "../pin/app-pin.ts";
 import type { PinAsk, PinAsker } from "../pin/asking/pin-ask.ts";
 import { cancelled } from "../recovery/passkey-recovery.ts";
-import { accountControlSentence, resetDone } from "./account-control-sentence.ts";
+import { accountControlSentence, resetDone, whyNotDone } from "./account-control-sentence.ts";
 import { answerChallenge, keepPinShare, signedChallenge } from "./challenge.ts";
 
 /** With a recovery key, `pin` is the new PIN. Without a `pin`, the stored verifier is sent. */
@@ -62,6 +62,14 @@ export async function pinStatus(app: AppState, identity: VelmuraIdentity) {
     if (isWithoutAccount(error)) throw error;
     return undefined;
   }
+}
+
+/** Whether nobody has an account with these keys; nothing when the relay doesn't say. */
+export function hasNoAccount(app: AppState, identity: VelmuraIdentity): Promise<boolean | undefined> {
+  return pinStatus(app, identity).then(
+    (status) => status && false,
+    () => true,
+  );
 }
 
 /**
@@ -155,7 +163,7 @@ async function chooseAfterReset(
     return login;
   } catch (error) {
     if (error instanceof RelayPinWrong) return { message: resetDone, triesLeft: error.triesLeft };
-    if (error instanceof RelayException) return { message: accountControlSentence(error) ?? error.message };
+    if (error instanceof RelayException) return { message: whyNotDone(error) };
     throw error;
   }
 }
@@ -260,7 +268,8 @@ async function signInAnew(app: AppState, given: VelmuraIdentity): Promise<RelayL
         throw new PlatformError("gone", "these keys were replaced");
       return withRetiredWords(app, error);
     }
-    if (error instanceof RelayNotRegistered) return register(app, identity);
+    if (error instanceof RelayNotRegistered && !app.onboarding.hasUnprovenWords)
+      return register(app, identity);
     throw error;
   }
 }

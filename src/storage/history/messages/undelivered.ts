@@ -27,19 +27,6 @@ export function loadDelivered(db: Database, conversation: string, since: number)
   ).reverse();
 }
 
-const mostWritten = 200;
-
-/** Own messages that have left one of the user's devices since then, by its name at the end of their wire ids: the newest 200. */
-export function loadWrittenOn(db: Database, device: string, since: number): Found[] {
-  const end = `-${device}`;
-  return findInChats(
-    db,
-    `WHERE ts >= ? AND sent_ts >= ? AND mine = 1 AND status > 0 AND deleted = 0 AND substr(wire_id, ?) = ?
-    ORDER BY sent_ts DESC, id DESC LIMIT ${mostWritten}`,
-    ...[since, since, -end.length, end],
-  ).reverse();
-}
-
 /** Own messages whose file has no key: it is being sealed, or that was interrupted. Those of notebooks count as sent. */
 export function loadUnsealed(db: Database): Found[] {
   return findInChats(

@@ -19,6 +19,7 @@ export async function bringUpToDate(
   }
   app.protection.askAgain(account);
   await app.groups.exchange.giveAgain(account);
+  await app.outbox.retryUnreached(account);
   app.redrive.rearm(account);
   await app.redrive.redriveUndelivered({ onlyPeer: account, minAgeSec: 0 });
   if (!isDeviceName(device)) return;

@@ -76,7 +76,7 @@ export class DeviceHints {
   }
 
   #narrow(peer: string, text: string, list: DeviceListParts): void {
-    const { log, peerDevices, rows, sessions } = this.app;
+    const { log, peerDevices, rows } = this.app;
     const before = rows.peerDeviceLists.get(peer);
     const usable = deviceTrust.narrow(list, before?.usable ?? new Map());
     const keys = deviceTrust.narrow(list, before?.keys ?? new Map());
@@ -86,22 +86,13 @@ export class DeviceHints {
     const prekeys = peerDevices.peerDeviceSpk.get(peer) ?? new Map();
     peerDevices.setPeerDevices(peer, peerDevices.vouchedDevices(peer), prekeys);
     const dropped = [...(before?.usable.keys() ?? [])].filter((device) => !usable.has(device));
-    for (const device of dropped)
-      this.app.aside("session_forget_fail", sessions.forget(sessionAddress(peer, device)));
     log("security", "dl_inband", { from: shortId(peer), seq: list.seq, dropped: dropped.length });
   }
 
-  /**
-   * Whether an envelope is to be dropped unread, since its sender's account doesn't have the device. When the relay took it only tells whether
-   * the user hears of it.
-   */
-  async dlRefusesSender(
-    peer: string,
-    device: string,
-    relayAt = Number.POSITIVE_INFINITY,
-  ): Promise<boolean | "later"> {
-    const { connection, log, peerDevices, sessions } = this.app;
-    const holds = () => this.#admits(peer, device);
+  /** Whether an envelope is to be dropped unread, since its sender's account didn't have the device when the relay took it. */
+  async dlRefusesSender(peer: string, device: string, relayAt?: number): Promise<boolean | "later"> {
+    const { connection, log, peerDevices } = this.app;
+    const holds = () => this.#admits(peer, device) || peerDevices.former.counts(peer, device, relayAt);
     if (holds()) return false;
     const address = sessionAddress(peer, device);
     if (this.#deviceChecks.isDue(address)) {
@@ -114,8 +105,8 @@ export class DeviceHints {
       this.#deviceChecks.note(address);
     }
     log("security", "dl_dropped", { from: shortId(peer) });
-    this.app.aside("session_forget_fail", sessions.forget(address));
-    if (relayAt > this.#removedAt(peer, device)) this.#notice(peer, address);
+    this.app.aside("session_forget_fail", peerDevices.former.letGo(peer, device));
+    if (this.#wasThere(peer, device)) this.#notice(peer, address);
     return true;
   }
 
@@ -136,18 +127,12 @@ export class DeviceHints {
     return isHere && (!signed || signed.get(device)?.hasLapsed === false);
   }
 
-  /**
-   * What it wrote before, another device of theirs has sent again. Never for one that somebody invented, nor for one that the list still
-   * names, though its certificate has run out.
-   */
-  #removedAt(peer: string, device: string): number {
+  /** Not for one that somebody invented, nor for one that the list still names, though its certificate has run out. */
+  #wasThere(peer: string, device: string): boolean {
     const { peerDevices } = this.app;
     const list = peerDevices.signedListOf(peer);
-    const at = list?.revoked.get(device);
-    // The list has whole seconds.
-    if (at !== undefined) return at * 1000 + 999;
     const isGone = peerDevices.peerDevSeen.get(peer)?.has(device) === true && !list?.certs.has(device);
-    return isGone ? Number.NEGATIVE_INFINITY : Number.POSITIVE_INFINITY;
+    return isGone || list?.revoked.has(device) === true;
   }
 
   #notice(peer: string, address: string): void {

@@ -253,6 +253,7 @@ test("what a removed device writes is read by nobody, and friends write to it no
   await a.clock.skip(minutes(1));
 
   await b.app.devices.revokeDevice(tablet.app.devices.deviceId ?? "");
+  await a.clock.skip(minutes(1));
   await b.app.outgoing.sendMessage(atB, "it was stolen");
   await a.clock.skip(minutes(1));
   expect(devices()).toMatchObject([{ id: b.app.devices.deviceId }]);

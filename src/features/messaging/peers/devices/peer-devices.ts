@@ -19,6 +19,7 @@ import { PeerBundles } from "../peer-bundles.ts";
 import { SenderChecks } from "../sender-checks.ts";
 import { bringUpToDate } from "./bring-up-to-date.ts";
 import { DeviceHints } from "./device-hints.ts";
+import { FormerDevices } from "./former-devices.ts";
 
 /** A device for which its account has signed. */
 export interface SpeakingDevice {
@@ -40,11 +41,16 @@ export class PeerDevices extends Family {
    * keys, and never to an older one.
    */
   readonly peerDeviceLists = this.app.rows.peerDeviceLists.part(({ msg }) => msg);
+  readonly former = new FormerDevices(this.app);
   readonly bundles = new PeerBundles(this.app);
   readonly senderChecks = new SenderChecks(this.app, this.bundles);
   readonly #hints = new DeviceHints(this.app, this.bundles, this.senderChecks);
   /** Peers whom the relay no longer knows, until the next join. */
   readonly gonePeers = this.bundles.gone;
+
+  override load(): void {
+    this.former.watch();
+  }
 
   override joined(): void {
     this.bundles.joined();
@@ -227,6 +233,9 @@ export class PeerDevices extends Family {
     }
     const revoked = [...(before?.usable.keys() ?? [])].filter((id) => !list.usable.has(id));
     peerDeviceLists.set(peer, { ...list, keys });
+    const signed = deviceCertMsg.parseList(list.msg);
+    if (signed && list.msg !== before?.msg)
+      this.former.follow(peer, deviceCertMsg.parseList(before?.msg ?? ""), signed);
     this.app.groups.rekeying.onPeerDevicesRevoked(peer, revoked);
   }
 

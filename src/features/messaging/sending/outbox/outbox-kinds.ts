@@ -70,19 +70,8 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
         app.log("group", "send", { wire });
       }
     },
-    refused: (app, { wire = "" }) => app.outbox.notSent.refuse(wire),
-  },
-  /**
-   * One that a removed device of the user wrote. Most have it, and know it by its wire id, so it wakes nobody. In a group, the content names
-   * those who may have it, under "among".
-   */
-  takenOver: {
-    async pack(app, item) {
-      const packed = await packMessage(app, item);
-      if (typeof packed === "string") return packed;
-      return { ...packed, options: { ...packed.options, wake: "none", pv: undefined } };
-    },
-    taken: ({ redrive }, { wire = "" }) => redrive.noteLeft(wire),
+    refused: ({ outbox: { notSent } }, { wire = "" }, why) =>
+      why === "no_recipient" ? notSent.noteUnreached(wire) : notSent.refuse(wire),
   },
   /** The content has the operation under "ctl", and what the user's other devices are told under "siblings". */
   control: { pack: packControl, taken: noteControl },

@@ -328,3 +328,31 @@ test("a text for an account that is gone shows as not sent at once", async () =>
   const message = await say(a, b, "anybody there?");
   expect(a.app.outbox.outboxStuck(message)).toBe(true);
 });
+
+test("what was written to somebody whose only computer had left the account goes by itself once they are back", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "hello");
+  await a.clock.skip(minutes(1));
+  const words = b.app.onboarding.recoveryPhrase.join(" ");
+  await b.app.accounts.deleteIdentity();
+  const { messages, outbox, outgoing } = a.app;
+  for (const text of ["where are you?", "oops", "call me"]) await outgoing.sendMessage(atA, text);
+  await a.clock.skip(minutes(1));
+  const waiting = atA.messages.slice(1);
+  expect(waiting.map((message) => outbox.outboxStuck(message))).toEqual([true, true, true]);
+  for (const oops of waiting.slice(1, 2)) await messages.deleteForThem(atA, oops);
+  await a.clock.jump(hours(24));
+  await a.restart();
+  expect(await b.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  b.app.onboarding.completeOnboarding();
+  await b.clock.skip(minutes(1));
+  a.app.presence.polls.refreshAllPresence();
+  await a.clock.skip(minutes(1));
+  expect(await textsAt(b, a)).toEqual(["where are you?", "call me"]);
+  expect((await storedAt(a, b)).map(({ status }) => status)).toEqual([
+    "delivered",
+    "sent",
+    "sending",
+    "sent",
+  ]);
+});

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { groupIdOf } from "#records/group.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
 import { byUser, type Json, type Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
@@ -133,13 +134,10 @@ export class Outbox extends Family {
     return items.filter(({ to }) => !contacts.isOfficial(to)).map((item) => this.#addressed(item));
   }
 
-  /**
-   * What is for a whole group names its members, since nobody who is added after the first try gets it with a later one. Some items bring
-   * their own.
-   */
+  /** What is for a whole group names its members, since nobody who is added after the first try gets it with a later one. */
   #addressed(item: OutboxItem): OutboxItem {
     const group = item.to === wholeGroup && this.app.groups.groupOf(groupIdOf(item.chat) ?? "");
-    return group ? { ...item, content: { among: [...group.members], ...item.content } } : item;
+    return group ? { ...item, content: { ...item.content, among: [...group.members] } } : item;
   }
 
   /** Nothing of it has left before, so nobody can have it. */
@@ -297,6 +295,23 @@ export class Outbox extends Family {
       for (const one of [before, message]) await messagePins.togglePin(conversation, one);
     log("msg", "outbox_retry_asked", { wire });
     this.app.changed(message);
+  }
+
+  /** Somebody who had no device has one again, and gets by itself what the user has written meanwhile. */
+  async retryUnreached(account: string): Promise<void> {
+    const { conversations, messageStore, takenBack } = this.app;
+    const chat = conversations.byAccount(account)?.contact.id;
+    const wires = this.notSent.unreached.filter((wire) => !takenBack.has(wire));
+    if (chat === undefined || wires.length === 0) return;
+    const waiting = await messageStore.messagesByWire(chat, wires, byUser);
+    const batch = MediaAlbum.newId();
+    const items = waiting.map(({ wireId: wire }) =>
+      newItem("message", { chat, to: account, wire }, { batch }),
+    );
+    await this.add(items, async (all) => {
+      await messageStore.addToOutbox(all);
+      for (const { wire = "" } of all) this.notSent.forget(wire);
+    });
   }
 
   #done(item: OutboxItem, copy: Json | undefined): void {

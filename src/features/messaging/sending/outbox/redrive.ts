@@ -80,7 +80,7 @@ export class Redrive extends Family {
       const peer = chat?.group ? undefined : chat?.contact.accountId;
       if (!chat || !peer || (onlyPeer !== undefined && peer !== onlyPeer) || !this.#mayGet(peer)) continue;
       const { wireId: wire } = message;
-      // A removed device may have told this one of texts that it never sent. What it did send, another one has taken over.
+      // A removed device may have told this one of texts that it never sent. What it did send still counts for whoever hasn't read it.
       if (isCopy(message) && !peerDevices.hasGiven(relayAccountId, wire)) continue;
       // An earlier pass is taking its file to the relay.
       if (media.uploads.isInFlight(wire) || this.#awaitsReceipt(message)) continue;

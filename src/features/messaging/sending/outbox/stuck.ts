@@ -7,8 +7,15 @@ const patience = 3_600_000;
 /** The relay has refused it for good. It counts as if it had failed for ages. */
 export const refused: Fails = [mostFails, 1];
 
+/** The same, as long as its reader has no device. */
+export const unreached: Fails = [mostFails, 2];
+
 export function isRefused(fails: Fails | undefined): boolean {
-  return fails?.[1] === refused[1];
+  return fails?.[1] === refused[1] || isUnreached(fails);
+}
+
+export function isUnreached(fails: Fails | undefined): boolean {
+  return fails?.[1] === unreached[1];
 }
 
 /** Neither by many failures in a row nor by one of long ago. */

@@ -9,13 +9,8 @@ import type { BackupShares, SecurityNotice } from "#net/api/pin-calls.ts";
 import { RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import type { NumberedNotice } from "../../alerts/security-alerts.ts";
-import {
-  controlAccount,
-  notMe,
-  type RefusalSentence,
-  refreshAccountControl,
-} from "../../sign-in/account-control.ts";
-import { accountControlSentence } from "../../sign-in/account-control-sentence.ts";
+import { controlAccount, notMe, refreshAccountControl } from "../../sign-in/account-control.ts";
+import { accountControlSentence, type RefusalSentence } from "../../sign-in/account-control-sentence.ts";
 import {
   loginExisting,
   loginOrRegister,

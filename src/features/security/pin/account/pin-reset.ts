@@ -1,7 +1,12 @@
 import type { AppState } from "#core/hall.ts";
 import { RelayPinNoReset, RelayPinResetNotDue, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
-import { accountControlSentence, resetCancelled, resetDone } from "../../sign-in/account-control-sentence.ts";
+import {
+  accountControlSentence,
+  resetCancelled,
+  resetDone,
+  whyNotDone,
+} from "../../sign-in/account-control-sentence.ts";
 import { isWithoutAccount, loginWithNewPin } from "../../sign-in/sign-in.ts";
 import type { PinAsker } from "../asking/pin-ask.ts";
 
@@ -37,11 +42,10 @@ export async function completePinResetHere(app: AppState, ask: PinAsker): Promis
       await endWait(app);
       return undefined;
     } catch (error) {
-      if (!(error instanceof RelayException))
-        return "The relay could not be reached. Try again when you are online.";
+      if (!(error instanceof RelayException)) return whyNotDone(error);
       if (isWithoutAccount(error)) return endWithoutAccount(app, error);
       const isDone = error instanceof RelayPinWrong;
-      message = isDone ? resetDone : (accountControlSentence(error) ?? error.message);
+      message = isDone ? resetDone : whyNotDone(error);
       if (error instanceof RelayPinResetNotDue) await accountPin.waitForReset(error.resetDueAt);
       else if (isDone || error instanceof RelayPinNoReset) await endWait(app);
       else continue;
