@@ -163,6 +163,8 @@ export class SftpDestination implements BackupDestination {
 
 /** As SFTP counts its answers. */
 const noSuchFile = 2;
+const noSpace = 14;
+const overQuota = 15;
 
 /** One JSON object, or only a password. */
 function secretsIn(secret: string): ReadonlyMap<string, string> {
@@ -173,6 +175,8 @@ function secretsIn(secret: string): ReadonlyMap<string, string> {
 
 function refusalOf(error: unknown): unknown {
   if (!(error instanceof PlatformError)) return error;
+  if (error.code === "answered" && (error.status === noSpace || error.status === overQuota))
+    return new BackupDestError("space", "Your server is out of space.");
   if (error.code === "answered")
     return new BackupDestError(
       "refused",
