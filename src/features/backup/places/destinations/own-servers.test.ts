@@ -22,8 +22,8 @@ interface Server extends FileServer {
   ca?: string;
 }
 
-async function ssh(): Promise<Server & { fingerprint: string }> {
-  const server = await sshServer();
+async function ssh(how?: Parameters<typeof sshServer>[0]): Promise<Server & { fingerprint: string }> {
+  const server = await sshServer(how);
   const hostkey = SftpDestination.fingerprintOf("ssh-ed25519", server.fingerprint);
   const secret = JSON.stringify({ key: server.key, pass: "phrase" });
   return { ...server, secret, kind: "sftp", s: { user: "root", dir: "Velmura Backups", hostkey } };
@@ -142,6 +142,16 @@ describe.skipIf(!hasServers)("with real servers:", () => {
         : secret;
       const { open } = await reached(server);
       await expect(open(change, given ? { secret: given } : {}).check()).rejects.toEqual(code(expected));
+    });
+
+    test.each([
+      ["an SSH server", () => ssh({ isFull: true })],
+      ["an FTP server", () => ftp({ tls: false, isFull: true })],
+    ])("a full disk, and %s keeps nothing of what it had no room for", async (_, start) => {
+      const { open, phone, place } = await reached(await start());
+      const { path } = await archive(phone, 3_000_000);
+      await expect(open().upload(path, backup)).rejects.toEqual(code("space"));
+      expect(await place.stored()).toEqual([]);
     });
 
     test("a certificate that nobody vouches for", async () => {

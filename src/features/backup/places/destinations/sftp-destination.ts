@@ -133,7 +133,13 @@ export class SftpDestination implements BackupDestination {
   async #store(session: SftpSession, path: string, name: string, onProgress?: OnProgress): Promise<void> {
     const total = (await this.platform.files.stat(path))?.size ?? 0;
     const unfinished = `${this.#dir}/${BackupNames.unfinished(name)}`;
-    await session.send(path, unfinished, { silence, onProgress: (sent) => onProgress?.(sent, total) });
+    const how = { silence, onProgress: (sent: number) => onProgress?.(sent, total) };
+    await session.send(path, unfinished, how).catch(async (error) => {
+      // On a full disk, it would leave no room for the next.
+      await session.remove(unfinished).catch(() => {});
+      const isFull = error instanceof PlatformError && error.code === "answered" && error.status === failure;
+      throw isFull ? new BackupDestError("space", "Your server is out of space.") : error;
+    });
     await session.rename(unfinished, `${this.#dir}/${name}`);
     onProgress?.(total, total);
   }
@@ -155,8 +161,9 @@ export class SftpDestination implements BackupDestination {
   }
 }
 
-/** As SFTP counts its answers. */
+/** As SFTP counts its answers. It has none for a full disk. */
 const noSuchFile = 2;
+const failure = 4;
 
 /** One JSON object, or only a password. */
 function secretsIn(secret: string): ReadonlyMap<string, string> {
