@@ -166,6 +166,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly removedHere = this.value("velmura.removed_here", mark, "nothing", "here");
   /** When the relay took each off the account, for one that goes back to an older copy of its files. */
   readonly devicesRemoved = this.value("velmura.devices_removed", integerMap, "nothing", "here");
+  /** Where a move to a new device stands, on either of the two. */
+  readonly move = this.value("velmura.move", text, "nothing", "here");
   readonly shedStage = this.value("velmura.shed_stage", text, "nothing", "here");
   readonly formerKeys = this.value("velmura.former_keys", Formers, "nothing", "here");
   readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0), "nothing", "here");

@@ -27,9 +27,7 @@ export async function certificateIn(folder: string): Promise<{ key: string; cert
 }
 
 /** An SSH server that lets the user's key in, which has the passphrase "phrase". */
-export async function sshServer({
-  isFull = false,
-} = {}): Promise<FileServer & { key: string; fingerprint: string }> {
+export async function sshServer(): Promise<FileServer & { key: string; fingerprint: string }> {
   const sshd = debianServer("usr/sbin/sshd");
   const folder = await reachable(await emptyFolder());
   const keygen = join(sshd.root, "usr/bin/ssh-keygen");
@@ -50,8 +48,11 @@ export async function sshServer({
     ...["ListenAddress=127.0.0.1", "PidFile=none", "StrictModes=no", "UsePAM=no"],
     ...[`AuthorizedKeysFile=${folder}/user.pub`, `Subsystem=sftp ${files}`, `ForceCommand=${files}`],
   ].flatMap((setting) => ["-o", setting]);
-  const how = ["-D", "-e", "-f", "/dev/null", "-h", join(folder, "host"), "-p", `${port}`, ...settings];
-  await start(isFull ? withoutRoom(sshd) : sshd, how, port);
+  await start(
+    sshd,
+    ["-D", "-e", "-f", "/dev/null", "-h", join(folder, "host"), "-p", `${port}`, ...settings],
+    port,
+  );
   const [, fingerprint = ""] = execFileSync(keygen, ["-l", "-f", join(folder, "host")], {
     encoding: "utf8",
   }).split(" ");
@@ -74,6 +75,7 @@ export async function ftpServer({
   readOnly?: boolean;
   /** Nothing may be renamed or deleted. */
   keepsNames?: boolean;
+  /** Writing fails once a file has a megabyte. */
   isFull?: boolean;
 } = {}): Promise<FileServer & { ca: string }> {
   const vsftpd = debianServer("usr/sbin/vsftpd");
@@ -101,30 +103,20 @@ export async function ftpServer({
   };
   const lines = Object.entries(settings).map(([name, value]) => `${name}=${value}\n`);
   await writeFile(join(folder, "vsftpd.conf"), lines.join(""));
-  await start(isFull ? withoutRoom(vsftpd) : vsftpd, [join(folder, "vsftpd.conf")], port);
+  const limit = isFull ? `trap "" XFSZ; ulimit -f 2048;` : "";
+  const program = ["-c", `${limit} exec "$0" "$1"`, vsftpd.command, join(folder, "vsftpd.conf")];
+  await start({ ...vsftpd, command: "/bin/sh" }, program, port);
   const at = join(folder, "ftp");
   return { ca, port, folder: at, names: (name) => namesIn(join(at, name)) };
 }
 
-interface ServerProgram {
-  readonly command: string;
-  readonly env: NodeJS.ProcessEnv;
-  readonly before?: readonly string[];
-}
-
-/** Writing fails once a file has a megabyte, as on a full disk. */
-function withoutRoom({ command, env }: ServerProgram): ServerProgram {
-  const limited = `trap "" XFSZ; ulimit -f 2048; exec "$0" "$@"`;
-  return { command: "/bin/sh", before: ["-c", limited, command], env };
-}
-
 /** Starts it, waits until it listens, and ends it with the test. */
 async function start(
-  { before = [], command, env }: ServerProgram,
+  { command, env }: { command: string; env: NodeJS.ProcessEnv },
   settings: readonly string[],
   port: number,
 ): Promise<void> {
-  const server = spawn(command, [...before, ...settings], { env, stdio: ["ignore", "pipe", "pipe"] });
+  const server = spawn(command, settings, { env, stdio: ["ignore", "pipe", "pipe"] });
   let said = "";
   for (const stream of [server.stdout, server.stderr]) stream.on("data", (text) => (said += text));
   onTestFinished(() => void server.kill("SIGKILL"));

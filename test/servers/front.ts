@@ -52,6 +52,11 @@ function refusing(names: RegExp, status: number): Front {
     [url, String(destination)].some((address) => names.test(basename(address))) ? status : undefined;
 }
 
+/** People type two slashes for one, and these servers don't mind. */
+function pathIn(address: string): string {
+  return address.replace(/^\/+/, "/");
+}
+
 /**
  * Nextcloud's and ownCloud's way with large files, before a plain server whose files lie in `folder`. A request may have 20 MB. Their user
  * "ana" signs in with another name.
@@ -63,7 +68,7 @@ export async function nextcloud({ folder, url }: { folder: string; url: string }
     if (Number(headers["content-length"]) > 20_000_000) return 413;
     const parts = dirname(path);
     if (method !== "MOVE" || dirname(parts) !== uploads) return undefined;
-    const to = new URL(String(headers.destination), url).pathname;
+    const to = pathIn(new URL(String(headers.destination), url).pathname);
     if (basename(path) !== ".file" || !to.startsWith(files)) return 403;
     const from = join(folder, parts);
     for (const part of (await readdir(from)).sort())
@@ -72,6 +77,7 @@ export async function nextcloud({ folder, url }: { folder: string; url: string }
     return 201;
   });
   return (asked, response) => {
+    asked.url &&= pathIn(asked.url);
     if (asked.url === "/ocs/v1.php/cloud/user?format=json")
       return void response.end(JSON.stringify({ ocs: { data: { id: "ana" } } }));
     // An older address of the same files, under which nothing else can be reached.

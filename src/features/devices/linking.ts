@@ -1,6 +1,7 @@
 import { Door } from "#core/family.ts";
 import { DeviceLink } from "./link/device-link.ts";
 import { LinkHolder } from "./link/holder.ts";
+import { Move } from "./move/move.ts";
 import { Roster } from "./roster/roster.ts";
 import { DeviceSignals } from "./signals/signals.ts";
 import { DeviceSync } from "./sync/device-sync.ts";
@@ -13,5 +14,6 @@ export class Linking extends Door {
   readonly holder = new LinkHolder(this.app);
   readonly roster = new Roster(this.app);
   readonly transfer = new Transfer(this.app);
+  readonly move = new Move(this.app);
   readonly sync = new DeviceSync(this.app);
 }

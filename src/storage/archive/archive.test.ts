@@ -9,6 +9,7 @@ import { NodeFiles } from "#platform/node/files/files.ts";
 import { archiveMachineIn } from "#platform/node/threads/archive-machine.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { newMessage } from "#records/message.ts";
+import { Drive } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chat, history, historyKey, person } from "#test/history.ts";
 import { beginning, bucketOf, headerIn, overhead, padFor, padKey } from "./container.ts";
@@ -81,7 +82,8 @@ test("JSON is read the same in whatever pieces it comes", () => {
     }).toThrow(SyntaxError);
 });
 
-test("what lies on a damaged page is left out, and doesn't count as deleted", async () => {
+/** Two chats, one of which has 300 messages in a megabyte, and what writes them into an archive. */
+async function longHistory() {
   const files = new NodeFiles(await emptyFolder());
   await files.prepare();
   const { databases, store } = await history({ databases: databasesIn(files.support) });
@@ -109,6 +111,17 @@ test("what lies on a damaged page is left out, and doesn't count as deleted", as
     }
   };
   const key = toBase64(randomBytes(32));
+  return { files, state, write };
+}
+
+test("messages for which the disk has no room don't fill it up", async () => {
+  const { files, write } = await longHistory();
+  new Drive(files.documents, 0.8 * mib);
+  await expect(write({ begins: "0a1b2c3d" })).rejects.toThrow("no room for the archive");
+});
+
+test("what lies on a damaged page is left out, and doesn't count as deleted", async () => {
+  const { files, state, write } = await longHistory();
   // No filler goes beyond what its place takes.
   const most = 1.5 * mib;
   expect(await write({ begins: "0a1b2c3d", most, state })).toMatchObject({

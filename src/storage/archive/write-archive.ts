@@ -160,6 +160,7 @@ export class ArchiveWriter {
         }
         parts.push(pageHashes.join());
         mustBeReadable(header.plainLength);
+        this.#expectRoom(header.plainLength, 0);
         await this.#breathe();
       }
       if (!before || count > 0) header.write("]");

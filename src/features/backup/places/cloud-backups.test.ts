@@ -64,6 +64,17 @@ test("the words alone bring back the handle and find the backup, and leave nothi
   expect([kept(a), profiles(a)]).toEqual([[], []]);
 });
 
+test("whoever comes back from the cloud is backed up there, unless they have removed that place", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { offer, places, run } = a.app.backups;
+  await offer.goOnInCloud();
+  expect(await run.backupNow()).toBe(true);
+  expect(kept(a)).toHaveLength(1);
+  for (const { id } of places.backupPlaces) await places.removeBackupPlace(id);
+  await offer.goOnInCloud();
+  expect(places.backupPlaces).toEqual([]);
+});
+
 test("whoever came back while the cloud was away has their handle once it is there again", async () => {
   const [a] = await phones(1, { registered: true });
   await a.app.handles.setHandle("Lighthouse");

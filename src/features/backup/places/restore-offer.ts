@@ -31,10 +31,10 @@ export class RestoreOffer extends Family {
     this.app.backups.schedule.backupTickNow();
   }
 
-  /** Whoever restored from Velmura's own cloud is backed up there from now on, unless this computer has places already. */
+  /** Whoever restored from Velmura's own cloud is backed up there from now on, unless they have chosen other places, or none. */
   async goOnInCloud(): Promise<void> {
     const { cloud, orgRule, places, schedule } = this.app.backups;
-    if (orgRule.note || places.backupPlaces.length > 0) return;
+    if (orgRule.note || places.backupPlaces.length > 0 || schedule.lastBackupAt !== undefined) return;
     await places.addBackupPlace("cloud", { region: cloud.defaultCloudRegion });
     await schedule.planWeekly();
   }

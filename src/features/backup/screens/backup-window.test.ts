@@ -87,6 +87,8 @@ test("chats go into a folder, and come back on a new computer with the words", {
   const copied = new UserHome(fresh.velmura);
   await copied.picks("Copied");
   await cp(join(home.home, "Safe"), join(copied.home, "Copied"), { recursive: true });
+  // That of another computer.
+  await writeFile(join(copied.home, "Copied/velmura-backup-20260105093000-0a1b2c3d.velmura"), "any");
   await button(page, "I already use Velmura").click();
   await page.getByRole("button", { name: "Restore my account" }).click();
   for (const [index, word] of words.entries())
@@ -105,7 +107,7 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await page.getByTestId("place-pick-folder").click();
   await page.getByText(join(copied.home, "Copied")).waitFor();
   await page.getByTestId("place-add").click();
-  const found = page.getByTestId(/^restore-found-Copied · This device-/);
+  const found = page.getByTestId(/^restore-found-Copied · This device-(?!.*0a1b2c3d)/);
   await found.waitFor();
   // Whoever goes back has added no place, and none is looked in.
   expect(await page.getByText("Unknown backup place").count()).toBe(0);
@@ -114,6 +116,9 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await button(page, "Restore").click();
   await page.getByTestId("restore-done").waitFor();
   await shown(page, "8-done");
+  await page.getByTestId("restore-another").click();
+  await page.getByTestId(/^restore-found-Copied · This device-.*0a1b2c3d/).waitFor();
+  await button(page, "Back").click();
   await page.getByTestId("restore-continue").click();
   await inWindow(page, ({ accountPin, onboarding }) => {
     accountPin.deferPinSetup();

@@ -138,6 +138,11 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
     if (sure && !here.gone) close(false);
   });
 
+  const another = useAction(() => openSettingsPage(here, RestoreBackupScreen, {}));
+
+  const { found, looking, notes } = search;
+  // In one place, each device has its own.
+  const areSeveral = new Set(found.map(({ key }) => key)).size < found.length;
   const title = offer ? "Bring your chats back" : "Restore a backup";
   if (restored !== undefined)
     return (
@@ -146,11 +151,11 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
           added={restored}
           button={offer ? "Continue to my chats" : "Done"}
           onTap={() => close(true)}
+          onAnother={offer && areSeveral ? another.run : undefined}
         />
       </SettingsFrame>
     );
 
-  const { found, looking, notes } = search;
   const whenFree = (run: () => void) => (restoring ? {} : { onTap: run });
   return (
     <SettingsFrame title={title}>
@@ -221,7 +226,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
           ))}
         </ListPanel>
       )}
-      {new Set(found.map(({ key }) => key)).size < found.length && (
+      {areSeveral && (
         <Text as="p" className={styles.muted} data-testid="restore-several">
           These may come from different devices. Restore each.
         </Text>

@@ -15,10 +15,12 @@ interface RestoredCardProps {
   added: number;
   button: string;
   onTap: () => void;
+  /** There are backups of other devices, too. */
+  onAnother: (() => void) | undefined;
 }
 
 /** What has come back, and where it is backed up from now on. */
-export function RestoredCard({ added, button, onTap }: RestoredCardProps) {
+export function RestoredCard({ added, button, onTap, onAnother }: RestoredCardProps) {
   const { app } = usePlace();
   const { restoredAsOf } = app.backups.restore;
   return (
@@ -40,6 +42,15 @@ export function RestoredCard({ added, button, onTap }: RestoredCardProps) {
           soon as each person writes again.
         </Text>
         <NextBackups />
+        {onAnother && (
+          <VelmuraButton
+            kind="secondary"
+            icon="restore"
+            label="Restore another backup"
+            onPressed={onAnother}
+            testId="restore-another"
+          />
+        )}
         <VelmuraButton label={button} onPressed={onTap} testId="restore-continue" />
       </div>
     </GlassCard>

@@ -6,12 +6,14 @@ import { signedLabel } from "#crypto/devices/signed-label.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { readBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { withoutWords } from "#features/security/words/without-words.ts";
 import type { RelayApi } from "#net/api/relay-api.ts";
 import { ProvisionTaken, RelayException } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { Formers } from "#records/former-keys.ts";
 import type { Json } from "#records/message.ts";
 import { signLinkedCert } from "../certificates/linked-certs.ts";
+import type { MoveInvitation } from "../move/move.ts";
 import { type LinkRequest, relayToFollow, takesWords } from "./link-request.ts";
 
 const followUps = [5000, 15_000, 40_000];
@@ -28,17 +30,29 @@ const taken =
 interface Consent {
   /** The user was told that the new device gets the words themselves. */
   readonly wordsMayGo: boolean;
+  /** The account is to leave this device for that one. */
+  readonly forMove?: boolean;
 }
 
 /** Lets new devices into the account. Only a device with the words can. */
 export class LinkHolder extends Family {
   /** Serves what a new device asks for. Gives why it didn't work, for the user to read. */
-  async provisionScannedDevice(request: LinkRequest, { wordsMayGo }: Consent): Promise<string | undefined> {
+  async provisionScannedDevice(request: LinkRequest, consent: Consent): Promise<string | undefined> {
+    const { move } = this.app.linking;
+    const invitation = consent.forMove ? move.invitation() : undefined;
+    const refusal = await this.#serve(request, consent, invitation);
+    if (refusal === undefined && invitation) await move.begin(invitation);
+    return refusal;
+  }
+
+  async #serve(
+    request: LinkRequest,
+    { wordsMayGo }: Consent,
+    move: MoveInvitation | undefined,
+  ): Promise<string | undefined> {
     const { devices, log, onboarding, secureStore } = this.app;
     if (onboarding.recoveryPhrase.length === 0) {
-      return devices.linkedWithoutWords
-        ? "This device does not keep your 12 words, so it cannot do this. Do it on a device that has them."
-        : "No identity on this device to link.";
+      return devices.linkedWithoutWords ? withoutWords : "No identity on this device to link.";
     }
     if (request.version < 2) return refused("link_v1_refused", outdated);
     if (!(await secureStore.token.read())) return offline;
@@ -46,7 +60,7 @@ export class LinkHolder extends Family {
     if (devices.linkV3) {
       return request.ofp === undefined
         ? refused("link_v2_refused", outdated)
-        : this.#provisionV3(request, request.ofp);
+        : this.#provisionV3(request, request.ofp, move);
     }
     if (!takesWords(request, false)) {
       return refused(
@@ -55,7 +69,7 @@ export class LinkHolder extends Family {
       );
     }
     // The relay may have changed its mind since the user was asked.
-    return wordsMayGo ? this.#handOverWords(request) : closed;
+    return wordsMayGo ? this.#handOverWords(request, move) : closed;
 
     function refused(event: string, sentence: string): string {
       log("security", event);
@@ -63,9 +77,9 @@ export class LinkHolder extends Family {
     }
   }
 
-  async #handOverWords(request: LinkRequest): Promise<string | undefined> {
+  async #handOverWords(request: LinkRequest, move?: MoveInvitation): Promise<string | undefined> {
     const { log, onboarding } = this.app;
-    const payload = { phrase: onboarding.recoveryPhrase.join(" "), ...(await this.#linkExtras()) };
+    const payload = { phrase: onboarding.recoveryPhrase.join(" "), ...(await this.#linkExtras(move)) };
     let blob: string;
     try {
       // What was scanned may hold no key at all.
@@ -81,7 +95,11 @@ export class LinkHolder extends Family {
     return undefined;
   }
 
-  async #provisionV3(request: LinkRequest, ofp: string): Promise<string | undefined> {
+  async #provisionV3(
+    request: LinkRequest,
+    ofp: string,
+    move: MoveInvitation | undefined,
+  ): Promise<string | undefined> {
     const { devices, identity, log, program, relayAccountId, secureStore } = this.app;
     const account = relayAccountId ?? (await secureStore.accountId.read());
     if (!identity?.isHolder || !account) return "No identity on this device to link.";
@@ -95,7 +113,7 @@ export class LinkHolder extends Family {
     }
     if (!(await devices.deviceToken())) return offline;
     try {
-      return await this.#letIn(request, ofp, identity, account.toLowerCase());
+      return await this.#letIn(request, ofp, identity, account.toLowerCase(), move);
     } catch (error) {
       if (error instanceof ProvisionTaken) return this.#taken();
       log("error", "link_v3_fail", { err: errorText(error) });
@@ -108,6 +126,7 @@ export class LinkHolder extends Family {
     ofp: string,
     identity: VelmuraIdentity,
     account: string,
+    move: MoveInvitation | undefined,
   ): Promise<string | undefined> {
     const { connection, log, peerKeys, relay, secureStore } = this.app;
     const waiting = this.#relayFor(request);
@@ -139,7 +158,7 @@ export class LinkHolder extends Family {
       ...{ account, identity, record, cert },
       pqSigPub: pqSigPub && toBase64(pqSigPub),
       ark: readJsonObject((await secureStore.ark.read()) ?? ""),
-      settings: await this.#linkExtras(),
+      settings: await this.#linkExtras(move),
     });
     const blob = sealed(request, payload);
     await leave(waiting, request.rid, blob);
@@ -177,12 +196,13 @@ export class LinkHolder extends Family {
     return false;
   }
 
-  async #linkExtras(): Promise<Json> {
+  async #linkExtras(move: MoveInvitation | undefined): Promise<Json> {
     const { connection, handles, secureStore } = this.app;
     const former = (await secureStore.formerKeys.read()).map((one) => ({ ...one, backups: [] }));
     return {
       ...(handles.myHandle && { handle: handles.myHandle }),
       ...(former.length > 0 && { former: Formers.encode(former) }),
+      ...(move && { move }),
       relay: connection.relayUrl,
     };
   }

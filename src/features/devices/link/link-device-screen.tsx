@@ -8,9 +8,11 @@ import { GlassCard } from "#ui/elements/cards.tsx";
 import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { CopyCode } from "../copy-code.tsx";
+import { openMove } from "../move/open-move.ts";
 import styles from "./link.module.css";
 import { LinkFailure } from "./link-failure.ts";
 
@@ -35,9 +37,13 @@ export function LinkDeviceScreen({ close }: PageProps) {
     status: newDevice.linkStatus,
     tag: newDevice.linkTag,
   }));
+  const here = usePlace();
   useEffect(() => {
-    if (isDone) close();
-  }, [close, isDone]);
+    if (!isDone) return;
+    // The chats are on their way, and the words are still missing.
+    if (here.app.linking.move.current) void openMove(here);
+    close();
+  }, [close, here, isDone]);
   return (
     <PageScaffold column="words" appBar={<VelmuraAppBar title="Link to your other device" home={false} />}>
       <div className={styles.page}>
@@ -47,6 +53,10 @@ export function LinkDeviceScreen({ close }: PageProps) {
             <Text as="p">
               On your other device: Settings → Account → Linked devices → Link a new device, then point it at
               this code.
+            </Text>
+            <Text as="p">
+              If this device takes the other one’s place, choose “Move to a new device” there: your chats come
+              along.
             </Text>
           </div>
         </GlassCard>

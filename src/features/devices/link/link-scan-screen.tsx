@@ -32,7 +32,7 @@ export function LinkScanScreen({ forMove, close }: LinkScanScreenProps) {
   }, [devices, log]);
 
   const handOver = useAction(async (request: LinkRequest, wordsMayGo: boolean) => {
-    const refusal = await linking.holder.provisionScannedDevice(request, { wordsMayGo });
+    const refusal = await linking.holder.provisionScannedDevice(request, { wordsMayGo, forMove });
     close(refusal ?? "");
   });
   // Whoever left would never read what came of it.
@@ -109,9 +109,10 @@ function ConfirmHandOver({
         These six digits must be showing on the other device, right now, in front of you. If there is no such
         device, stop — you are being asked to scan somebody else’s code.
       </Text>
-      <Text as="p" className={styles.meaning}>
-        {meaningOf(wordless, wordsMayGo, word)}
-      </Text>
+      <div className={styles.meaning}>
+        <Text as="p">{meaningOf(wordless, wordsMayGo, word)}</Text>
+        {forMove && <Text as="p">It is also sent all your chats, with their photos and files.</Text>}
+      </div>
       <VelmuraButtonBar fullWidth>
         <VelmuraButton label="The digits match — continue" onPressed={() => close(true)} />
         <VelmuraButton label="Cancel" kind="secondary" onPressed={() => close(false)} />

@@ -88,7 +88,12 @@ test("a new window joins the account by a picture of its code, and is sent all c
   await sheet.getByRole("button", { name: "Accept" }).waitFor();
   await sheet.getByRole("button", { name: "Accept" }).click();
   await other.getByText(/^Done — \d+ messages are on this device now/).waitFor();
-  await page.getByText("Done — your new device has everything.").waitFor();
+  // The words never travel, so the new device isn't like the old one yet.
+  await page.getByText("Done — your chats are on your new device.").waitFor();
+  await page.getByRole("button", { name: "Show my 12 words" }).waitFor();
+  await other.getByRole("button", { name: "Type my 12 words" }).waitFor();
+  for (const [name, window] of Object.entries({ old: page, fresh: other }))
+    await window.screenshot({ path: `test-results/link-done-${name}.png` });
   const sizes = await inWindow(
     other,
     async ({ conversations, messageStore, storage }, account) => {

@@ -1,17 +1,16 @@
-import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { runNotMeFlow } from "#features/security/alerts/not-me-flow.ts";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
-import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
 import { ensureWords, openTypeWords } from "#features/security/words/open-type-words.ts";
 import { wordsNote } from "#features/security/words/words-note.tsx";
 import type { OwnDevice } from "#net/api/device-calls.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
-import { showBusy, velmuraConfirm, velmuraDialog } from "#ui/over/dialogs/dialogs.tsx";
+import { velmuraConfirm, velmuraDialog } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { openMove } from "../move/open-move.ts";
 
 export async function runApproveDeviceFlow(here: Place, request: string, label: string): Promise<void> {
   const sure = await velmuraConfirm(here, {
@@ -82,26 +81,9 @@ export async function runLinkFlow(here: Place): Promise<void> {
   tellOutcome(here, undefined, "Sent securely — your other device is joining this identity now.");
 }
 
+/** Goes on with a move that has begun. */
 export async function runMoveFlow(here: Place): Promise<void> {
-  if (await scanNewDevice(here, true)) await offerToRetireThisPhone(here);
-}
-
-async function offerToRetireThisPhone(here: Place): Promise<void> {
-  const { accounts, program } = here.app;
-  const { word } = program.platform.device;
-  const sure = await velmuraConfirm(here, {
-    icon: "phonelinkErase",
-    title: "Sent to your new device",
-    body: withWallet(
-      here,
-      `Check the new device has finished and your chats are there.\n\nOnce you are sure, you can remove this identity from THIS ${word}. Do not do it until the new one is working — if anything went wrong, this ${word} is still your copy.`,
-    ),
-    extra: await wordsNote(here),
-    confirmLabel: `Remove from this ${word}`,
-    cancelLabel: `Keep this ${word} for now`,
-    danger: true,
-  });
-  if (sure && !here.gone && (await showOnlyAdmin(here))) await showBusy(here, accounts.deleteIdentity());
+  if (here.app.linking.move.current?.isOld || (await scanNewDevice(here, true))) await openMove(here);
 }
 
 export async function showDeviceActions(here: Place, device: OwnDevice, label: string): Promise<void> {

@@ -14,5 +14,6 @@ export const signalKinds: ReadonlyMap<string, Take> = new Map<string, Take>([
     op,
     ({ linking }, signal) => linking.transfer.handleTransfer(signal),
   ]),
+  ["move", ({ linking }, signal) => linking.move.take(signal)],
   ["sync", ({ linking }, signal) => linking.sync.handleSyncSignal(signal)],
 ]);

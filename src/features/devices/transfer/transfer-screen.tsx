@@ -13,6 +13,7 @@ import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { deviceIcon } from "../device-icon.ts";
+import { WordsButton } from "../move/words-button.tsx";
 import { devicesUnknown } from "../screen/device-texts.ts";
 import { openDevices } from "../screen/open-devices.ts";
 import { useOtherDevices } from "../screen/use-other-devices.ts";
@@ -99,8 +100,10 @@ function Pick({ send }: { send: boolean }) {
 
 function Progress({ close }: PageProps<number>) {
   const { linking } = useAppState();
-  const { line, phase, value } = useAppData(({ linking: { transfer } }) => ({
-    line: transfer.engine ? transferLine(transfer.engine) : "",
+  const { isSender, lacksWords, line, phase, value } = useAppData(({ linking: { transfer } }) => ({
+    isSender: transfer.engine?.isSender === true,
+    lacksWords: transfer.engine?.phase === "done" && !transfer.areWordsThere,
+    line: transfer.engine ? transferLine(transfer.engine, transfer.areWordsThere) : "",
     phase: transfer.engine?.phase,
     value: transfer.engine?.phase === "transferring" ? transfer.engine.progress : undefined,
   }));
@@ -114,9 +117,11 @@ function Progress({ close }: PageProps<number>) {
           <Text {...worded(line)} />
         </div>
         <BrandProgressBar label="How far the move is" height={8} value={isOver ? 1 : value} />
+        {lacksWords && <WordsMissing isSender={isSender} />}
         {isOver ? (
           <VelmuraButton
             label="Done"
+            kind={lacksWords ? "secondary" : "primary"}
             onPressed={() => {
               const imported = linking.transfer.engine?.imported;
               linking.transfer.clearResult();
@@ -128,5 +133,19 @@ function Progress({ close }: PageProps<number>) {
         )}
       </div>
     </GlassCard>
+  );
+}
+
+/** They never travel with the chats. */
+function WordsMissing({ isSender }: { isSender: boolean }) {
+  return (
+    <>
+      <Text as="p">
+        {isSender
+          ? "It doesn’t keep your 12 words yet, so it makes no backups. They don’t travel: look at them here, and type them there."
+          : "This device doesn’t keep your 12 words yet, so it makes no backups. They don’t travel: type them here. Your old device shows them under Settings → Account → Recovery phrase."}
+      </Text>
+      <WordsButton isOld={isSender} />
+    </>
   );
 }

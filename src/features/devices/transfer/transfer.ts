@@ -70,33 +70,37 @@ export class Transfer extends Family {
     log("backup", "xf_invite", { bytes });
   }
 
-  /** Asks this device of the user for everything that it has. */
+  /** Asks this device of the user for everything that it has. It may have missed the first time. */
   async startHistoryReceive(device: string): Promise<void> {
-    const { log, program } = this.app;
-    if (this.engine?.isRunning) return;
-    this.#begin(device, this.app.linking.signals.newSid(), false).enter("waiting");
-    this.#pullAsked = true;
+    const { linking, log, program } = this.app;
+    const isAsking = this.#pullAsked && this.engine?.phase === "waiting" && device === this.#peer;
+    if (!isAsking) {
+      if (this.engine?.isRunning) return;
+      this.#begin(device, linking.signals.newSid(), false).enter("waiting");
+      this.#pullAsked = true;
+    }
     void this.#tell({ op: "pull", label: program.platform.device.name }, "msg");
     log("backup", "xf_pull");
   }
 
   async acceptTransferInvite(): Promise<void> {
-    const { engine, invite } = this;
+    const { invite } = this;
     this.#ask(undefined);
-    if (!invite) return;
-    if (engine?.isRunning) {
-      if (!this.#waitsFor(invite.device, engine)) return this.#decline(invite);
-      if (invite.kind === "pull" && engine.isSender) return this.#join(invite, engine);
-      // Both devices have offered the same. The one on which the user accepts gives way.
-      await this.cancelTransfer();
-    }
-    if (invite.kind === "pull") return this.startHistorySend(invite.device, { askedBy: invite.sid });
-    this.#receive(invite);
+    if (invite) await this.#accept(invite);
   }
 
-  /** That device hasn't answered yet. */
-  #waitsFor(device: string, { phase }: TransferEngine): boolean {
-    return device === this.#peer && (phase === "preparing" || phase === "waiting");
+  async #accept(invite: TransferInvite): Promise<void> {
+    const { device, kind, sid } = invite;
+    const { engine } = this;
+    if (engine?.isRunning) {
+      if (device !== this.#peer) return this.#decline(invite);
+      const isOpen = engine.phase === "preparing" || engine.phase === "waiting";
+      if (kind === "pull" && engine.isSender && isOpen) return this.#join(invite, engine);
+      // That device has offered the same at once, or has begun anew after a cut that this one hasn't noticed.
+      await this.cancelTransfer();
+    }
+    if (kind === "pull") return this.startHistorySend(device, { askedBy: sid });
+    this.#receive(invite);
   }
 
   #join({ sid }: TransferInvite, engine: TransferEngine): void {
@@ -117,6 +121,22 @@ export class Transfer extends Family {
     // The account may be about to close, and with it the way to the other device.
     await this.engine?.cancel();
     await this.#dropArchive();
+  }
+
+  /** The device that gets everything has the words too. */
+  get areWordsThere(): boolean {
+    const { devices } = this.app;
+    return this.engine?.isSender ? this.#isHolder(this.#peer) : !devices.linkedWithoutWords;
+  }
+
+  #isHolder(device: string | undefined): boolean {
+    return this.app.devices.ownDevices.some(
+      ({ device_id, role }) => device_id === device && role === "holder",
+    );
+  }
+
+  isWith(device: string): boolean {
+    return this.engine?.isRunning === true && this.#peer === device;
   }
 
   /** The user has read how it went. */
@@ -162,6 +182,8 @@ export class Transfer extends Family {
       // An earlier offer of that device is answered with this one.
       if (this.invite?.device === device) this.#ask(undefined);
       this.#receive(invite);
+    } else if (op === "pull" && this.app.linking.move.givesChatsTo(device)) {
+      this.app.aside("xf_accept_fail", this.#accept(invite));
     } else {
       // One question at a time. The device whose question goes isn't left waiting.
       if (this.invite && this.invite.device !== device) void this.#decline(this.invite);
@@ -213,9 +235,8 @@ export class Transfer extends Family {
 
   /** What comes of the words alone. A device without them has the key that all devices share. */
   async #keyFor(device: string): Promise<string | undefined> {
-    const { devices, identity, secureStore } = this.app;
-    const role = devices.ownDevices.find(({ device_id }) => device_id === device)?.role;
-    const ofWords = role === "holder" ? await readKeyOfWords(secureStore) : undefined;
+    const { identity, secureStore } = this.app;
+    const ofWords = this.#isHolder(device) ? await readKeyOfWords(secureStore) : undefined;
     return ofWords ?? identity?.syncArchiveKey();
   }
 
@@ -232,12 +253,12 @@ export class Transfer extends Family {
   #receive({ bytes, device, sid }: TransferInvite): void {
     const engine = this.#begin(device, sid, false);
     engine.totalBytes = bytes;
-    this.app.aside("xf_receive_fail", this.#receiveInto(engine));
+    this.app.aside("xf_receive_fail", this.#receiveInto(engine, device));
     void this.#tell({ op: "accept" });
   }
 
-  async #receiveInto(engine: TransferEngine): Promise<void> {
-    const { storage } = this.app;
+  async #receiveInto(engine: TransferEngine, from: string): Promise<void> {
+    const { linking, storage } = this.app;
     // Its name comes from here, whatever the other device calls the move.
     const path = await storage.newScratchFile("transfer.velmura");
     try {
@@ -245,6 +266,7 @@ export class Transfer extends Family {
     } finally {
       await storage.disposeTmp(path);
     }
+    await linking.move.received(from, engine);
   }
 
   async #bringIn(archive: string, signal: AbortSignal): Promise<number | undefined> {

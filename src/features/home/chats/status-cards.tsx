@@ -1,4 +1,6 @@
 import { memo, type ReactNode } from "react";
+import { moveNews } from "#features/devices/move/move-texts.ts";
+import { openMove } from "#features/devices/move/open-move.ts";
 import { renewalWarning } from "#features/devices/screen/device-texts.ts";
 import { TurnedAwayCard } from "#features/devices/turned-away/turned-away-card.tsx";
 import { showLegal } from "#features/legal/show-legal.ts";
@@ -112,6 +114,7 @@ export const StatusCards = memo(function StatusCards() {
       connection,
       devices,
       discovery,
+      linking,
       losses,
       newWords,
       notices,
@@ -132,6 +135,7 @@ export const StatusCards = memo(function StatusCards() {
       turnedAway: connection.turnedAway,
       backupsEnded: newWords.rotationNews.backupsEnded,
       daysLinked: connection.turnedAway ? undefined : devices.certDaysLeft,
+      move: moveNews(linking.move),
       verdict: connection.netVerdict,
       notifOff: notices.health.notifOff,
       unheard: !notices.health.notifOff && ringBlocker(notices.health.snapshot) === "dnd",
@@ -155,6 +159,11 @@ export const StatusCards = memo(function StatusCards() {
       {due.unknownAccount && <UnknownAccountCard />}
       {due.newAccount && <NewAccountCard />}
       {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}
+      {due.move && (
+        <StatusCard icon="devices" tone="brand" {...due.move}>
+          <VelmuraRowAction label="Go on" onTap={() => attempt(here, () => openMove(here))} />
+        </StatusCard>
+      )}
       {renewal && (
         <StatusCard icon="warning" tone="danger" title={renewal.title} body={renewal.text}>
           <TypeWordsAction />

@@ -5,6 +5,8 @@ import { platformError } from "../errors.ts";
 import type { NodeSocket } from "../net/net.ts";
 import type { ServerParts } from "./own-servers.ts";
 
+/** As newer versions of SFTP count their answers. */
+const noSpace = 14;
 /** What servers read and write at once. */
 const pieceSize = 32_768;
 /** A server that has answered nothing for so long won't any more. */
@@ -153,6 +155,8 @@ class NodeSftp implements SftpSession {
         );
       await net.move(net.piecesOf(from, pieceSize), put, how, this.socket.raw);
       await row.done();
+    } catch (error) {
+      throw (await this.#hasRoom(path, from)) ? error : new PlatformError("answered", "no space", noSpace);
     } finally {
       await row.done().catch(() => {});
       await this.#ask((done) => this.server.close(file, done));
@@ -193,6 +197,19 @@ class NodeSftp implements SftpSession {
   async close(): Promise<void> {
     this.client.end();
     await this.socket.close();
+  }
+
+  /** Most servers don't know the answer for a full disk, and say only that something failed. But they can be asked. */
+  async #hasRoom(path: string, file: string): Promise<boolean> {
+    const { size = 0 } = (await this.parts.files.stat(file)) ?? {};
+    try {
+      const disk = await this.#ask<Record<"f_blocks" | "f_bavail" | "f_frsize", number>>((done) =>
+        this.server.ext_openssh_statvfs(path, done),
+      );
+      return disk.f_blocks === 0 || disk.f_bavail * disk.f_frsize >= size;
+    } catch {
+      return true;
+    }
   }
 
   /** A server may give less than it was asked for. */

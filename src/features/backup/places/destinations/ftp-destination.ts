@@ -103,7 +103,7 @@ export class FtpDestination implements BackupDestination {
     await session
       .store(unfinished, path, (sent) => onProgress?.(sent, total))
       .catch(async (error) => {
-        // On a full disk, it would leave no room for the next.
+        // It may have filled the disk, and there would be no room for anything less.
         await session.cmd(`DELE ${unfinished}`).catch(() => {});
         throw error;
       });

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import ssh2 from "ssh2";
+import ssh2, { type ServerChannel, type Session } from "ssh2";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { phones } from "#test/phone.ts";
 import { type FileServer, ftpServer, sshServer } from "#test/servers/backup-servers.ts";
@@ -22,8 +22,8 @@ interface Server extends FileServer {
   ca?: string;
 }
 
-async function ssh(how?: Parameters<typeof sshServer>[0]): Promise<Server & { fingerprint: string }> {
-  const server = await sshServer(how);
+async function ssh(): Promise<Server & { fingerprint: string }> {
+  const server = await sshServer();
   const hostkey = SftpDestination.fingerprintOf("ssh-ed25519", server.fingerprint);
   const secret = JSON.stringify({ key: server.key, pass: "phrase" });
   return { ...server, secret, kind: "sftp", s: { user: "root", dir: "Velmura Backups", hostkey } };
@@ -57,7 +57,8 @@ async function reached({ ca, folder, kind, names, port, s, secret }: Server) {
   return { open, phone, place };
 }
 
-test("an SSH server that knows only passwords lets the user in", async () => {
+/** Opens a place on an SSH server that knows only passwords, of which "pw" is right, and `serve`s files as it likes. */
+async function onOwnTerms(serve: (session: Session) => void) {
   const { Server, utils } = ssh2;
   const { private: key } = utils.generateKeyPairSync("ed25519");
   const server = new Server({ hostKeys: [key] }, (client) => {
@@ -66,29 +67,77 @@ test("an SSH server that knows only passwords lets the user in", async () => {
       if (asked.method === "password" && asked.password === "pw") asked.accept();
       else asked.reject(["password"]);
     });
-    client.on("session", (accept) =>
-      accept().on("sftp", (begin) => {
-        const files = begin();
-        files.on("OPENDIR", (id) => files.handle(id, Buffer.from("0")));
-        files.on("READDIR", (id) => files.status(id, utils.sftp.STATUS_CODE.EOF));
-        files.on("CLOSE", (id) => files.status(id, utils.sftp.STATUS_CODE.OK));
-      }),
-    );
+    client.on("session", (accept) => serve(accept()));
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => void server.close());
-  const [{ platform }] = await phones(1);
+  const [phone] = await phones(1);
+  const { platform } = phone;
   const s = { host: "127.0.0.1", port: `${(server.address() as AddressInfo).port}`, user: "ana", dir: "." };
   const open = (secret: string) =>
     destinationFor(
       { id: "p1", kind: "sftp", on: true, s },
       { platform, secret, trustHostKey: async () => true },
     );
+  return { open, phone };
+}
+
+test("an SSH server that knows only passwords lets the user in", async () => {
+  const { EOF, OK } = ssh2.utils.sftp.STATUS_CODE;
+  const { open } = await onOwnTerms((session) =>
+    session.on("sftp", (begin) => {
+      const files = begin();
+      files.on("OPENDIR", (id) => files.handle(id, Buffer.from("0")));
+      files.on("READDIR", (id) => files.status(id, EOF));
+      files.on("CLOSE", (id) => files.status(id, OK));
+    }),
+  );
   expect(await open("pw").list()).toEqual([]);
   await expect(open("other").list()).rejects.toMatchObject({ code: "auth" });
   const fromPutty = JSON.stringify({ key: "PuTTY-User-Key-File-3: ssh-ed25519\r\nEncryption: none\r\n" });
   await expect(open(fromPutty).list()).rejects.toThrow("Export it as an OpenSSH key.");
 });
+
+test("an SSH server whose disk is full, and which says only that something failed, is out of space", async () => {
+  const { open, phone } = await onOwnTerms((session) =>
+    session.on("subsystem", (begin) => serveFullDisk(begin())),
+  );
+  const { path } = await archive(phone, 300_001);
+  await expect(open("pw").upload(path, backup)).rejects.toMatchObject({ code: "space" });
+});
+
+/** What OpenSSH answers then, by the numbers of the protocol: the library's own server can't be asked for the room that is left. */
+function serveFullDisk(channel: ServerChannel): void {
+  const numbers = (...values: number[]) => Buffer.from(new Uint32Array(values).buffer).swap32();
+  const text = (value: string) => Buffer.concat([numbers(value.length), Buffer.from(value)]);
+  const status = (code: number) => [101, numbers(code), text(""), text("")] as const;
+  const disk = [4096, 4096, 1000, 0, 0, 0, 0, 0, 0, 0, 255].flatMap((value) => [0, value]);
+  const answers = new Map<number | undefined, readonly [kind: number, ...Buffer[]]>([
+    ...[3, 11].map((asked) => [asked, [102, text("0")]] as const),
+    ...[4, 13].map((asked) => [asked, status(0)] as const),
+    ...([
+      [1, [2, numbers(3), text("statvfs@openssh.com"), text("2")]],
+      [12, status(1)],
+      [6, status(4)],
+      [200, [201, numbers(...disk)]],
+    ] as const),
+  ]);
+  let rest = Buffer.alloc(0);
+  channel.on("data", (piece: Buffer) => {
+    rest = Buffer.concat([rest, piece]);
+    while (rest.length >= 4 && rest.length >= 4 + rest.readUInt32BE()) {
+      const asked = rest.subarray(4, 4 + rest.readUInt32BE());
+      rest = rest.subarray(4 + asked.length);
+      const [kind, ...said] = answers.get(asked[0]) ?? status(8);
+      const body = Buffer.concat([
+        Buffer.from([kind]),
+        ...(kind === 2 ? [] : [asked.subarray(1, 5)]),
+        ...said,
+      ]);
+      channel.write(Buffer.concat([numbers(body.length), body]));
+    }
+  });
+}
 
 describe.skipIf(!hasServers)("with real servers:", () => {
   const placeOf = async (server: Promise<Server>) => (await reached(await server)).place;
@@ -144,11 +193,8 @@ describe.skipIf(!hasServers)("with real servers:", () => {
       await expect(open(change, given ? { secret: given } : {}).check()).rejects.toEqual(code(expected));
     });
 
-    test.each([
-      ["an SSH server", () => ssh({ isFull: true })],
-      ["an FTP server", () => ftp({ tls: false, isFull: true })],
-    ])("a full disk, and %s keeps nothing of what it had no room for", async (_, start) => {
-      const { open, phone, place } = await reached(await start());
+    test("an FTP server's full disk, which keeps nothing of what it had no room for", async () => {
+      const { open, phone, place } = await reached(await ftp({ tls: false, isFull: true }));
       const { path } = await archive(phone, 3_000_000);
       await expect(open().upload(path, backup)).rejects.toEqual(code("space"));
       expect(await place.stored()).toEqual([]);

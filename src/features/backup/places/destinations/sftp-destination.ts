@@ -133,14 +133,14 @@ export class SftpDestination implements BackupDestination {
   async #store(session: SftpSession, path: string, name: string, onProgress?: OnProgress): Promise<void> {
     const total = (await this.platform.files.stat(path))?.size ?? 0;
     const unfinished = `${this.#dir}/${BackupNames.unfinished(name)}`;
-    const how = { silence, onProgress: (sent: number) => onProgress?.(sent, total) };
-    await session.send(path, unfinished, how).catch(async (error) => {
-      // On a full disk, it would leave no room for the next.
+    try {
+      await session.send(path, unfinished, { silence, onProgress: (sent) => onProgress?.(sent, total) });
+      await session.rename(unfinished, `${this.#dir}/${name}`);
+    } catch (error) {
+      // It may have filled the disk, and there would be no room for anything less.
       await session.remove(unfinished).catch(() => {});
-      const isFull = error instanceof PlatformError && error.code === "answered" && error.status === failure;
-      throw isFull ? new BackupDestError("space", "Your server is out of space.") : error;
-    });
-    await session.rename(unfinished, `${this.#dir}/${name}`);
+      throw error;
+    }
     onProgress?.(total, total);
   }
 
@@ -161,9 +161,10 @@ export class SftpDestination implements BackupDestination {
   }
 }
 
-/** As SFTP counts its answers. It has none for a full disk. */
+/** As SFTP counts its answers. */
 const noSuchFile = 2;
-const failure = 4;
+const noSpace = 14;
+const overQuota = 15;
 
 /** One JSON object, or only a password. */
 function secretsIn(secret: string): ReadonlyMap<string, string> {
@@ -174,6 +175,8 @@ function secretsIn(secret: string): ReadonlyMap<string, string> {
 
 function refusalOf(error: unknown): unknown {
   if (!(error instanceof PlatformError)) return error;
+  if (error.code === "answered" && (error.status === noSpace || error.status === overQuota))
+    return new BackupDestError("space", "Your server is out of space.");
   if (error.code === "answered")
     return new BackupDestError(
       "refused",

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
@@ -16,6 +16,7 @@ import { before, habits, nextcloud } from "#test/servers/front.ts";
 import { serve, servePublic } from "#test/servers/server.ts";
 import { webDavServer } from "#test/servers/webdav-server.ts";
 import { Wire } from "#test/wire.ts";
+import { BackupNames } from "../backup-names.ts";
 import { destinationFor } from "../destination-for.ts";
 import type { PlaceSettings } from "../place.ts";
 
@@ -70,17 +71,18 @@ describe.skipIf(!hasServers)(
   },
 );
 
-test.skipIf(!hasServers).each(["webdav", "dav/files/ana"])(
-  "Nextcloud and ownCloud take a backup that is too large for one request, at /remote.php/%s/",
+test.skipIf(!hasServers).each(["/remote.php/webdav", "//remote.php/dav/files/ana"])(
+  "Nextcloud and ownCloud take a backup that is too large for one request, at %s/",
   async (address) => {
     const server = await webDavServer();
     const { url } = await serve(await nextcloud(server));
     const { phone, to } = await webDav();
     const { bytes, path } = await archive(phone, 64 * 1_048_576 + 1);
+    const cutOff = BackupNames.unfinished(backup.replace("0930", "0830"));
+    await mkdir(join(server.folder, "remote.php/dav/uploads/ana", cutOff));
+    await utimes(join(server.folder, "remote.php/dav/uploads/ana", cutOff), 1, 1);
     const moved: number[] = [];
-    await to({ url: `${url}/remote.php/${address}/My backups` }).upload(path, backup, (sent) =>
-      moved.push(sent),
-    );
+    await to({ url: `${url}${address}/My backups` }).upload(path, backup, (sent) => moved.push(sent));
     expect(moved.at(-1)).toBe(bytes.length);
     const ofAna = join(server.folder, "remote.php/dav/files/ana/My backups");
     expect(await readdir(ofAna)).toEqual([backup]);
@@ -88,6 +90,26 @@ test.skipIf(!hasServers).each(["webdav", "dav/files/ana"])(
     expect(await readdir(join(server.folder, "remote.php/dav/uploads/ana"))).toEqual([]);
   },
 );
+
+test.skipIf(!hasServers).each([
+  [404, "takes", undefined],
+  [507, "has no room for", "space"],
+])("a server with such an address that answers %i to parts %s a large backup", async (status, _, code) => {
+  const server = await webDavServer();
+  await mkdir(join(server.folder, "remote.php/webdav"), { recursive: true });
+  const pass = before(server.url, ({ method, url }) => {
+    return method === "MKCOL" && url?.includes("/uploads/") ? status : undefined;
+  });
+  const { url } = await serve((asked, response) => {
+    if (asked.url?.startsWith("/ocs/")) response.end('{"ocs":{"data":{"id":"ana"}}}');
+    else pass(asked, response);
+  });
+  const { phone, to } = await webDav();
+  const { path } = await archive(phone, 64 * 1_048_576 + 1);
+  const sent = to({ url: `${url}/remote.php/webdav` }).upload(path, backup);
+  expect(await sent.catch((error) => error)).toEqual(code && expect.objectContaining({ code }));
+  expect(await readdir(join(server.folder, "remote.php/webdav"))).toEqual(code ? [] : [backup]);
+});
 
 test.skipIf(!hasServers)("a server that can't be used as it was typed says why", async () => {
   const server = await webDavServer();
@@ -130,7 +152,7 @@ test("a server that is full, stalls or ends early fails the transfer in its own 
   const { url } = await serve((request, response) => {
     const { method, url: asked = "" } = request;
     if (method === "MKCOL") response.writeHead(405).end();
-    else if (method === "PROPFIND") response.writeHead(404).end();
+    else if (method === "PROPFIND" || method === "DELETE") response.writeHead(404).end();
     // It refuses at once, and reads nothing of what still comes.
     else if (method === "PUT" && asked.startsWith("/full/")) response.writeHead(507).end("no room");
     else if (method === "PUT") request.pause();

@@ -82,10 +82,10 @@ export class WebDavDestination implements BackupDestination {
     return BackupNames.newestFirst(files.filter(({ name }) => BackupNames.isOurs(name)));
   }
 
-  async #files(): Promise<RemoteBackup[]> {
+  async #files(folder = this.#folder): Promise<RemoteBackup[]> {
     const headers = { depth: "1", "content-type": "application/xml; charset=utf-8" };
     const how = { headers, body: utf8(question) };
-    const { body, status } = await this.#ask("PROPFIND", this.#folder.href, how);
+    const { body, status } = await this.#ask("PROPFIND", folder.href, how);
     if (status === 404) {
       // One that can't be made is told now, or a whole backup would be sealed for it.
       await this.#ensureFolder();
@@ -106,18 +106,19 @@ export class WebDavDestination implements BackupDestination {
   /** It gets its name only when it is whole. */
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
     await this.#ensureFolder();
-    await this.#removeAbandoned().catch((error) => {
-      // A folder that can't be read, or a part that can't be deleted, keeps no backup back.
-      if (!(error instanceof BackupDestError)) throw error;
-    });
+    await this.#removeAbandoned();
     const size = (await this.platform.files.stat(path))?.size ?? 0;
     if (size > largestAtOnce && (await this.#uploadInParts({ name, path, size }, onProgress))) return;
     const unfinished = this.#file(BackupNames.unfinished(name));
-    await this.#put(unfinished, { path, from: 0, length: size }, (sent) => onProgress?.(sent, size));
-    const status = await this.#move(unfinished, this.#file(name));
-    if (isMoved(status)) return;
-    await this.#ask("DELETE", unfinished);
-    throw refusalOf(status);
+    try {
+      await this.#put(unfinished, { path, from: 0, length: size }, (sent) => onProgress?.(sent, size));
+      const status = await this.#move(unfinished, this.#file(name));
+      if (!isMoved(status)) throw refusalOf(status);
+    } catch (error) {
+      // It may have filled the disk, and there would be no room for anything less.
+      await this.#ask("DELETE", unfinished).catch(() => {});
+      throw error;
+    }
   }
 
   /** Nextcloud and ownCloud refuse large requests, and put parts together themselves. False for any other server. */
@@ -129,11 +130,15 @@ export class WebDavDestination implements BackupDestination {
       /^(.*)\/remote\.php\/(?:webdav|dav\/files\/[^/]+)(\/.*)$/.exec(this.#folder.pathname) ?? [];
     const user = root === undefined ? undefined : await this.#userAt(root);
     if (!user) return false;
-    const base = new URL(`${root}/remote.php/dav/`, this.#folder).href;
+    const base = `${this.#folder.origin}${root}/remote.php/dav/`;
     const whole = `${base}files/${user}${folder}${encodeURIComponent(name)}`;
-    const parts = `${base}uploads/${user}/${encodeURIComponent(name)}`;
+    const uploads = new URL(`${base}uploads/${user}/`);
+    await this.#removeAbandoned(uploads);
+    const parts = this.#file(BackupNames.unfinished(name), uploads);
     const headers = { destination: whole, "oc-total-length": String(size) };
-    if ((await this.#ask("MKCOL", parts, { headers })).status !== 201) return false;
+    const { status } = await this.#ask("MKCOL", parts, { headers });
+    if (status === 507) throw refusalOf(status);
+    if (status !== 201) return false;
     try {
       for (const [index, part] of partsOf(path, size).entries()) {
         const url = `${parts}/${String(index + 1).padStart(5, "0")}`;
@@ -151,7 +156,7 @@ export class WebDavDestination implements BackupDestination {
 
   /** What the server calls the user, who may sign in with another name. */
   async #userAt(root: string): Promise<string | undefined> {
-    const url = new URL(`${root}/ocs/v1.php/cloud/user?format=json`, this.#folder).href;
+    const url = `${this.#folder.origin}${root}/ocs/v1.php/cloud/user?format=json`;
     const { body } = await this.#ask("GET", url, { headers: { "ocs-apirequest": "true" } });
     const id = asObject(asObject(readJsonObject(body)?.ocs)?.data)?.id;
     return typeof id === "string" ? encodeURIComponent(id) : undefined;
@@ -209,10 +214,16 @@ export class WebDavDestination implements BackupDestination {
   }
 
   /** Each try has a name of its own, and a server would fill up with what was cut off. */
-  async #removeAbandoned(): Promise<void> {
+  async #removeAbandoned(folder = this.#folder): Promise<void> {
     const before = this.platform.clock.now() - abandonedAfter;
-    for (const { created = before, name } of await this.#files())
-      if (BackupNames.isUnfinished(name) && created < before) await this.#ask("DELETE", this.#file(name));
+    try {
+      for (const { created = before, name } of await this.#files(folder))
+        if (BackupNames.isUnfinished(name) && created < before)
+          await this.#ask("DELETE", this.#file(name, folder));
+    } catch (error) {
+      // A folder that can't be read, or a part that can't be deleted, keeps no backup back.
+      if (!(error instanceof BackupDestError)) throw error;
+    }
   }
 
   async #ensureFolder(): Promise<void> {
@@ -241,8 +252,8 @@ export class WebDavDestination implements BackupDestination {
     });
   }
 
-  #file(name: string): string {
-    return new URL(encodeURIComponent(name), this.#folder).href;
+  #file(name: string, folder = this.#folder): string {
+    return new URL(encodeURIComponent(name), folder).href;
   }
 }
 

@@ -40,7 +40,7 @@ export const details = [
   topic(
     "phone_to_phone",
     "transfer 5, move my chats 9, transfer my chats 9, migrate 6",
-    "Link the new device first, under Settings → Account → Linked devices. Then choose Settings → Back-Up & Storage → Send my chats to my new device, and accept on the new device. Everything goes there directly and sealed, so keep Velmura open on both.",
+    "On the new device, choose “I already use Velmura” and “Link to my other device”: it shows a code. Here, choose Settings → Account → Linked devices → Move to a new device, and scan it. Your chats follow by themselves, directly and sealed, while Velmura is open on both. Your twelve words you type there yourself. Then this device offers to be removed from your account. If you keep both, link the new one instead, and choose Settings → Back-Up & Storage → Send my chats to my new device.",
   ),
   topic(
     "device_sync",
