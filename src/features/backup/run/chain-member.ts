@@ -175,8 +175,10 @@ async function deliver(
   const { chains } = app.backups;
   const { archives } = app.program.platform;
   await archives.keepState({ from: part.state, to: chains.pathOnItsWay(place.id) });
-  await makingRoom(app, destination, whole, () => send(part.upload, destination, part));
-  const kept = await confirmArrival(app, destination, part);
+  const kept = await makingRoom(app, destination, whole, async () => {
+    await send(part.upload, destination, part);
+    return confirmArrival(app, destination, part);
+  });
   if (kept) await chains.noteArrived(place.id);
   return kept;
 }

@@ -145,7 +145,7 @@ test("a server that is full, stalls or ends early fails the transfer in its own 
   const { url } = await serve((request, response) => {
     const { method, url: asked = "" } = request;
     if (method === "MKCOL") response.writeHead(405).end();
-    else if (method === "PROPFIND") response.writeHead(404).end();
+    else if (method === "PROPFIND" || method === "DELETE") response.writeHead(404).end();
     // It refuses at once, and reads nothing of what still comes.
     else if (method === "PUT" && asked.startsWith("/full/")) response.writeHead(507).end("no room");
     else if (method === "PUT") request.pause();

@@ -110,11 +110,15 @@ export class WebDavDestination implements BackupDestination {
     const size = (await this.platform.files.stat(path))?.size ?? 0;
     if (size > largestAtOnce && (await this.#uploadInParts({ name, path, size }, onProgress))) return;
     const unfinished = this.#file(BackupNames.unfinished(name));
-    await this.#put(unfinished, { path, from: 0, length: size }, (sent) => onProgress?.(sent, size));
-    const status = await this.#move(unfinished, this.#file(name));
-    if (isMoved(status)) return;
-    await this.#ask("DELETE", unfinished);
-    throw refusalOf(status);
+    try {
+      await this.#put(unfinished, { path, from: 0, length: size }, (sent) => onProgress?.(sent, size));
+      const status = await this.#move(unfinished, this.#file(name));
+      if (!isMoved(status)) throw refusalOf(status);
+    } catch (error) {
+      // It may have filled the disk, and there would be no room for anything less.
+      await this.#ask("DELETE", unfinished).catch(() => {});
+      throw error;
+    }
   }
 
   /** Nextcloud and ownCloud refuse large requests, and put parts together themselves. False for any other server. */
