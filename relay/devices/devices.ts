@@ -269,11 +269,15 @@ export class Devices {
 
   /** It keeps its token, and can register again with that. */
   #forget({ account, id }: Device): void {
-    const { blocks, clock, keys, online, rotations, store } = this.relay;
+    const { blocks, clock, keys, lost, online, rotations, store } = this.relay;
     rotations.stopOf(account, id, "removed");
     store.run("DELETE FROM devices WHERE account = ? AND id = ?", account, id);
-    const isBlocked = Number(blocks.of(account, id) !== undefined);
-    store.run("INSERT OR REPLACE INTO left_devices VALUES (?, ?, ?, ?)", account, id, clock.now(), isBlocked);
+    // Also one that was only held until its report counts.
+    const isBlocked = blocks.of(account, id) !== undefined || lost.has(account, id);
+    store.run(
+      "INSERT OR REPLACE INTO left_devices VALUES (?, ?, ?, ?)",
+      ...[account, id, clock.now(), Number(isBlocked)],
+    );
     keys.changed(account);
     online.end(account, (socket) => socket.device === id);
   }

@@ -3,7 +3,7 @@ import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { importFile } from "#test/backups.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
-import { chainedTrio, sayIn, textsAt } from "#test/groups.ts";
+import { chainedTrio, makeGroup, sayIn, textsAt, watchChained } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
 import type { Phone } from "#test/phone.ts";
@@ -34,7 +34,11 @@ async function whileOff(phone: Phone, friend: string, work: () => Promise<void>)
 test("what was written in a group on an old computer reaches whoever starts after the account left it", async () => {
   const { a, b, gid } = await chainedTrio();
   await whileOff(b, idOf(a), async () => {
+    // With a chain that nobody has had before.
+    await a.restart();
+    const chained = watchChained(a);
     await sayIn(a, gid, "Dinner at eight");
+    expect(chained()).toHaveLength(1);
     await a.clock.jump(hours(10));
     const newer = await a.another();
     await a.clock.skip(minutes(5));
@@ -126,8 +130,9 @@ test("after their only computer broke, a friend gets on another one what nobody 
   expect(await textsOf(fresh, b)).toEqual(["Before", "Since"]);
 });
 
-test("a laptop that came and went while others were off leaves them all that was done there", async () => {
+test("a laptop that came and went while others were off leaves them all that was written there", async () => {
   const { a, b } = await friends();
+  const gid = await makeGroup(a, [b]);
   const desktop = await a.another();
   await a.clock.skip(minutes(1));
   await say(a, b, "Hello");
@@ -139,16 +144,21 @@ test("a laptop that came and went while others were off leaves them all that was
     await a.clock.skip(minutes(1));
     const chat = laptop.app.conversations.byAccount(friend);
     if (chat) await laptop.app.outgoing.sendMessage(chat, "From here");
+    await sayIn(laptop, gid, "To all");
     await a.clock.skip(minutes(1));
     await remove(a, laptop);
     await a.stop();
   });
   await desktop.start();
   await desktop.clock.skip(minutes(10));
-  expect([await textsOf(b, desktop), await textsOf(desktop, b)]).toEqual([
-    ["Hello", "From here"],
-    ["Hello", "From here"],
-  ]);
+  for (const [phone, other] of [
+    [b, desktop],
+    [desktop, b],
+  ] as const)
+    expect([await textsOf(phone, other), await textsAt(phone, gid)]).toEqual([
+      ["Hello", "From here"],
+      ["To all"],
+    ]);
 });
 
 test.each([
@@ -219,5 +229,64 @@ test.each(["has erased itself", "is off"])(
       await a.app.devices.refreshDevices();
     });
     expect(await textsOf(b, a)).toEqual(["Hello"]);
+  },
+);
+
+test.each([
+  ["is killed in the middle of reading it", (b: Phone) => b.kill().then(() => b.start())],
+  [
+    "locks in the middle of reading it",
+    ({ app: { appLock } }: Phone) => appLock.lockNow().then(() => appLock.unlock()),
+  ],
+])("a friend gets what was written on a removed laptop also when their computer %s", async (_, interrupt) => {
+  const { a, b } = await friends();
+  const laptop = await a.another();
+  await a.clock.skip(minutes(1));
+  const chat = chatOf(laptop, b);
+  const [account, friend] = [idOf(a), idOf(b)];
+  await b.stop();
+  const texts = Array.from({ length: 80 }, (_, n) => `${n}`);
+  for (const text of texts) await laptop.app.outgoing.sendMessage(chat, text);
+  await a.clock.skip(minutes(1));
+  await remove(a, laptop);
+  const release = b.relay.test.hold(friend);
+  await b.start();
+  await b.app.peerDevices.lookUpAnew(account);
+  await b.clock.settle();
+  const releasing = release();
+  const count = () => b.app.conversations.byAccount(account)?.messages.length ?? 0;
+  while (count() < 20) await new Promise(setImmediate);
+  expect(count()).toBeLessThan(texts.length);
+  await interrupt(b);
+  await releasing;
+  await b.clock.skip(minutes(10));
+  expect(await textsOf(b, a)).toEqual(texts);
+});
+
+test.each([-3, 3])(
+  "so do a friend whose clock is %s hours ahead, and the user's own computer",
+  async (lead) => {
+    const { a, b } = await friends();
+    const [laptop, desktop] = [await a.another(), await a.another()];
+    await a.clock.skip(minutes(1));
+    await say(laptop, b, "Hello");
+    await a.clock.skip(minutes(1));
+    const chat = chatOf(laptop, b);
+    await desktop.stop();
+    await whileOff(b, idOf(a), async () => {
+      await laptop.app.outgoing.sendMessage(chat, "To you");
+      await a.clock.skip(minutes(1));
+      a.clockLead = -hours(lead);
+      await remove(a, laptop);
+      for (const phone of [b, desktop]) phone.clockLead = hours(lead);
+    });
+    await desktop.start();
+    await desktop.clock.skip(minutes(10));
+    // A clock that was just set may have changed their order.
+    const texts = [await textsOf(b, a), await textsOf(desktop, b)].map((all) => all.sort());
+    expect(texts).toEqual([
+      ["Hello", "To you"],
+      ["Hello", "To you"],
+    ]);
   },
 );

@@ -69,8 +69,8 @@ export class FormerDevices {
 
   /** This one is dealt with. The relay brings them in the order in which it took them. */
   noteRead(relayAt: number | undefined): void {
-    const { incoming } = this.app;
-    this.#newest = Math.max(this.#newest, relayAt ?? 0);
+    const { connection, incoming } = this.app;
+    this.#newest = Math.max(this.#newest, connection.takenAt(relayAt ?? 0));
     if (incoming.isBehind) return;
     this.#endThose((account, id, at) => this.#newest >= at + precision && !incoming.isHeldUp(account, id));
   }
