@@ -16,7 +16,7 @@ const notShown = /\.(test|kit)\.tsx?$|\.d\.ts$/;
 const showing = /^(tx|plural)$/;
 const shownIn = /^(title|subtitle|label|hint|text|message)$/;
 /** What these are given is for the program or its log. */
-const notShowing = /^(includes|(Type|Range)?Error|RegExp)$/;
+const notShowing = /^(includes|elementsOf|(Type|Range)?Error|RegExp)$/;
 /** What else reads like a text and is none. */
 const code = [
   /^V4|^(\{0\})?[A-Z][a-z]+([A-Z][a-z]*)+$|\{0\}[A-Z]/, // names, such as "SettingsPage"

@@ -6,6 +6,9 @@ import type { ChangeTimes } from "./last-change.ts";
 /** The message with which the official chat begins, on every device. */
 export const greetingId = "official-w1";
 
+/** The notice with which a group's chat begins, on every device. */
+export const beginningId = "begun";
+
 /** Stored by index, so the order stays. */
 export const messageStatuses = ["sending", "sent", "delivered", "read"] as const;
 export type MessageStatus = (typeof messageStatuses)[number];

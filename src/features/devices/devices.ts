@@ -5,7 +5,7 @@ import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { wordShed } from "#crypto/devices/word-shed.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
-import { perhapsDone } from "#features/security/sign-in/account-control-sentence.ts";
+import { perhapsDone, whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
 import type { DeviceRequest, LeftDevice, OwnDevice } from "#net/api/device-calls.ts";
 import { insist, mayBeDone } from "#net/api/insist.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
@@ -401,7 +401,7 @@ export class Devices extends ThisDevice {
 
   /** Signs a device out of the account. Gives why it didn't work, for the user to read. */
   async revokeDevice(device: string): Promise<string | undefined> {
-    const { accountPin, log, relay, secureStore } = this.app;
+    const { log, relay, secureStore } = this.app;
     if (!(await secureStore.token.read())) {
       return "This device holds no account session, so the relay cannot be asked.";
     }
@@ -410,10 +410,7 @@ export class Devices extends ThisDevice {
       await insist(() => relay.revokeDevice(device));
     } catch (error) {
       logError(log, "device_revoke_fail", error);
-      if (error instanceof RelayException) {
-        const sentence = accountPin.accountControlSentence(error);
-        return sentence ?? `The relay did not remove the device (${error.message}).`;
-      }
+      if (error instanceof RelayException) return whyNotDone(error);
       return mayBeDone(error)
         ? perhapsDone
         : "The device was not revoked: the relay could not be reached. Try again when you are online.";

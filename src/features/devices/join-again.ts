@@ -7,7 +7,7 @@ import { withTypedPin } from "./typed-pin.ts";
 
 /** Brings a device with the words back that another one has removed. Gives why it didn't work; nothing also when the user turned away. */
 export async function joinAgain(app: AppState): Promise<string | undefined> {
-  const { accountPin, connection, devices, identity, log, secureStore } = app;
+  const { accountPin, devices, identity, log } = app;
   if (!identity?.isHolder) return undefined;
   try {
     await withTypedPin(app, () => accountPin.loginOrRegister(identity));
@@ -17,10 +17,16 @@ export async function joinAgain(app: AppState): Promise<string | undefined> {
     if (error instanceof RelayPinRequired || error instanceof RelayPinResetStarted) return undefined;
     return whyNotDone(error);
   }
+  return (await comeBackAsNew(app))
+    ? undefined
+    : "The relay did not let this device join. Try again in a moment.";
+}
+
+/** For a removed device that has signed in with the PIN. Gives whether the relay has let it join. */
+export async function comeBackAsNew({ connection, devices, secureStore }: AppState): Promise<boolean> {
   // The others go by certificates, and the old one is from before the removal.
   await secureStore.devCert.remove();
-  if (!(await devices.presentAgain()))
-    return "The relay did not let this device join. Try again in a moment.";
+  if (!(await devices.presentAgain())) return false;
   await connection.comeBack();
-  return undefined;
+  return true;
 }

@@ -119,7 +119,7 @@ test("a removed device without the words is linked again, and has kept its chats
   expect(await textsOf(b, a)).toEqual(["before", "after", "back"]);
 });
 
-test("a removed device without the words joins again with them and the PIN", async () => {
+test("a removed device without the words joins again once they and the PIN are typed there", async () => {
   const { a, b } = await friends();
   const device = await linkedTo(a);
   await a.clock.jump(hours(73));
@@ -128,9 +128,6 @@ test("a removed device without the words joins again with them and the PIN", asy
   await remove(a, idOf(device));
   device.app.accountPin.pinAsker = async () => ({ pin });
   expect(await device.app.devices.takeWords(a.app.onboarding.recoveryPhrase.join(" "))).toBeUndefined();
-  await device.clock.skip(minutes(1));
-  expect(stateOf(device)).toEqual(removed);
-  expect(await device.app.devices.joinAgain()).toBeUndefined();
   await device.clock.skip(minutes(5));
   expect(stateOf(device)).toEqual([true, undefined]);
   await say(b, a, "after");

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { PinAsker } from "#features/security/pin/asking/pin-ask.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
@@ -44,6 +45,25 @@ test("a device to which the words were typed keeps them beside another one that 
     await a.app.devices.refreshDevices();
   }
   expect(wordsOf(laptop)).toBe(wordsOf(a));
+});
+
+test("whoever has forgotten the PIN goes on without the words, and chooses a new one with them a week later", async () => {
+  const { a, b } = await friends();
+  const laptop = await linkedTo(a);
+  await a.clock.jump(hours(73));
+  await a.app.accountPin.setVelmuraPin("314159");
+  const takeWords = () => laptop.app.devices.takeWords(wordsOf(a));
+  const forget: PinAsker = async ({ kind }) => (kind === "choose" ? { pin: "271828" } : "forgot");
+  laptop.app.accountPin.pinAsker = forget;
+  expect(await takeWords()).toContain("Your PIN reset is under way");
+  await laptop.restart();
+  await say(b, laptop, "still there?");
+  expect((await storedAt(laptop, b)).map(({ text }) => text)).toEqual(["still there?"]);
+
+  await a.clock.jump(hours(7 * 24));
+  laptop.app.accountPin.pinAsker = forget;
+  expect(await takeWords()).toBeUndefined();
+  expect([wordsOf(laptop), await laptop.app.accountPin.pinMatchesHere("271828")]).toEqual([wordsOf(a), true]);
 });
 
 test.each([

@@ -7,6 +7,8 @@ import { whyNotDone } from "#features/security/sign-in/account-control-sentence.
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
+import { whenSentence } from "#ui/language/time-labels.ts";
+import { comeBackAsNew } from "./join-again.ts";
 import { withTypedPin } from "./typed-pin.ts";
 
 /**
@@ -35,7 +37,8 @@ export async function takeWords(app: AppState, typed: string): Promise<string | 
   log("device", "words_typed");
   await newWords.noteTyped();
   await backups.run.afterBackupShareChanged("words_typed");
-  app.aside("device_record", app.devices.registerAgain());
+  const isRemoved = app.connection.turnedAway === "device_removed";
+  app.aside("device_record", isRemoved ? comeBackAsNew(app) : app.devices.registerAgain());
   return undefined;
 }
 
@@ -52,7 +55,7 @@ async function signInWithWords(app: AppState, holder: VelmuraIdentity): Promise<
   } catch (error) {
     app.log("device", "words_typed_fail", { e: errorText(error) });
     if (error instanceof RelayPinResetStarted)
-      return "Once you have chosen a new PIN, type your 12 words here again.";
+      return `Your PIN reset is under way. Type your 12 words here again ${whenSentence(error.resetDueAt)}, and tap “Forgot PIN?” once more to choose a new one.`;
     return whyNotDone(error);
   }
 }

@@ -2,7 +2,7 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { PlacedChat } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
 import { type Contact, type Conversation, isSaved } from "#records/conversation.ts";
-import { byUser, greetingId, type Message } from "#records/message.ts";
+import { beginningId, byUser, greetingId, type Message } from "#records/message.ts";
 import { followReactions } from "#records/reactions.ts";
 import { mapText } from "./columns.ts";
 import { accountIdOfContact, otherChatOf, writeContact } from "./contact-rows.ts";
@@ -132,6 +132,8 @@ export function findMissing(
   for (let there = under(free); there; there = under(free)) {
     // Each installation has written its own greeting, and only the times differ.
     if (there.ts === ts || id === greetingId) return { there: free };
+    // So with the beginning of a group, where the earliest one is right.
+    if (id === beginningId) return there.ts < ts ? { there: free } : { missing: message };
     free = `${from}~${free}`;
   }
   return { missing: free === id ? message : { ...message, id: free } };
@@ -147,9 +149,16 @@ export function underFreeId(db: Database, chat: string, message: Message, from: 
 /** Adds messages that are missing. False when their chat has gone meanwhile. */
 export function restoreMessages(db: Database, chat: string, missing: Message[]): boolean {
   if (!personUnder(db, chat)) return false;
-  for (const message of missing) writeMessage(db, chat, message, "IGNORE");
-  const latest = missing.reduce((last, { ts }) => Math.max(last, ts), 0);
-  db.run("UPDATE contacts SET sort_ts = MAX(sort_ts, ?) WHERE id = ?", latest, chat);
+  for (const message of missing)
+    writeMessage(db, chat, message, message.id === beginningId ? "REPLACE" : "IGNORE");
+  // A new device has begun the chats before it gets their messages. Those decide where the beginning stands, and the chat in the list.
+  const first = missing.reduce((least, { sentAt, ts }) => Math.min(least, ts, sentAt ?? ts), Infinity);
+  db.run(
+    "UPDATE messages SET ts = MIN(ts, ?), sent_ts = MIN(sent_ts, ?) WHERE contact_id = ? AND id = ?",
+    ...[first, first, chat, beginningId],
+  );
+  const latest = "SELECT MAX(ts) FROM messages WHERE contact_id = contacts.id";
+  db.run(`UPDATE contacts SET sort_ts = COALESCE((${latest}), sort_ts) WHERE id = ?`, chat);
   return true;
 }
 

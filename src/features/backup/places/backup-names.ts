@@ -26,9 +26,9 @@ export const BackupNames = {
     return `${name}.unfinished`;
   },
 
-  /** Other versions called them ".….part". */
+  /** Other versions called them ".….part". nginx adds a number while it copies them from one disk to another. */
   isUnfinished(name: string): boolean {
-    const [, hidden, whole = hidden] = /^(?:\.(.+)\.part|(.+)\.unfinished)$/.exec(name) ?? [];
+    const [, hidden, whole = hidden] = /^(?:\.(.+)\.part|(.+)\.unfinished(?:\.\d+)?)$/.exec(name) ?? [];
     return BackupNames.isOurs(whole ?? "");
   },
 

@@ -142,7 +142,7 @@ export async function adoptRenewedCert(
   return true;
 }
 
-/** A holder may become a linked device, and never the other way round. */
+/** A holder may become a linked device. The other way round, it signs for itself. */
 function isSameDevice(mine: DeviceCertParts, theirs: DeviceCertParts): boolean {
   const keys = ["account", "deviceId", "signingKey", "identityKey", "signedPrekey", "kemHash"] as const;
   return (

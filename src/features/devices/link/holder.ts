@@ -6,6 +6,7 @@ import { signedLabel } from "#crypto/devices/signed-label.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { readBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { withoutWords } from "#features/security/words/without-words.ts";
 import type { RelayApi } from "#net/api/relay-api.ts";
 import { ProvisionTaken, RelayException } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
@@ -51,9 +52,7 @@ export class LinkHolder extends Family {
   ): Promise<string | undefined> {
     const { devices, log, onboarding, secureStore } = this.app;
     if (onboarding.recoveryPhrase.length === 0) {
-      return devices.linkedWithoutWords
-        ? "This device does not keep your 12 words, so it cannot do this. Do it on a device that has them."
-        : "No identity on this device to link.";
+      return devices.linkedWithoutWords ? withoutWords : "No identity on this device to link.";
     }
     if (request.version < 2) return refused("link_v1_refused", outdated);
     if (!(await secureStore.token.read())) return offline;

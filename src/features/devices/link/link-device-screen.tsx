@@ -54,6 +54,10 @@ export function LinkDeviceScreen({ close }: PageProps) {
               On your other device: Settings → Account → Linked devices → Link a new device, then point it at
               this code.
             </Text>
+            <Text as="p">
+              If this device takes the other one’s place, choose “Move to a new device” there: your chats come
+              along.
+            </Text>
           </div>
         </GlassCard>
         {payload && (

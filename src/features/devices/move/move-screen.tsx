@@ -22,7 +22,8 @@ import { WordsButton } from "./words-button.tsx";
 export function MoveScreen({ close }: PageProps) {
   const here = usePlace();
   const { move } = here.app.linking;
-  const { isCutOff, isOld, isThere, missing } = useApp(({ linking }) => ({
+  const { hasJoined, isCutOff, isOld, isThere, missing } = useApp(({ linking }) => ({
+    hasJoined: linking.move.current?.other !== undefined,
     isCutOff: linking.move.isCutOff,
     isOld: linking.move.current?.isOld === true,
     isThere: linking.move.current !== undefined,
@@ -44,8 +45,8 @@ export function MoveScreen({ close }: PageProps) {
         </Text>
       )}
       <ol className={styles.steps}>
-        <Step title="Your account" isDone>
-          {isOld ? "Your new device belongs to it." : "This device belongs to it."}
+        <Step icon="accountCircle" title="Your account" isDone={hasJoined}>
+          {accountLine(isOld, hasJoined)}
         </Step>
         <Chats />
         <Step
@@ -104,15 +105,20 @@ function Chats() {
   );
 }
 
+function accountLine(isOld: boolean, hasJoined: boolean): string {
+  if (!isOld) return "This device belongs to it.";
+  return hasJoined ? "Your new device belongs to it." : "Your new device is joining it now.";
+}
+
 interface StepProps {
-  icon?: IconName;
+  icon: IconName;
   title: string;
   isDone: boolean;
   control?: ReactNode;
   children: Words;
 }
 
-function Step({ icon = "accountCircle", title, isDone, control, children }: StepProps) {
+function Step({ icon, title, isDone, control, children }: StepProps) {
   return (
     <li>
       <GlassCard inset="16px 18px" radius={16}>
@@ -170,7 +176,7 @@ async function removeFromHere(here: Place): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
     title: `Remove your account from this ${word}?`,
-    body: `Your account and all its chats are deleted here. Your new device has them.`,
+    body: "Your account and all its chats are deleted here. Your new device has them.\n\nPings and texts for later stay behind, and so does what you have put into notebooks here since your chats went.",
     extra: await wordsNote(here),
     confirmLabel: `Remove from this ${word}`,
     cancelLabel: "Cancel",

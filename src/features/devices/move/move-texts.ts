@@ -1,20 +1,20 @@
 import type { AppState } from "#core/hall.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { transferLine } from "../transfer/transfer-texts.ts";
+import { doneWithLosses, transferLine } from "../transfer/transfer-texts.ts";
 import type { Move } from "./move.ts";
-
-const unreadable =
-  "Some messages or files can’t be read on this device any more, so your new device lacks them. Your older backups may have them.";
 
 /** How far the chats are. */
 export function chatsLine({ linking: { move, transfer } }: AppState): Words {
   const { isOld, lacksSome, other } = move.current ?? {};
   if (!move.missing.includes("chats")) {
-    if (lacksSome) return unreadable;
+    if (lacksSome) return doneWithLosses;
     return isOld ? "They are on your new device." : "They are here.";
   }
   const { engine } = transfer;
-  if (engine && engine.phase !== "waiting" && engine.phase !== "done") return transferLine(engine);
+  const isMoving = engine?.isRunning && engine.phase !== "waiting";
+  // A lock stops it too, and it goes on after that.
+  const hasFailed = engine?.phase === "failed" && !engine.isStopped;
+  if (engine && (isMoving || hasFailed)) return transferLine(engine);
   if (!isOld) return "Open Velmura on your old device, and unlock it. They come by themselves.";
   return other === undefined
     ? "Waiting for your new device…"

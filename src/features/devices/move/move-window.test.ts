@@ -40,6 +40,7 @@ test("somebody who reads only the screens moves to a new computer, and gives the
   await fresh.tap("I already use Velmura");
   await fresh.page.getByText("Link to my other device").click();
   await fresh.page.getByTestId("link-qr").waitFor();
+  await pictures(fresh, "1-code");
   await goToSettings(old.page, "Account", "Linked devices");
   await old.page.getByTestId("move-device").click();
   const [chooser] = await Promise.all([
@@ -61,25 +62,32 @@ test("somebody who reads only the screens moves to a new computer, and gives the
   await fresh.page.getByText("They are here.").waitFor();
   await pictures(fresh, "2-words");
   expect(await old.page.getByRole("button", { name: /^Remove from this/ }).count()).toBe(0);
+
+  // Whoever has left the page finds the way back.
+  for (const one of [old, fresh]) {
+    await one.tap("Home");
+    await one.page.getByText("Your move isn’t finished").waitFor();
+    await pictures(one, "3-home");
+    await one.tap("Go on");
+  }
   await old.tap("Show my 12 words");
   await ownerQuestion(old.page).getByRole("button", { name: "Velmura PIN" }).click();
   await old.typePin();
   const words = await readWords(old.page);
   await fresh.tap("Type my 12 words");
-  await pictures(fresh, "3-type");
+  await pictures(fresh, "4-type");
   for (const [index, word] of words.entries())
     await fresh.page.getByRole("textbox", { name: `Word ${index + 1}`, exact: true }).fill(word);
   await fresh.page.getByTestId("restore").click();
   await fresh.typePin();
 
   await fresh.page.getByText("Everything is here.").waitFor();
-  await pictures(fresh, "4-done");
+  await pictures(fresh, "5-done");
   await fresh.tap("Done");
-  await pictures(fresh, "5-home");
   await old.tap("Back");
-  await pictures(old, "4-done");
+  await pictures(old, "5-done");
   await old.page.getByRole("button", { name: /^Remove from this/ }).click();
-  await pictures(old, "5-sure");
+  await pictures(old, "6-sure");
   await old.page
     .getByRole("dialog")
     .getByRole("button", { name: /^Remove from this/ })

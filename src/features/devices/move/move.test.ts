@@ -1,28 +1,58 @@
 import { expect, test } from "vitest";
-import { minutes } from "#test/clock.ts";
+import type { Message } from "#records/message.ts";
+import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { makeGroup, sayIn, textsAt } from "#test/groups.ts";
 import { linkedTo, scan } from "#test/linked.ts";
 import { noise } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 
 const moveOf = ({ app }: Phone) => app.linking.move;
-const textsAt = async (phone: Phone, friend: Phone) =>
-  (await storedAt(phone, friend)).map(({ text }) => text);
 
-test("the chats follow the account by themselves, and the old device waits for the words", async () => {
-  const { a: old, b: friend } = await friends();
-  await say(friend, old, "long ago");
-  await old.clock.skip(minutes(20));
+test("each year a new computer takes over all that the last one had, and that one goes", {
+  timeout: 120_000,
+}, async () => {
+  const { a, b: friend } = await friends();
+  const gid = await makeGroup(a, [friend]);
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  const textsOf = (messages: Message[]) => messages.map(({ text }) => text).sort();
+  let old = a;
+  for (const year of [1, 2]) {
+    await say(old, friend, `${year}, to the friend`);
+    await say(friend, old, `${year}, from the friend`);
+    await sayIn(friend, gid, `${year}, in the group`);
+    await old.clock.skip(minutes(20));
+    // They hear of the new one only when the old one has gone.
+    if (year === 1) await friend.kill();
+    const device = await linkedTo(old, { forMove: true });
+    await old.app.until(() => moveOf(old).missing.join() === "words");
+    expect([old, device].map((phone) => phone.app.linking.transfer.invite)).toEqual([undefined, undefined]);
+    expect(await device.app.devices.takeWords(words)).toBeUndefined();
+    await old.app.until(() => moveOf(old).missing.length === 0);
+    await old.app.devices.refreshDevices();
+    expect(await old.app.devices.wordsAreElsewhere()).toBe(true);
+    await old.app.accounts.deleteIdentity();
+    if (year === 1) await friend.start();
+    for (let month = 0; month < 12; month++) {
+      await device.clock.jump(hours(30 * 24));
+      await device.clock.skip(minutes(2));
+    }
+    expect(textsOf(await storedAt(device, friend))).toEqual(textsOf(await storedAt(friend, device)));
+    expect(await textsAt(device, gid)).toEqual(await textsAt(friend, gid));
+    old = device;
+  }
+  expect(await storedAt(old, friend)).toHaveLength(4);
+});
+
+test("a move that is stopped on one device is over on the other, also when that was off, and a link is none", async () => {
+  const { a: old } = await friends();
   const device = await linkedTo(old, { forMove: true });
-  await device.app.until(() => moveOf(device).missing.join() === "words");
-  await old.app.until(() => moveOf(old).missing.join() === "words");
-  expect(await textsAt(device, friend)).toEqual(["long ago"]);
-  expect(old.app.linking.transfer.invite).toBeUndefined();
-
-  expect(await device.app.devices.takeWords(old.app.onboarding.recoveryPhrase.join(" "))).toBeUndefined();
-  await old.app.until(() => moveOf(old).missing.length === 0);
-  await old.app.devices.refreshDevices();
-  expect(await old.app.devices.wordsAreElsewhere()).toBe(true);
+  await device.kill();
+  await moveOf(old).end();
+  await device.start();
+  await device.app.until(() => moveOf(device).current === undefined);
+  const linked = await linkedTo(old);
+  expect([old, linked].map((phone) => moveOf(phone).current)).toEqual([undefined, undefined]);
 });
 
 const breaks = {

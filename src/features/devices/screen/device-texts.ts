@@ -16,7 +16,7 @@ export const devicesUnknown = "Your devices show here once Velmura is connected.
 
 /** Its certificate has run out. */
 export const notLinkedNow =
-  "Open Velmura on a device that keeps your 12 words now: this device is not linked until it does.";
+  "Open Velmura on a device that keeps your 12 words now, or type them here: this device is not linked until then.";
 
 /** For so many days before its certificate runs out, a linked device asks for a new one. */
 const warningDays = 7;
@@ -40,7 +40,7 @@ export function deviceWarnings({
   if (removalUnfinished) {
     warnings.push({
       title: "Finish removing on another device",
-      text: "A device was removed from your account. Open Velmura on a device that keeps your 12 words to shut it out for good.",
+      text: "A device was removed from your account. Open Velmura on a device that keeps your 12 words, or type them here, to shut it out for good.",
       needsWords: true,
     });
   }
@@ -64,7 +64,7 @@ export function renewalWarning(daysLeft: number | undefined): DeviceWarning | un
 function renewalText(days: number): Words {
   if (days < 1) return notLinkedNow;
   return [
-    "Open Velmura on a device that keeps your 12 words within {0} days, or this device stops being linked.",
+    "Open Velmura on a device that keeps your 12 words within {0} days, or type them here. Otherwise, this device stops being linked.",
     days,
   ];
 }

@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { asInteger, asText, readJsonObject } from "#core/json.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import { RunningHash } from "#crypto/primitives/running-hash.ts";
-import { errorText } from "#platform/log-text.ts";
+import { logError } from "#platform/log-error.ts";
 import { isFullDisk, type OpenFile, PlatformError } from "#platform/platform.ts";
 import type { RtcState } from "#platform/rtc.ts";
 import type { Json } from "#records/message.ts";
@@ -129,6 +129,7 @@ export class TransferEngine {
     try {
       return await work();
     } catch (error) {
+      if (!(error instanceof SyncFailure)) logError(this.app.log, "xf_error", error);
       const reason = reasonOf(error);
       if (reason === channelClosed) await this.app.clock.sleep(farewell, this.#over.signal).catch(() => {});
       this.fail(reason);
@@ -297,5 +298,5 @@ function isTimeout(error: unknown): boolean {
 function reasonOf(error: unknown): string {
   if (error instanceof SyncFailure) return error.message === "closed" ? channelClosed : error.message;
   if (isFullDisk(error)) return "no room for the archive";
-  return isTimeout(error) ? "your other device did not answer" : errorText(error);
+  return isTimeout(error) ? "your other device did not answer" : "something went wrong";
 }

@@ -7,6 +7,9 @@ type Shown = Pick<
   "doneBytes" | "error" | "imported" | "isSender" | "lacksSome" | "phase" | "totalBytes"
 >;
 
+export const doneWithLosses =
+  "Done, but some messages or files can’t be read on this device any more, so your new device lacks them. Your older backups may have them.";
+
 /** How far a move is. `areWordsThere`: the device that gets everything keeps the words too. */
 export function transferLine(shown: Shown, areWordsThere = true): Words {
   const { doneBytes, error, imported = 0, isSender, lacksSome, phase, totalBytes } = shown;
@@ -26,8 +29,7 @@ export function transferLine(shown: Shown, areWordsThere = true): Words {
     case "importing":
       return "Bringing your chats in…";
     case "done":
-      if (lacksSome)
-        return "Done, but some messages or files can’t be read on this device any more, so your new device lacks them. Your older backups may have them.";
+      if (lacksSome) return doneWithLosses;
       if (!isSender) return ["Done — {0} messages are on this device now.", imported];
       return areWordsThere
         ? "Done — your new device has everything."

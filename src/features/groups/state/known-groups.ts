@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { type Conversation, groupContact, newConversation } from "#records/conversation.ts";
 import { type Group, isMember, newGroup, peopleWithout } from "#records/group.ts";
+import { beginningId } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import { type Course, settledAt } from "./courses.ts";
 
@@ -69,7 +70,10 @@ export class KnownGroups extends Family {
     const chat = groups.groupConvo(next.id) ?? (hadChat ? undefined : this.#list(kept, sortTs));
     if (chat) {
       Object.assign(chat, { contact: groupContact(kept), group: kept });
-      for (const notice of notices) outgoing.insertSystemNotice(chat, notice, at);
+      for (const [place, notice] of notices.entries()) {
+        const isBeginning = !hadChat && place === 0;
+        outgoing.insertSystemNotice(chat, notice, { sentAt: at, ...(isBeginning && { id: beginningId }) });
+      }
       this.app.changed(chat);
     }
     await this.app.announce("groupChanged", kept, before);

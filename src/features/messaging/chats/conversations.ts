@@ -11,7 +11,7 @@ import {
   newConversation,
 } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
-import { attachable, type Message } from "#records/message.ts";
+import { attachable, beginningId, type Message } from "#records/message.ts";
 import { insertIndex } from "#records/message-clock.ts";
 import type { WithMessage } from "#storage/message-store.ts";
 import { lowerUnread } from "./unread-count.ts";
@@ -134,6 +134,10 @@ export class Conversations extends Family {
   async reload(): Promise<void> {
     const { chatHistory, messageStore } = this.app;
     const stored = await messageStore.loadConversations(chatHistory.messageOrder === "received");
+    for (const { contact, sortTs } of stored) {
+      const known = this.byId(contact.id);
+      if (known) known.sortTs = sortTs;
+    }
     const missing = stored.filter(({ contact }) => !this.byId(contact.id));
     this.replaceAll([...missing, ...this.#all]);
     this.app.changed();
@@ -145,6 +149,8 @@ export class Conversations extends Family {
     for (const chat of this.#all) {
       chat.historyComplete = false;
       chat.pagedTo = undefined;
+      // It may stand above what has come.
+      chat.messages = chat.messages.filter(({ id }) => id !== beginningId);
     }
     await this.reload();
   }

@@ -167,15 +167,15 @@ export class Outgoing extends Family {
   }
 
   /** `sentAt` is for what has happened earlier than this device hears of it. */
-  insertSystemNotice(conversation: Conversation, text: string, sentAt?: number): void {
-    this.app.aside("notice_fail", this.storeSystemNotice(conversation, text, sentAt));
+  insertSystemNotice(conversation: Conversation, text: string, more?: Partial<Message>): void {
+    this.app.aside("notice_fail", this.storeSystemNotice(conversation, text, more));
   }
 
   /** Settles once the notice is on the disk. */
-  async storeSystemNotice(conversation: Conversation, text: string, sentAt?: number): Promise<void> {
+  async storeSystemNotice(conversation: Conversation, text: string, more?: Partial<Message>): Promise<void> {
     const notice = newMessage(this.newLocalId("sys"), false, text, this.app.clock.now(), {
       system: true,
-      sentAt,
+      ...more,
     });
     await this.app.conversations.add(conversation, notice);
   }

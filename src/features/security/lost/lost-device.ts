@@ -11,7 +11,7 @@ import type { Timer } from "#platform/clock.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Task } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
-import { accountControlSentence, noSession, perhapsDone } from "../sign-in/account-control-sentence.ts";
+import { noSession, perhapsDone, whyNotDone } from "../sign-in/account-control-sentence.ts";
 
 const hour = 3_600_000;
 const checkEvery = 15 * 60_000;
@@ -98,7 +98,8 @@ export class LostDevice extends Family {
       return report;
     } catch (error) {
       log("lost", "report_fail", { err: errorText(error) });
-      return accountControlSentence(error) ?? (mayBeDone(error) ? perhapsDone : notReported);
+      if (error instanceof RelayException) return whyNotDone(error);
+      return mayBeDone(error) ? perhapsDone : notReported;
     }
   }
 
@@ -115,7 +116,7 @@ export class LostDevice extends Family {
         return "Could not reach the relay. Try again when you are online.";
       if (error instanceof RelayPinRequired) accountPin.accountPinSet = true;
       this.app.changed();
-      return accountControlSentence(error) ?? `The relay did not cancel it (${error.message}).`;
+      return whyNotDone(error);
     }
     if (pin !== undefined) this.app.aside("pin_typed_unsaved", appLock.pinTyped());
     log("lost", "report_cancelled");

@@ -142,14 +142,15 @@ async function chooseAfterReset(
   identity: VelmuraIdentity,
   pinAsker: PinAsker,
 ): Promise<RelayLogin | Refused | undefined> {
-  const { accountPin, connection } = app;
+  const { accountPin, connection, devices } = app;
   try {
     await loginExisting(app, identity, { reset: "start" });
   } catch (error) {
     if (!(error instanceof RelayPinResetStarted)) throw error;
     const { resetDueAt = 0 } = error;
     if (resetDueAt > connection.toldByRelay) {
-      await accountPin.waitForReset(resetDueAt);
+      // The PIN doesn't keep a linked device out, only the words from it.
+      if (!devices.linkedWithoutWords) await accountPin.waitForReset(resetDueAt);
       throw error;
     }
   }

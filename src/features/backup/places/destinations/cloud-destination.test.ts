@@ -108,7 +108,7 @@ test("each refusal has its own words, and a damaged answer is an empty one", asy
     [[500], "network", "(500)"],
     [[413, { error: "too_large" }], "too_large", "Messages only"],
     [[429], "network", "slow down"],
-    [[507, { error: "no_room" }], "space", "Delete older ones"],
+    [[507, { error: "no_room" }], "space", "Messages only"],
   ] as const;
   for (const [answer, code, message] of cases) {
     const { cloud } = await scripted(phone, { list: () => [...answer] as [number, object?] });

@@ -284,7 +284,7 @@ function refusalOf(status: number, word = ""): BackupDestError {
   if (status === 507)
     return new BackupDestError(
       "space",
-      `There is no room for this backup on ${cloud}. Delete older ones there that you no longer need.`,
+      `There is no room for this backup on ${cloud}. Choose “Messages only”, or add a place of your own.`,
     );
   return new BackupDestError(
     codeOfStatus(status),

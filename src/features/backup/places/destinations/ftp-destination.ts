@@ -100,7 +100,13 @@ export class FtpDestination implements BackupDestination {
   async #store(session: FtpSession, path: string, name: string, onProgress?: OnProgress): Promise<void> {
     const total = (await this.platform.files.stat(path))?.size ?? 0;
     const unfinished = this.#path(BackupNames.unfinished(name));
-    await session.store(unfinished, path, (sent) => onProgress?.(sent, total));
+    await session
+      .store(unfinished, path, (sent) => onProgress?.(sent, total))
+      .catch(async (error) => {
+        // It may have filled the disk, and there would be no room for anything less.
+        await session.cmd(`DELE ${unfinished}`).catch(() => {});
+        throw error;
+      });
     const size = await session.cmd(`SIZE ${unfinished}`);
     if (size.code === 213 && size.text.trim() !== String(total)) {
       await session.cmd(`DELE ${unfinished}`);

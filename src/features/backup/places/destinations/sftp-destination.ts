@@ -133,8 +133,14 @@ export class SftpDestination implements BackupDestination {
   async #store(session: SftpSession, path: string, name: string, onProgress?: OnProgress): Promise<void> {
     const total = (await this.platform.files.stat(path))?.size ?? 0;
     const unfinished = `${this.#dir}/${BackupNames.unfinished(name)}`;
-    await session.send(path, unfinished, { silence, onProgress: (sent) => onProgress?.(sent, total) });
-    await session.rename(unfinished, `${this.#dir}/${name}`);
+    try {
+      await session.send(path, unfinished, { silence, onProgress: (sent) => onProgress?.(sent, total) });
+      await session.rename(unfinished, `${this.#dir}/${name}`);
+    } catch (error) {
+      // It may have filled the disk, and there would be no room for anything less.
+      await session.remove(unfinished).catch(() => {});
+      throw error;
+    }
     onProgress?.(total, total);
   }
 

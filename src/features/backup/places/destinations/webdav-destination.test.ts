@@ -3,7 +3,7 @@ import type { IncomingMessage } from "node:http";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import type { Build } from "#build";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { hasServers } from "#test/servers/debian-servers.ts";
 import {
@@ -111,6 +111,18 @@ test.skipIf(!hasServers).each([
   expect(await readdir(join(server.folder, "remote.php/webdav"))).toEqual(code ? [] : [backup]);
 });
 
+test.skipIf(!hasServers)("a server has the time to copy a backup to its place", async () => {
+  const { phone, to } = await webDav();
+  const server = await webDavServer();
+  const slow = before(server.url, async ({ method }) => {
+    if (method === "MOVE") await phone.clock.skip(minutes(5));
+    return undefined;
+  });
+  const { path } = await archive(phone, 6);
+  await to({ url: (await serve(slow)).url }).upload(path, backup);
+  expect(await readdir(server.folder)).toEqual([backup]);
+});
+
 test.skipIf(!hasServers)("a server that can't be used as it was typed says why", async () => {
   const server = await webDavServer();
   const { phone, to } = await webDav();
@@ -145,7 +157,7 @@ test("a server that is full, stalls or ends early fails the transfer in its own 
   const { url } = await serve((request, response) => {
     const { method, url: asked = "" } = request;
     if (method === "MKCOL") response.writeHead(405).end();
-    else if (method === "PROPFIND") response.writeHead(404).end();
+    else if (method === "PROPFIND" || method === "DELETE") response.writeHead(404).end();
     // It refuses at once, and reads nothing of what still comes.
     else if (method === "PUT" && asked.startsWith("/full/")) response.writeHead(507).end("no room");
     else if (method === "PUT") request.pause();

@@ -110,11 +110,15 @@ export class WebDavDestination implements BackupDestination {
     const size = (await this.platform.files.stat(path))?.size ?? 0;
     if (size > largestAtOnce && (await this.#uploadInParts({ name, path, size }, onProgress))) return;
     const unfinished = this.#file(BackupNames.unfinished(name));
-    await this.#put(unfinished, { path, from: 0, length: size }, (sent) => onProgress?.(sent, size));
-    const status = await this.#move(unfinished, this.#file(name));
-    if (isMoved(status)) return;
-    await this.#ask("DELETE", unfinished);
-    throw refusalOf(status);
+    try {
+      await this.#put(unfinished, { path, from: 0, length: size }, (sent) => onProgress?.(sent, size));
+      const status = await this.#move(unfinished, this.#file(name));
+      if (!isMoved(status)) throw refusalOf(status);
+    } catch (error) {
+      // It may have filled the disk, and there would be no room for anything less.
+      await this.#ask("DELETE", unfinished).catch(() => {});
+      throw error;
+    }
   }
 
   /** Nextcloud and ownCloud refuse large requests, and put parts together themselves. False for any other server. */
@@ -141,7 +145,7 @@ export class WebDavDestination implements BackupDestination {
         const progress = (sent: number) => onProgress?.(part.from + sent, size);
         await insisting(this.platform.clock, () => this.#put(url, part, progress, headers));
       }
-      const status = await this.#move(`${parts}/.file`, whole, { headers, limits: uploadLimits });
+      const status = await this.#move(`${parts}/.file`, whole, headers);
       if (!isMoved(status)) throw refusalOf(status);
     } catch (error) {
       await this.#ask("DELETE", parts).catch(() => {});
@@ -176,10 +180,11 @@ export class WebDavDestination implements BackupDestination {
   }
 
   /** Gives the server's last word. Some look at each new file for a while, and let nobody move it until they have. */
-  async #move(from: string, to: string, { headers, ...more }: Partial<HttpRequest> = {}): Promise<number> {
+  async #move(from: string, to: string, more: Record<string, string> = {}): Promise<number> {
     const moveTo = async (destination: string) => {
-      const how = { headers: { ...headers, destination, overwrite: "F" }, ...more };
-      return (await this.#ask("MOVE", from, how)).status;
+      const headers = { ...more, destination, overwrite: "F" };
+      // It may have to copy all of it.
+      return (await this.#ask("MOVE", from, { headers, limits: uploadLimits })).status;
     };
     for (let pause = 2000; ; pause *= 2) {
       let status = await moveTo(to);

@@ -329,7 +329,7 @@ test("a text for an account that is gone shows as not sent at once", async () =>
   expect(a.app.outbox.outboxStuck(message)).toBe(true);
 });
 
-test("what was written to somebody whose only computer had left the account goes by itself once they are back", async () => {
+test("what was written to somebody whose only computer had left the account goes once, by itself, when they are back on two", async () => {
   const { a, b, atA } = await friends();
   await say(a, b, "hello");
   await a.clock.skip(minutes(1));
@@ -342,10 +342,12 @@ test("what was written to somebody whose only computer had left the account goes
   expect(waiting.map((message) => outbox.outboxStuck(message))).toEqual([true, true, true]);
   for (const oops of waiting.slice(1, 2)) await messages.deleteForThem(atA, oops);
   await a.clock.jump(hours(24));
-  await a.restart();
+  await a.stop();
   expect(await b.app.recovery.restoreFromPhrase(words)).toBeUndefined();
   b.app.onboarding.completeOnboarding();
-  await b.clock.skip(minutes(1));
+  await b.another();
+  await a.start();
+  await a.clock.skip(minutes(1));
   a.app.presence.polls.refreshAllPresence();
   await a.clock.skip(minutes(1));
   expect(await textsAt(b, a)).toEqual(["where are you?", "call me"]);
@@ -355,4 +357,21 @@ test("what was written to somebody whose only computer had left the account goes
     "sending",
     "sent",
   ]);
+  expect(a.log.filter((line) => line.includes("[msg] send "))).toHaveLength(3);
+});
+
+test("what found nobody stays with the user when they have blocked its reader since", async () => {
+  const { a, b, atA } = await friends();
+  const words = b.app.onboarding.recoveryPhrase.join(" ");
+  await b.app.accounts.deleteIdentity();
+  await a.app.outgoing.sendMessage(atA, "where are you?");
+  await a.clock.skip(minutes(1));
+  await a.app.blocks.setBlocked(atA.contact.accountId ?? "", true);
+  expect(await b.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  b.app.onboarding.completeOnboarding();
+  await b.clock.skip(minutes(1));
+  await a.app.peerDevices.lookUpAnew(atA.contact.accountId ?? "");
+  await a.clock.skip(minutes(1));
+  expect(atA.messages.map((message) => a.app.outbox.outboxStuck(message))).toEqual([true]);
+  expect(await textsAt(b, a)).toEqual([]);
 });

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { groupIdOf } from "#records/group.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
@@ -29,6 +30,7 @@ export class Outbox extends Family {
   readonly #fresh = new WeakSet<OutboxItem>();
   /** What was put on its way in this run, whatever became of that. */
   readonly #posted = new WeakSet<OutboxItem>();
+  readonly #retries = new Serial();
   readonly #owner: LineOwner = {
     isHeld: ({ id }) => this.#held.has(id),
     follow: (items) => this.#follow(items),
@@ -297,12 +299,19 @@ export class Outbox extends Family {
     this.app.changed(message);
   }
 
-  /** Somebody who had no device has one again, and gets by itself what the user has written meanwhile. */
-  async retryUnreached(account: string): Promise<void> {
-    const { conversations, messageStore, takenBack } = this.app;
+  /**
+   * Somebody who had no device has one again, and gets by itself what the user has written meanwhile. Several of their devices may come at
+   * the same time.
+   */
+  retryUnreached(account: string): Promise<void> {
+    return this.#retries.run(() => this.#retryUnreached(account));
+  }
+
+  async #retryUnreached(account: string): Promise<void> {
+    const { conversations, gate, messageStore, takenBack } = this.app;
     const chat = conversations.byAccount(account)?.contact.id;
     const wires = this.notSent.unreached.filter((wire) => !takenBack.has(wire));
-    if (chat === undefined || wires.length === 0) return;
+    if (chat === undefined || wires.length === 0 || !gate.admits(account)) return;
     const waiting = await messageStore.messagesByWire(chat, wires, byUser);
     const batch = MediaAlbum.newId();
     const items = waiting.map(({ wireId: wire }) =>

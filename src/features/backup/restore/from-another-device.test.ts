@@ -3,7 +3,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
-import { groupChat, makeGroup } from "#test/groups.ts";
+import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
 import { linkedTo } from "#test/linked.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -96,3 +96,29 @@ test("a new computer hears too what was taken back while the old one was off for
   const there = fresh.app.conversations.byAccount(atA.contact.accountId ?? "");
   expect(there?.messages.map(({ text }) => text)).toEqual(["stays"]);
 });
+
+test.each(["move", "sync"] as const)(
+  "after a %s each group begins once, above its messages, and the chats are in their order",
+  async (way) => {
+    const { a: old, b: friend } = await friends();
+    const groups = [await makeGroup(friend, [old], "Sailors"), await makeGroup(friend, [old], "Divers")];
+    await old.clock.skip(minutes(1));
+    for (const gid of groups) {
+      await sayIn(friend, gid, "from a friend");
+      await old.clock.skip(minutes(1));
+    }
+    await say(friend, old, "last of all");
+    await old.clock.skip(minutes(20));
+    const fresh = await linkedTo(old);
+    await old.clock.skip(minutes(1));
+    await ways[way](old, fresh);
+    const listed = ({ app }: Phone) =>
+      app.conversations.chatConversations
+        .filter(({ contact }) => !app.contacts.isOfficial(contact.accountId))
+        .map(({ contact: { nickname }, messages }) => [nickname, ...messages.map(({ text }) => text)]);
+    const atOnce = listed(fresh).sort();
+    for (const phone of [old, fresh]) await phone.restart();
+    expect(listed(fresh)).toEqual(listed(old));
+    expect(atOnce).toEqual(listed(old).sort());
+  },
+);
