@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { Rotations } from "#relay/accounts/rotations.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
-import { atHome, friendOf, inWindow, somebody } from "#test/at-home.ts";
+import { atHome, comeBack, friendOf, inWindow, somebody } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { UserHome } from "#test/user-home.ts";
 import { openWindowAt, showIn } from "#test/window.ts";
@@ -143,21 +143,12 @@ test("whoever still has the old computer gets the chats from there, has the new 
     async ({ conversations, onboarding, outgoing }, id) => {
       const chat = conversations.byId(id);
       if (chat) await outgoing.sendMessage(chat, "Meet me at the lighthouse");
-      return onboarding.recoveryPhrase.join(" ");
+      return onboarding.recoveryPhrase;
     },
     friend.chatId,
   );
   const { page } = await openWindowAt(old.relay);
-  await inWindow(
-    page,
-    async ({ accountPin, onboarding, recovery }, phrase) => {
-      await recovery.restoreFromPhrase(phrase);
-      accountPin.deferPinSetup();
-      onboarding.completeOnboarding();
-      await onboarding.markTourSeen();
-    },
-    words,
-  );
+  await comeBack(page, words);
   await page.getByTestId("restore-old-phone").click();
   await page.getByText("Ask that device to send everything here").click();
   await button(old.page, "Accept").click();

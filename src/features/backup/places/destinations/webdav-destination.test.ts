@@ -3,7 +3,7 @@ import type { IncomingMessage } from "node:http";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import type { Build } from "#build";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { hasServers } from "#test/servers/debian-servers.ts";
 import {
@@ -109,6 +109,18 @@ test.skipIf(!hasServers).each([
   const sent = to({ url: `${url}/remote.php/webdav` }).upload(path, backup);
   expect(await sent.catch((error) => error)).toEqual(code && expect.objectContaining({ code }));
   expect(await readdir(join(server.folder, "remote.php/webdav"))).toEqual(code ? [] : [backup]);
+});
+
+test.skipIf(!hasServers)("a server has the time to copy a backup to its place", async () => {
+  const { phone, to } = await webDav();
+  const server = await webDavServer();
+  const slow = before(server.url, async ({ method }) => {
+    if (method === "MOVE") await phone.clock.skip(minutes(5));
+    return undefined;
+  });
+  const { path } = await archive(phone, 6);
+  await to({ url: (await serve(slow)).url }).upload(path, backup);
+  expect(await readdir(server.folder)).toEqual([backup]);
 });
 
 test.skipIf(!hasServers)("a server that can't be used as it was typed says why", async () => {

@@ -145,7 +145,7 @@ export class WebDavDestination implements BackupDestination {
         const progress = (sent: number) => onProgress?.(part.from + sent, size);
         await insisting(this.platform.clock, () => this.#put(url, part, progress, headers));
       }
-      const status = await this.#move(`${parts}/.file`, whole, { headers, limits: uploadLimits });
+      const status = await this.#move(`${parts}/.file`, whole, headers);
       if (!isMoved(status)) throw refusalOf(status);
     } catch (error) {
       await this.#ask("DELETE", parts).catch(() => {});
@@ -180,10 +180,11 @@ export class WebDavDestination implements BackupDestination {
   }
 
   /** Gives the server's last word. Some look at each new file for a while, and let nobody move it until they have. */
-  async #move(from: string, to: string, { headers, ...more }: Partial<HttpRequest> = {}): Promise<number> {
+  async #move(from: string, to: string, more: Record<string, string> = {}): Promise<number> {
     const moveTo = async (destination: string) => {
-      const how = { headers: { ...headers, destination, overwrite: "F" }, ...more };
-      return (await this.#ask("MOVE", from, how)).status;
+      const headers = { ...more, destination, overwrite: "F" };
+      // It may have to copy all of it.
+      return (await this.#ask("MOVE", from, { headers, limits: uploadLimits })).status;
     };
     for (let pause = 2000; ; pause *= 2) {
       let status = await moveTo(to);
