@@ -118,6 +118,20 @@ async function register({ connection, onboarding }: AppState): Promise<void> {
   await vi.waitUntil(() => connection.channelJoined, { timeout: 30_000 });
 }
 
+/** The window's user has typed their words on a new computer, and is asked for a backup. */
+export function comeBack(page: Page, words: readonly string[]): Promise<void> {
+  return inWindow(
+    page,
+    async ({ accountPin, onboarding, recovery }, phrase) => {
+      await recovery.restoreFromPhrase(phrase);
+      accountPin.deferPinSetup();
+      onboarding.completeOnboarding();
+      await onboarding.markTourSeen();
+    },
+    words.join(" "),
+  );
+}
+
 /** From now on, no timer of one of these lengths runs out in the window: a busy machine has all the time it needs. */
 export function holdTimers(page: Page, ...lengths: number[]): Promise<void> {
   return inWindow(

@@ -165,17 +165,18 @@ async function sendChanges(sending: Sending, { facts, members }: Chain): Promise
 
 /**
  * Sends the next part of a chain. Its state is on the disk before the place has it, so that a run which is cut off in between needn't
- * begin a new chain. `whole` is a chain that the place has in full. Gives all that it keeps, or nothing where it can't be asked.
+ * begin a new chain. `sound` is a chain that the place has in full. Gives all that it keeps, or nothing where it can't be asked.
  */
 async function deliver(
   { app, destination, place }: Sending,
   part: Sent & { upload: () => Promise<void>; state: string },
-  whole?: string,
+  sound?: string,
 ): Promise<readonly RemoteBackup[] | undefined> {
   const { chains } = app.backups;
   const { archives } = app.program.platform;
   await archives.keepState({ from: part.state, to: chains.pathOnItsWay(place.id) });
-  const kept = await makingRoom(app, destination, whole, async () => {
+  const coming = { isWhole: part.before.length === 0, sound };
+  const kept = await makingRoom(app, destination, coming, async () => {
     await send(part.upload, destination, part);
     return confirmArrival(app, destination, part);
   });

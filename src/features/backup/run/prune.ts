@@ -35,14 +35,22 @@ export async function pruneBackups(
 /** What places say that have no room. OpenSSH, vsftpd, lighttpd and nginx have no word for that. */
 const mayBeFull: ReadonlySet<BackupDestCode> = new Set(["space", "refused", "network", "cut"]);
 
+/** What a place is about to get. */
+interface Coming {
+  /** It begins a chain, so that the oldest one needn't stay. */
+  readonly isWhole: boolean;
+  /** A chain that the place is known to have in full. */
+  readonly sound: string | undefined;
+}
+
 /**
- * Sends a backup. Where the place has no room for it, older chains of this device go, one by one. The newest stays, and so does `whole`,
- * which the place is known to have in full: whoever needs a backup before this one has arrived finds one that opens.
+ * Sends a backup. Where the place has no room for it, older chains of this device go, one by one. The newest stays, and so does the sound
+ * one: whoever needs a backup before this one has arrived finds one that opens.
  */
 export async function makingRoom<Result>(
   app: AppState,
   destination: BackupDestination,
-  whole: string | undefined,
+  coming: Coming,
   send: () => Promise<Result>,
 ): Promise<Result> {
   let older: RemoteChain[] | undefined;
@@ -52,7 +60,7 @@ export async function makingRoom<Result>(
     } catch (error) {
       if (!(error instanceof BackupDestError && mayBeFull.has(error.code))) throw error;
       try {
-        older ??= await olderChains(app, destination, { whole, isFull: error.code === "space" });
+        older ??= await olderChains(app, destination, { ...coming, isFull: error.code === "space" });
         if (!(await deleteOldest(app, destination, older))) throw error;
       } catch (failure) {
         if (failure !== error) noteFailure(app, destination, failure);
@@ -66,16 +74,16 @@ export async function makingRoom<Result>(
 async function olderChains(
   { backups }: AppState,
   destination: BackupDestination,
-  { isFull, whole }: { isFull: boolean; whole: string | undefined },
+  { isFull, isWhole, sound }: Coming & { isFull: boolean },
 ): Promise<RemoteChain[]> {
   const own: RemoteChain[] = [];
   for (const chain of BackupChain.group(await destination.list()))
     if (await backups.deletion.isOwn(chain)) own.push(chain);
-  // The newest may have been cut off.
-  const sound = whole ?? own[1]?.id;
+  const { keep } = backups.schedule.backupPlan;
   // Unless the place says that it is full, only those go that a new chain would take the place of anyway.
-  const spared = isFull ? 1 : Math.max(1, backups.schedule.backupPlan.keep - 1);
-  return own.slice(spared).filter(({ id }) => id !== sound);
+  const spared = isFull ? 1 : Math.max(1, isWhole ? keep - 1 : keep);
+  // The newest may have been cut off.
+  return own.slice(spared).filter(({ id }) => id !== (sound ?? own[1]?.id));
 }
 
 /** False when none of them may go. */

@@ -49,6 +49,19 @@ test.each([
   expect([places.isFailing(id), objects.size]).toEqual([false, 1]);
 });
 
+test("changes that don't get through cost no older backup", async () => {
+  const { objects, phone, refusals } = await withBucket();
+  const { run } = phone.app.backups;
+  for (let month = 0; month < usualPlan.keep; month++) {
+    await phone.clock.jump(hours(31 * 24));
+    expect(await run.backupNow()).toBe(true);
+  }
+  await phone.app.handles.setMyStatus("at sea");
+  refusals.PUT = [503, ""];
+  expect(await run.backupNow()).toBe(false);
+  expect(objects.size).toBe(usualPlan.keep);
+});
+
 test("a mail server that refuses a letter gets the next one a day later", async () => {
   let letters = 0;
   const { ca, port } = await mailServer({

@@ -9,7 +9,7 @@ import type { OrgMembership } from "#features/orgs/records/membership.ts";
 import type { OrgPerson } from "#features/orgs/records/person.ts";
 import { machineClock } from "#platform/node/machine-clock.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
-import { inWindow, somebody } from "#test/at-home.ts";
+import { comeBack, inWindow, somebody } from "#test/at-home.ts";
 import { hours } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { PortalVisit } from "#test/org-member.ts";
@@ -124,16 +124,7 @@ describe.skipIf(!hasServers)("whoever comes back from", () => {
 
       const { page, velmura } = await openWindowAt(relay);
       await place.plugIn?.(new UserHome(velmura));
-      await inWindow(
-        page,
-        async ({ accountPin, onboarding, recovery }, phrase) => {
-          await recovery.restoreFromPhrase(phrase);
-          accountPin.deferPinSetup();
-          onboarding.completeOnboarding();
-          await onboarding.markTourSeen();
-        },
-        old.onboarding.recoveryPhrase.join(" "),
-      );
+      await comeBack(page, old.onboarding.recoveryPhrase);
       if (kind !== "cloud") {
         await page.getByTestId("restore-own").click();
         await page.getByTestId(`add-${kind}`).click();
@@ -197,7 +188,7 @@ test.for(["the cloud", "storage of its own"])(
 
     const { page: fresh } = await openWindowAt(relay);
     await fresh.setViewportSize({ width: 400, height: 800 });
-    await comeBack(fresh, old);
+    await comeBack(fresh, old.onboarding.recoveryPhrase);
     if (where === "the cloud") {
       await restoreFound(fresh);
       await fresh.getByText("Ask its admin for a restore code").waitFor();
@@ -220,18 +211,4 @@ test.for(["the cloud", "storage of its own"])(
 async function restoreFound(page: Page): Promise<void> {
   await page.getByTestId(/^restore-found-.*\.(velmura|vlmb)$/).click();
   await button(page, "Restore").click();
-}
-
-/** They have typed their words, and are asked for a backup. */
-function comeBack(page: Page, { onboarding }: AppState): Promise<void> {
-  return inWindow(
-    page,
-    async ({ accountPin, onboarding, recovery }, phrase) => {
-      await recovery.restoreFromPhrase(phrase);
-      accountPin.deferPinSetup();
-      onboarding.completeOnboarding();
-      await onboarding.markTourSeen();
-    },
-    onboarding.recoveryPhrase.join(" "),
-  );
 }

@@ -10,13 +10,17 @@ import type { Letter } from "./letter.ts";
 
 /** Puts a message into the chat with its sender, unless it is there already, and tells the sender and the user. */
 export async function receiveMessage(app: AppState, letter: Letter, arrived: ReadMessage): Promise<void> {
-  const { chatSettings, conversations, incoming, invites, log, receipts } = app;
+  const { chatSettings, conversations, incoming, invites, log, messageStore, receipts } = app;
   const { body, from } = letter;
   const { mediaKind, wireId } = arrived.fields;
   const known = conversations.byAccount(from);
   if (await isRepeat(app, known, from, arrived)) {
     // Whoever was deleted with their chat learns nothing.
-    if (known) receipts.receiptOut(from, wireId);
+    if (!known || !wireId) return;
+    receipts.receiptOut(from, wireId);
+    // A device that is gone may have told them so before they could hear it.
+    const message = await messageStore.messageByWire(known.contact.id, wireId, from);
+    if (message?.readReceiptSent) receipts.receiptOutBatch(from, [wireId], "read");
     return;
   }
   const read = await admitted(app, from, arrived, letter);

@@ -3,7 +3,7 @@ import type { IncomingMessage } from "node:http";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import type { Build } from "#build";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { hasServers } from "#test/servers/debian-servers.ts";
 import {
@@ -111,16 +111,35 @@ test.skipIf(!hasServers).each([
   expect(await readdir(join(server.folder, "remote.php/webdav"))).toEqual(code ? [] : [backup]);
 });
 
+test.skipIf(!hasServers)("a server has the time to copy a backup to its place", async () => {
+  const { phone, to } = await webDav();
+  const server = await webDavServer();
+  const slow = before(server.url, async ({ method }) => {
+    if (method === "MOVE") await phone.clock.skip(minutes(5));
+    return undefined;
+  });
+  const { path } = await archive(phone, 6);
+  await to({ url: (await serve(slow)).url }).upload(path, backup);
+  expect(await readdir(server.folder)).toEqual([backup]);
+});
+
 test.skipIf(!hasServers)("a server that can't be used as it was typed says why", async () => {
   const server = await webDavServer();
   const { phone, to } = await webDav();
   await mkdir(join(server.folder, "shelf"));
   const { url } = server;
+  const page = await serve((asked, response) =>
+    asked.resume().once("end", () => response.writeHead(405).end()),
+  );
   const checks = [
     [to({ url: `${url}/new` }), undefined],
     [to({ url: `${url}/none/new` }), "The folder above the backup folder does not exist on your server."],
     [to({ url: `${url}/shelf/` }), "Your server did not accept the user name or password."],
     [to({ url }, "wrong"), "Your server did not accept the user name or password."],
+    [
+      to({ url: page.url }),
+      "There is no WebDAV folder at that address. Copy the one that your server shows for WebDAV, from https:// on.",
+    ],
     [
       to({ url: "http://127.0.0.1:1/" }),
       "Could not reach your server. Check the address and the connection.",

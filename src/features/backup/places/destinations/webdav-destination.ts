@@ -145,7 +145,7 @@ export class WebDavDestination implements BackupDestination {
         const progress = (sent: number) => onProgress?.(part.from + sent, size);
         await insisting(this.platform.clock, () => this.#put(url, part, progress, headers));
       }
-      const status = await this.#move(`${parts}/.file`, whole, { headers, limits: uploadLimits });
+      const status = await this.#move(`${parts}/.file`, whole, headers);
       if (!isMoved(status)) throw refusalOf(status);
     } catch (error) {
       await this.#ask("DELETE", parts).catch(() => {});
@@ -180,10 +180,11 @@ export class WebDavDestination implements BackupDestination {
   }
 
   /** Gives the server's last word. Some look at each new file for a while, and let nobody move it until they have. */
-  async #move(from: string, to: string, { headers, ...more }: Partial<HttpRequest> = {}): Promise<number> {
+  async #move(from: string, to: string, more: Record<string, string> = {}): Promise<number> {
     const moveTo = async (destination: string) => {
-      const how = { headers: { ...headers, destination, overwrite: "F" }, ...more };
-      return (await this.#ask("MOVE", from, how)).status;
+      const headers = { ...more, destination, overwrite: "F" };
+      // It may have to copy all of it.
+      return (await this.#ask("MOVE", from, { headers, limits: uploadLimits })).status;
     };
     for (let pause = 2000; ; pause *= 2) {
       let status = await moveTo(to);
@@ -281,7 +282,14 @@ function lastSegmentOf(href: string): string | undefined {
   }
 }
 
+const noFolder = [
+  "config",
+  "There is no WebDAV folder at that address. Copy the one that your server shows for WebDAV, from https:// on.",
+] as const;
+
 const refusals: Readonly<Record<number, readonly [BackupDestCode, string]>> = {
+  // What web pages answer, and servers that want "https:".
+  ...{ 301: noFolder, 302: noFolder, 307: noFolder, 308: noFolder, 405: noFolder },
   401: ["auth", "Your server did not accept the user name or password."],
   403: ["auth", "Your server did not accept the user name or password."],
   404: ["not_found", "That folder or backup is not on your server."],

@@ -100,34 +100,42 @@ test("all that was done on a laptop that was removed since arrives at a friend w
   expect(await Promise.all(b.app.groups.all.map(({ id }) => textsAt(b, id)))).toEqual([["To all"]]);
 });
 
-test("after their only computer broke, a friend gets on another one what nobody else has any more", async () => {
+test.each([
+  ["broke, a friend gets on another one what nobody else has any more", "before", "delivered"],
+  ["was replaced, a friend hears from the new one what was read on the old one", "after", "read"],
+])("once their only computer %s", async (_, when, status) => {
   const { a, b, atA } = await friends();
   const tablet = await b.another();
   await a.clock.skip(minutes(1));
   await say(tablet, a, "Before");
   await a.clock.skip(minutes(1));
-  const words = a.app.onboarding.recoveryPhrase.join(" ");
-  const path = await a.app.backups.archives.exportBackupToFile();
+  const { app, clock } = a;
+  const words = app.onboarding.recoveryPhrase.join(" ");
+  let path = await app.backups.archives.exportBackupToFile();
   const fresh = await a.beside();
-  // It arrives on the one that is about to break, and its writer has yet to hear of that.
+  // It arrives there, and its writer has yet to hear of that.
   const release = b.relay.test.hold(idOf(a));
   await say(tablet, a, "Since");
   await tablet.stop();
   await whileOff(b, idOf(a), async () => {
     await release();
-    await a.clock.skip(minutes(1));
+    await clock.skip(minutes(1));
     expect(atA.messages.map(({ text }) => text)).toEqual(["Before", "Since"]);
-    const broken = nameOf(a);
+    app.readMarks.markRead(atA);
+    await clock.skip(minutes(1));
+    if (when === "after") path = await app.backups.archives.exportBackupToFile();
+    const old = nameOf(a);
     await a.stop();
     expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
     fresh.app.onboarding.completeOnboarding();
-    await fresh.clock.skip(minutes(1));
+    await clock.skip(minutes(1));
     await importFile(fresh, path);
-    await fresh.clock.jump(days(4));
-    expect(await fresh.app.devices.revokeDevice(broken)).toBeUndefined();
-    await fresh.clock.skip(minutes(1));
+    await clock.jump(days(4));
+    expect(await fresh.app.devices.revokeDevice(old)).toBeUndefined();
+    await clock.skip(minutes(1));
   });
   expect(await textsOf(fresh, b)).toEqual(["Before", "Since"]);
+  expect((await storedAt(b, fresh)).at(-1)).toMatchObject({ text: "Since", status });
 });
 
 test("a laptop that came and went while others were off leaves them all that was written there", async () => {
@@ -264,7 +272,7 @@ test.each([
 });
 
 test.each([-3, 3])(
-  "so do a friend whose clock is %s hours ahead, and the user's own computer",
+  "a friend whose clock is %s hours ahead gets it too, and so does the user's other computer",
   async (lead) => {
     const { a, b } = await friends();
     const [laptop, desktop] = [await a.another(), await a.another()];
