@@ -3,14 +3,13 @@ import { whyNotDone } from "#features/security/sign-in/account-control-sentence.
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
 import { RelayIdentityRotated } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
-import { withTypedPin } from "./typed-pin.ts";
 
 /** Brings a device with the words back that another one has removed. Gives why it didn't work; nothing also when the user turned away. */
 export async function joinAgain(app: AppState): Promise<string | undefined> {
   const { accountPin, devices, identity, log } = app;
   if (!identity?.isHolder) return undefined;
   try {
-    await withTypedPin(app, () => accountPin.loginOrRegister(identity));
+    await accountPin.loginOrRegister(identity, { mustType: true });
   } catch (error) {
     log("device", "join_again_fail", { err: errorText(error) });
     if (error instanceof RelayIdentityRotated) devices.noteWordsRetired();

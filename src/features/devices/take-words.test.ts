@@ -47,6 +47,20 @@ test("a device to which the words were typed keeps them beside another one that 
   expect(wordsOf(laptop)).toBe(wordsOf(a));
 });
 
+test("a new PIN that the account doesn't take from this device yet counts beside the typed words", async () => {
+  const { a } = await friends();
+  await a.app.accountPin.setVelmuraPin("314159");
+  await a.clock.jump(hours(73));
+  const laptop = await linkedTo(a);
+  const { accountPin, devices } = laptop.app;
+  await accountPin.confirmVelmuraPin("314159");
+  await accountPin.setVelmuraPin("271828");
+  const replies = [{ pin: "271828" }];
+  accountPin.pinAsker = async () => replies.shift();
+  expect(await devices.takeWords(wordsOf(a))).toBeUndefined();
+  expect([replies, accountPin.pinWaits]).toEqual([[], true]);
+});
+
 test("whoever has forgotten the PIN goes on without the words, and chooses a new one with them a week later", async () => {
   const { a, b } = await friends();
   const laptop = await linkedTo(a);

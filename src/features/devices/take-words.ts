@@ -9,7 +9,6 @@ import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { whenSentence } from "#ui/language/time-labels.ts";
 import { comeBackAsNew } from "./join-again.ts";
-import { withTypedPin } from "./typed-pin.ts";
 
 /**
  * Gives a linked device the words of its account, which the user has typed. From then on it is a device like any other. Gives why it
@@ -45,11 +44,8 @@ export async function takeWords(app: AppState, typed: string): Promise<string | 
 /** With the words alone, whoever has found them would have all that the account has. The PIN also brings what seals its backups. */
 async function signInWithWords(app: AppState, holder: VelmuraIdentity): Promise<string | undefined> {
   try {
-    const login = await withTypedPin(app, async () => {
-      const login = await app.accountPin.loginWithPin(holder, "restore");
-      if (!login) throw new RelayPinRequired();
-      return login;
-    });
+    const login = await app.accountPin.loginWithPin(holder, "restore", { mustType: true });
+    if (!login) throw new RelayPinRequired();
     await app.secureStore.saveAccount(login.accountId, login.token);
     return undefined;
   } catch (error) {

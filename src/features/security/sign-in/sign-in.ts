@@ -25,18 +25,24 @@ import { cancelled } from "../recovery/passkey-recovery.ts";
 import { accountControlSentence, resetDone, whyNotDone } from "./account-control-sentence.ts";
 import { answerChallenge, keepPinShare, signedChallenge } from "./challenge.ts";
 
+/** The PIN has to be typed, although this device may know it: somebody else may sit here. */
+export interface Typing {
+  readonly mustType?: boolean;
+}
+
 /** With a recovery key, `pin` is the new PIN. Without a `pin`, the stored verifier is sent. */
-export type SignInWith = Pick<PinAnswer, "pin" | "reset" | "recovery">;
+export type SignInWith = Pick<PinAnswer, "pin" | "reset" | "recovery"> & Typing;
 
 /** One exchange: the relay sees that this device has the keys. */
 export async function loginExisting(
   app: AppState,
   identity: VelmuraIdentity,
-  { recovery, reset, ...given }: SignInWith = {},
+  { mustType = false, recovery, reset, ...given }: SignInWith = {},
 ): Promise<RelayLogin> {
   if (!identity.isHolder) return app.devices.loginLinked();
   const { secureStore } = app;
-  const pin = given.pin ?? (reset === "start" ? undefined : await secureStore.pinVerifier.read());
+  const mayUseStored = reset !== "start" && !mustType;
+  const pin = given.pin ?? (mayUseStored ? await secureStore.pinVerifier.read() : undefined);
   const answer = recovery ? { recovery, newPin: pin } : { pin, reset };
   const { former, share, ...login } = await answerChallenge(app, identity, answer);
   if (pin && share) await keepPinShare(app, pin, { former, share });
@@ -80,9 +86,10 @@ export async function loginWithPin(
   app: AppState,
   identity: VelmuraIdentity,
   kind: "restore" | "confirm",
+  typing?: Typing,
 ): Promise<RelayLogin | undefined> {
   try {
-    return await loginExisting(app, identity);
+    return await loginExisting(app, identity, typing);
   } catch (error) {
     // It was changed on another device.
     if (error instanceof RelayPinWrong) await app.secureStore.pinVerifier.remove();
@@ -226,8 +233,12 @@ export async function loginWithNewPin(
 }
 
 /** Gets the account in, whatever the relay knows of it by now, and keeps what it is let in with. */
-export async function loginOrRegister(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
-  const login = await signInAnew(app, identity);
+export async function loginOrRegister(
+  app: AppState,
+  identity: VelmuraIdentity,
+  typing?: Typing,
+): Promise<RelayLogin> {
+  const login = await signInAnew(app, identity, typing);
   await app.relayAccount.noteAccount(login.accountId);
   await app.secureStore.saveAccount(login.accountId, login.token);
   app.relayAccountId = login.accountId;
@@ -253,13 +264,13 @@ async function checkStoredPin({ log, relay, secureStore }: AppState): Promise<vo
   }
 }
 
-async function signInAnew(app: AppState, given: VelmuraIdentity): Promise<RelayLogin> {
+async function signInAnew(app: AppState, given: VelmuraIdentity, typing?: Typing): Promise<RelayLogin> {
   const moved = await finishRotation(app, given);
   if (moved?.login) return moved.login;
   const identity = moved?.identity ?? given;
   try {
     // Whoever closed the window at the first question has never been in here.
-    const login = await loginWithPin(app, identity, app.relayAccountId ? "confirm" : "restore");
+    const login = await loginWithPin(app, identity, app.relayAccountId ? "confirm" : "restore", typing);
     if (!login) throw new RelayPinRequired();
     return login;
   } catch (error) {

@@ -17,6 +17,7 @@ import {
   loginWithPin,
   pinStatus,
   type SignInWith,
+  type Typing,
 } from "../../sign-in/sign-in.ts";
 import type { PinAsker } from "../asking/pin-ask.ts";
 import { tellForgottenChange } from "./forgotten-change.ts";
@@ -89,13 +90,13 @@ export class AccountPin extends Family {
    * Signs in, and asks the user for the PIN when the relay wants it; nothing when they turn away. With nobody there to
    * ask it fails with `RelayPinRequired`, and with `RelayPinResetStarted` while a forgotten PIN has to wait.
    */
-  loginWithPin(identity: VelmuraIdentity, kind: "restore" | "confirm"): Promise<RelayLogin | undefined> {
-    return loginWithPin(this.app, identity, kind);
+  loginWithPin(identity: VelmuraIdentity, kind: "restore" | "confirm", typing?: Typing) {
+    return loginWithPin(this.app, identity, kind, typing);
   }
 
   /** The same for a device that was signed out or never in; it keeps what it is let in with. */
-  loginOrRegister(identity: VelmuraIdentity): Promise<RelayLogin> {
-    return loginOrRegister(this.app, identity);
+  loginOrRegister(identity: VelmuraIdentity, typing?: Typing): Promise<RelayLogin> {
+    return loginOrRegister(this.app, identity, typing);
   }
 
   /**
