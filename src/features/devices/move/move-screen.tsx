@@ -169,10 +169,11 @@ function Ready({ isOld, close, stop }: PageProps & { isOld: boolean; stop: () =>
 }
 
 async function removeFromHere(here: Place): Promise<void> {
-  const { accounts, devices, program } = here.app;
+  const { accounts, devices, linking, program } = here.app;
   const { word } = program.platform.device;
   // The new device has had the words for a moment only, or was put away since.
   await devices.refreshDevices();
+  if (linking.move.missing.length > 0) return;
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
     title: `Remove your account from this ${word}?`,
