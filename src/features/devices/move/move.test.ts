@@ -69,17 +69,6 @@ test("a device that goes away before it has said who it is still gets everything
   expect(moveOf(old).missing).toEqual(["words"]);
 });
 
-test("the old device isn't told to go once the new one has left the account with everything", async () => {
-  const { a: old } = await friends();
-  const words = old.app.onboarding.recoveryPhrase.join(" ");
-  const device = await linkedTo(old, { forMove: true });
-  expect(await device.app.devices.takeWords(words)).toBeUndefined();
-  await old.app.until(() => moveOf(old).missing.length === 0);
-  await device.app.accounts.deleteIdentity();
-  await old.app.devices.refreshDevices();
-  expect(moveOf(old).missing).toEqual(["chats", "words"]);
-});
-
 test("the old device knows after a restart too that it couldn't read all of its chats", async () => {
   const { a: old, b: friend } = await friends();
   const chat = chatOf(old, friend);
@@ -100,6 +89,15 @@ test("the old device knows after a restart too that it couldn't read all of its 
   await old.start();
   await old.app.until(() => moveOf(old).missing.join() === "words");
   expect(chatsLine(old.app)).toContain("can’t be read");
+});
+
+test("the old device may not go once the new one was removed, whatever that has got", async () => {
+  const { a: old } = await friends();
+  const device = await linkedTo(old, { forMove: true });
+  await device.app.devices.takeWords(old.app.onboarding.recoveryPhrase.join(" "));
+  await old.app.until(() => moveOf(old).missing.length === 0);
+  expect(await old.app.devices.revokeDevice(device.app.devices.deviceId ?? "")).toBeUndefined();
+  expect(moveOf(old).missing).toEqual(["chats", "words"]);
 });
 
 const breaks = {
