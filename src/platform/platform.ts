@@ -242,8 +242,11 @@ export interface BackupFolders {
   tryWriting(folder: BackupFolder): Promise<void>;
   /** None where there is no such folder. One that a Mac keeps only in iCloud has no size. */
   list(folder: BackupFolder): Promise<FileFacts[]>;
-  /** The file is there under its name once all of it is on the disk. */
-  store(path: string, folder: BackupFolder, name: string, onProgress?: OnCopied): Promise<void>;
+  /**
+   * The file is there under its name once all of it is on the disk. What was cut off of this device's `own` chains goes first, since
+   * it takes room.
+   */
+  store(path: string, folder: BackupFolder, name: string, how?: StoreOptions): Promise<void>;
   /**
    * One that is only in iCloud comes down first. Then it may fail with "not-available" where the system can't do that, with "refused"
    * where it doesn't begin, and with "timeout".
@@ -253,6 +256,11 @@ export interface BackupFolders {
 }
 
 type OnCopied = (done: number, total: number) => void;
+
+export interface StoreOptions {
+  readonly onProgress?: OnCopied | undefined;
+  readonly own?: readonly string[];
+}
 
 export interface SyncedFolder extends BackupFolder {
   readonly app: SyncingApp;

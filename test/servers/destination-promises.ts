@@ -4,7 +4,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { BackupChain } from "#features/backup/chains/backup-chain.ts";
 import type { BackupDestination, RemoteBackup } from "#features/backup/places/destination.ts";
 import { permitFor } from "../backups.ts";
-import { hours, seconds } from "../clock.ts";
+import { seconds } from "../clock.ts";
 import type { Phone } from "../phone.ts";
 
 /** An empty place for backups that a test has set up, as one phone reaches it. */
@@ -25,6 +25,8 @@ export interface PlaceToTry {
 
 const older = "velmura-backup-20260105093000-1a2b3c4d.velmura";
 const newer = "velmura-backup-20260105093007-1a2b3c4d.velmura";
+/** As the device knows it that sends them. */
+export const ownChains: ReadonlySet<string> = new Set(["1a2b3c4d"]);
 const foreign = ["holiday.velmura", "notes.txt"];
 
 /** What the places of every kind have in common. */
@@ -108,7 +110,6 @@ const promises: Record<string, (place: PlaceToTry) => Promise<void>> = {
     });
     expect(await (await destination()).list()).toEqual([]);
     // Each backup has a name of its own.
-    await phone.clock.jump(hours(25));
     await (await destination()).upload(path, newer);
     expect(await place.stored()).toHaveLength(1);
     const [kept, ...more] = await (await destination()).list();

@@ -31,6 +31,12 @@ export class ChainStates extends Family {
       await files.remove(path).catch(() => {});
   }
 
+  /** All that this device has sent, or has begun to. */
+  async ofDevice(): Promise<ReadonlySet<string>> {
+    const seen = await this.app.secureStore.backupChainsSeen.read();
+    return new Set([...seen.keys()].filter((id) => seen.get(id) === "device"));
+  }
+
   /** This device has sent it. */
   async isOfDevice(id: string | undefined): Promise<boolean> {
     return (await this.whoseIs(id)) === "device";

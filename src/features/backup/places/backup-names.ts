@@ -2,7 +2,14 @@ import { backupName } from "#platform/backup-name.ts";
 import type { RemoteBackup } from "./destination.ts";
 
 /** Nobody goes on with what was written to so long ago. What is newer may be another computer's, which is sending it. */
-export const abandonedAfter = 86_400_000;
+const abandonedAfter = 86_400_000;
+
+interface Unfinished {
+  readonly now: number;
+  readonly own: ReadonlySet<string> | undefined;
+  /** Nothing where the place doesn't say. */
+  readonly writtenAt: number | undefined;
+}
 
 /** How backups are called wherever they are kept: "velmura-backup-20260105093000-1a2b3c4d.velmura". */
 export const BackupNames = {
@@ -30,6 +37,15 @@ export const BackupNames = {
   isUnfinished(name: string): boolean {
     const [, hidden, whole = hidden] = /^(?:\.(.+)\.part|(.+)\.unfinished(?:\.\d+)?)$/.exec(name) ?? [];
     return BackupNames.isOurs(whole ?? "");
+  },
+
+  /**
+   * Whether nobody goes on with an upload, last written to at this time, that has this name. Asked where this device begins another one,
+   * so what is there of its `own` chains was cut off.
+   */
+  isAbandoned(name: string, { now, own, writtenAt }: Unfinished): boolean {
+    const chain = /-([0-9a-f]{8})\.velmura/.exec(name)?.[1];
+    return own?.has(chain ?? "") || (writtenAt !== undefined && writtenAt < now - abandonedAfter);
   },
 
   newestFirst(backups: readonly RemoteBackup[]): RemoteBackup[] {

@@ -46,7 +46,8 @@ export class BackupPlaces extends Family {
   async destinationOf(place: BackupPlace): Promise<BackupDestination> {
     const secret = await this.app.secureStore.backupSecret(place.id).read();
     const { destinationFor } = await import("./destination-for.ts");
-    return destinationFor(place, await this.needsOf(place, secret));
+    const ownChains = await this.app.backups.chains.ofDevice();
+    return destinationFor(place, { ...(await this.needsOf(place, secret)), ownChains });
   }
 
   /** What its destination is built from, besides its settings. */

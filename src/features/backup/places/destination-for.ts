@@ -12,8 +12,8 @@ import type { DestinationNeeds } from "./place-kind.ts";
 
 type Build = (place: BackupPlace, given: DestinationNeeds) => BackupDestination;
 
-const folder: Build = ({ kind, s }, { platform }) =>
-  new FolderDestination(platform.backupFolders, kind, { path: s.path ?? "", pass: s.pass });
+const folder: Build = ({ kind, s }, { ownChains, platform }) =>
+  new FolderDestination(platform.backupFolders, kind, { path: s.path ?? "", pass: s.pass }, ownChains);
 
 const destinations = new Map<string, Build>([
   ["cloud", (_, { cloud }) => cloud ?? refuseWithoutWords()],
@@ -23,9 +23,9 @@ const destinations = new Map<string, Build>([
   ["onedrive_folder", folder],
   ["dropbox_folder", folder],
   ["sftp", ({ s }, given) => new SftpDestination(given.platform, s, given)],
-  ["webdav", ({ s }, { platform, secret }) => new WebDavDestination(platform, s, secret)],
-  ["s3", ({ s }, { platform, secret }) => new S3Destination(platform, s, secret)],
-  ["ftp", ({ s }, { platform, secret }) => new FtpDestination(platform, s, secret)],
+  ["webdav", ({ s }, given) => new WebDavDestination(given.platform, s, given)],
+  ["s3", ({ s }, given) => new S3Destination(given.platform, s, given)],
+  ["ftp", ({ s }, given) => new FtpDestination(given.platform, s, given)],
   ["email", ({ s }, { platform, secret }) => new EmailDestination(platform, s, secret)],
   ["drive", (_, { platform }) => new DriveDestination(platform)],
 ]);

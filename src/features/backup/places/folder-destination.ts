@@ -33,6 +33,7 @@ export class FolderDestination implements BackupDestination {
     private readonly folders: BackupFolders,
     readonly kind: string,
     private readonly folder: BackupFolder,
+    private readonly ownChains: ReadonlySet<string> = new Set(),
   ) {}
 
   async check(): Promise<void> {
@@ -59,7 +60,7 @@ export class FolderDestination implements BackupDestination {
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
     await this.#make();
     await this.#orSay("Velmura could not write to that folder. Choose it again.", () =>
-      this.folders.store(path, this.folder, name, onProgress),
+      this.folders.store(path, this.folder, name, { onProgress, own: [...this.ownChains] }),
     );
   }
 

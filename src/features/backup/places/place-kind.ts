@@ -38,6 +38,8 @@ export interface DestinationNeeds {
   readonly platform: Platform;
   /** The place's own, such as a password. */
   readonly secret?: string | undefined;
+  /** The chains that this device sends. Nothing for a place that is only tried, maybe while one of them is on its way there. */
+  readonly ownChains?: ReadonlySet<string> | undefined;
   /** Velmura's own, in the place's region. Only a device with the words can reach it. */
   readonly cloud?: BackupDestination | undefined;
   /** Asks the user whether they know the server that has this key. Without it no new server is trusted. */

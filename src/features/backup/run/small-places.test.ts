@@ -5,7 +5,7 @@ import { backsUpToFolder, shareDownloads } from "#test/backups.ts";
 import { hours } from "#test/clock.ts";
 import { Drive } from "#test/disk.ts";
 import { friends, say } from "#test/friends.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { UserHome } from "#test/user-home.ts";
 import { madeAt } from "../chains/backup-chain.ts";
 // The clock can't see it being loaded by the first run.
@@ -112,6 +112,19 @@ test("whoever is killed while they make room has their newest backup there, and 
     expect([moment, await restoredFrom(other, "downloads")]).toEqual([moment, index + 1]);
   }
   expect(await destination.list()).toContainEqual(ofOther);
+});
+
+test("a place with room for one backup takes it at once after a run that was cut off there", async () => {
+  const [a] = await phones(1, { registered: true });
+  await fillWithCalls(a);
+  const downloads = `${new UserHome(a).home}/Downloads`;
+  new Drive(downloads, whole + megabyte);
+  await backsUpToFolder(a);
+  const killed = once(downloads, (name) => name.startsWith("."), 5).then(() => a.kill());
+  void a.app.backups.run.backupNow();
+  await killed;
+  await a.start();
+  expect(await a.app.backups.run.backupNow()).toBe(true);
 });
 
 test("a new computer whose backups don't fit beside those that it has restored takes their place a month later", async () => {

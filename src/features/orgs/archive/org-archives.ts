@@ -50,7 +50,7 @@ export class OrgArchives extends Family {
       const { secret, ...settings } = target;
       const prefix = bucketPrefix(person.mark);
       const { S3Destination } = await import("#features/backup/places/destinations/s3-destination.ts");
-      const storage = new S3Destination(program.platform, { ...settings, prefix }, secret);
+      const storage = new S3Destination(program.platform, { ...settings, prefix }, { secret });
       return await this.#read(storage, toBase64(key), watching);
     } catch (error) {
       if (error instanceof BackupDestError) {

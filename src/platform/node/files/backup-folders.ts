@@ -9,6 +9,7 @@ import {
   type BackupFolders,
   type FileFacts,
   PlatformError,
+  type StoreOptions,
   type SyncedFolder,
   type UserFolder,
 } from "../../platform.ts";
@@ -93,11 +94,16 @@ export class NodeBackupFolders implements BackupFolders {
     });
   }
 
-  store(from: string, folder: BackupFolder, name: string, onProgress?: OnCopied): Promise<void> {
+  store(
+    from: string,
+    folder: BackupFolder,
+    name: string,
+    { onProgress, own = [] }: StoreOptions = {},
+  ): Promise<void> {
     return this.#in(folder, async (path) => {
       const place = placeOf(path, name);
       const part = join(path, `.${name}.part`);
-      await removeAbandoned(path);
+      await removeAbandoned(path, own);
       // Removed first, and created anew, so that no link is followed.
       await fs.rm(part, { force: true });
       try {
@@ -267,12 +273,13 @@ async function factsOf(folder: string, name: string): Promise<FileFacts | undefi
   return { name, kind: "file", size: found.size, modifiedAt: Math.floor(found.mtimeMs) };
 }
 
-async function removeAbandoned(folder: string): Promise<void> {
+async function removeAbandoned(folder: string, own: readonly string[]): Promise<void> {
   for (const name of await fs.readdir(folder)) {
     const [, whole = ""] = /^\.(.+)\.part$/.exec(name) ?? [];
     if (!backupName.test(whole)) continue;
     const place = join(folder, name);
     const found = await fs.lstat(place).catch(() => undefined);
-    if (found && found.mtimeMs < Date.now() - abandonedAfter) await fs.rm(place, { force: true });
+    const isOwn = own.some((chain) => whole.endsWith(`-${chain}.velmura`));
+    if (found && (isOwn || found.mtimeMs < Date.now() - abandonedAfter)) await fs.rm(place, { force: true });
   }
 }

@@ -1,6 +1,6 @@
 import type { Platform } from "#platform/platform.ts";
 import type { Permit } from "../../chains/deletion.ts";
-import { abandonedAfter, BackupNames, timeOfStamp } from "../backup-names.ts";
+import { BackupNames, timeOfStamp } from "../backup-names.ts";
 import {
   BackupDestError,
   type BackupDestination,
@@ -8,6 +8,7 @@ import {
   type RemoteBackup,
 } from "../destination.ts";
 import type { PlaceSettings } from "../place.ts";
+import type { DestinationNeeds } from "../place-kind.ts";
 import { inWords, refuseLines, refuseShort, type Sentences } from "./failures.ts";
 import { expected, type FtpServer, FtpSession } from "./ftp-session.ts";
 import { withTestFile } from "./write-test.ts";
@@ -28,12 +29,14 @@ export class FtpDestination implements BackupDestination {
   readonly #server: FtpServer;
   /** Empty for the folder in which the server puts the user. */
   readonly #dir: string;
+  readonly #ownChains: DestinationNeeds["ownChains"];
 
   constructor(
     private readonly platform: Platform,
     { host = "", port = "", user = "", dir = "Velmura Backups", tls }: PlaceSettings,
-    password = "",
+    { ownChains, secret: password = "" }: Pick<DestinationNeeds, "ownChains" | "secret">,
   ) {
+    this.#ownChains = ownChains;
     this.#server = { host, port: Number.parseInt(port, 10) || 21, user, password, tls: tls !== "0" };
     this.#dir = dir.replace(/\/$/, "");
   }
@@ -120,14 +123,16 @@ export class FtpDestination implements BackupDestination {
     onProgress?.(total, total);
   }
 
-  /** Each try has a name of its own, and a server would fill up with what was cut off. Where it doesn't tell times, they stay. */
+  /** Each try has a name of its own, and a server would fill up with what was cut off. Where it doesn't tell times, those of others stay. */
   async #removeAbandoned(session: FtpSession): Promise<void> {
-    const before = this.platform.clock.now() - abandonedAfter;
+    const [now, own] = [this.platform.clock.now(), this.#ownChains];
     for (const name of await session.names(this.#dir, { hidden: true })) {
       if (!BackupNames.isUnfinished(name)) continue;
       const { code, text } = await session.cmd(`MDTM ${this.#path(name)}`);
       const isTold = code === 213 && /^\d{14}/.test(text);
-      if (isTold && timeOfStamp(text.slice(0, 14)) < before) await session.cmd(`DELE ${this.#path(name)}`);
+      const writtenAt = isTold ? timeOfStamp(text.slice(0, 14)) : undefined;
+      if (BackupNames.isAbandoned(name, { now, own, writtenAt }))
+        await session.cmd(`DELE ${this.#path(name)}`);
     }
   }
 

@@ -6,7 +6,7 @@ import { describe, expect, onTestFinished, test } from "vitest";
 import { phones } from "#test/phone.ts";
 import { type FileServer, ftpServer, sshServer } from "#test/servers/backup-servers.ts";
 import { hasServers } from "#test/servers/debian-servers.ts";
-import { archive, keepsItsPromises, type PlaceToTry } from "#test/servers/destination-promises.ts";
+import { archive, keepsItsPromises, ownChains, type PlaceToTry } from "#test/servers/destination-promises.ts";
 import { Wire } from "#test/wire.ts";
 import { destinationFor } from "../destination-for.ts";
 import type { PlaceSettings } from "../place.ts";
@@ -44,7 +44,7 @@ async function reached({ ca, folder, kind, names, port, s, secret }: Server) {
   const open = (change: PlaceSettings = {}, given: object = {}) =>
     destinationFor(
       { id: "p1", kind, on: true, s: { ...through, ...change } },
-      { platform: phone.platform, secret, ...given },
+      { platform: phone.platform, secret, ownChains, ...given },
     );
   const place: PlaceToTry = {
     ...{ phone, destination: () => open(), stored: () => names(s.dir ?? "") },

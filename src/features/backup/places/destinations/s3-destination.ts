@@ -2,7 +2,7 @@ import { toHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import type { HttpAnswer, HttpLimits, Platform } from "#platform/platform.ts";
 import type { Permit } from "../../chains/deletion.ts";
-import { abandonedAfter, BackupNames } from "../backup-names.ts";
+import { BackupNames } from "../backup-names.ts";
 import {
   type BackupDestCode,
   BackupDestError,
@@ -11,6 +11,7 @@ import {
   type RemoteBackup,
 } from "../destination.ts";
 import type { PlaceSettings } from "../place.ts";
+import type { DestinationNeeds } from "../place-kind.ts";
 import {
   codeOfStatus,
   inWords,
@@ -53,13 +54,15 @@ export class S3Destination implements BackupDestination {
   readonly #bucket: string;
   readonly #prefix: string;
   readonly #pathStyle: boolean;
+  readonly #ownChains: DestinationNeeds["ownChains"];
   readonly #signer: SigV4;
 
   constructor(
     private readonly platform: Platform,
     { endpoint = "", bucket = "", prefix = "velmura/", access = "", region, path_style }: PlaceSettings,
-    secret = "",
+    { ownChains, secret = "" }: Pick<DestinationNeeds, "ownChains" | "secret">,
   ) {
+    this.#ownChains = ownChains;
     this.#endpoint = serverAddress(endpoint);
     this.#bucket = bucket;
     this.#prefix = prefix === "" || prefix.endsWith("/") ? prefix : `${prefix}/`;
@@ -159,15 +162,16 @@ export class S3Destination implements BackupDestination {
 
   /** An upload in parts that was cut off stays in the bucket, unseen and paid for. */
   async #endAbandoned(): Promise<void> {
+    const [now, own] = [this.platform.clock.now(), this.#ownChains];
     const reply = await this.#ask("GET", "", { query: { uploads: "", prefix: this.#prefix } });
     for (const upload of elementsOf(reply, "Upload")) {
       const [key = "", uploadId = ""] = [textIn(upload, "Key"), textIn(upload, "UploadId")];
       const isOurs = key.startsWith(this.#prefix) && BackupNames.isOurs(key.slice(this.#prefix.length));
       if (!isOurs || !uploadId) continue;
       const times = [textIn(upload, "Initiated"), ...(await this.#partTimes(key, uploadId))];
-      const last = Math.max(...times.map((time) => Date.parse(time ?? "")));
-      // Where the service doesn't tell the times, this is no number, and the upload stays.
-      if (last < this.platform.clock.now() - abandonedAfter)
+      // Where the service doesn't tell the times, this is no number, and those of others stay.
+      const writtenAt = Math.max(...times.map((time) => Date.parse(time ?? "")));
+      if (BackupNames.isAbandoned(key, { now, own, writtenAt }))
         await this.#ask("DELETE", key, { query: { uploadId }, passes: () => true });
     }
   }

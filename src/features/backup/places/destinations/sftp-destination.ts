@@ -2,7 +2,7 @@ import { asMap, readJsonObject } from "#core/json.ts";
 import { toHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { type Platform, PlatformError, type SftpSession } from "#platform/platform.ts";
 import type { Permit } from "../../chains/deletion.ts";
-import { abandonedAfter, BackupNames } from "../backup-names.ts";
+import { BackupNames } from "../backup-names.ts";
 import {
   BackupDestError,
   type BackupDestination,
@@ -38,13 +38,15 @@ export class SftpDestination implements BackupDestination {
   constructor(
     private readonly platform: Platform,
     private readonly settings: PlaceSettings,
-    { secret = "", trustHostKey }: Pick<DestinationNeeds, "secret" | "trustHostKey">,
+    { ownChains, secret = "", trustHostKey }: Pick<DestinationNeeds, "ownChains" | "secret" | "trustHostKey">,
   ) {
+    this.#ownChains = ownChains;
     const { dir = "Velmura Backups" } = settings;
     this.#dir = (dir.length > 1 ? dir.replace(/\/$/, "") : dir) || ".";
     this.#secrets = secretsIn(secret);
     this.#trustHostKey = trustHostKey;
   }
+  readonly #ownChains: DestinationNeeds["ownChains"];
   readonly #trustHostKey: DestinationNeeds["trustHostKey"];
 
   async check(): Promise<void> {
@@ -146,9 +148,10 @@ export class SftpDestination implements BackupDestination {
 
   /** Each try has a name of its own, and a server would fill up with what was cut off. */
   async #removeAbandoned(session: SftpSession): Promise<void> {
-    const before = this.platform.clock.now() - abandonedAfter;
-    for (const { modifiedAt = before, name } of await session.list(this.#dir))
-      if (BackupNames.isUnfinished(name) && modifiedAt < before) await session.remove(`${this.#dir}/${name}`);
+    const [now, own] = [this.platform.clock.now(), this.#ownChains];
+    for (const { modifiedAt: writtenAt, name } of await session.list(this.#dir))
+      if (BackupNames.isUnfinished(name) && BackupNames.isAbandoned(name, { now, own, writtenAt }))
+        await session.remove(`${this.#dir}/${name}`);
   }
 
   async #makeFolders(session: SftpSession): Promise<void> {

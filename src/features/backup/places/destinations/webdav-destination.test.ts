@@ -10,6 +10,7 @@ import {
   archive,
   inItsTime,
   keepsItsPromises,
+  ownChains,
   takesWhatItPasses,
 } from "#test/servers/destination-promises.ts";
 import { before, habits, nextcloud } from "#test/servers/front.ts";
@@ -27,7 +28,7 @@ async function webDav(build: Partial<Build> = {}) {
   const to = (s: PlaceSettings, secret = "pw") =>
     destinationFor(
       { id: "p1", kind: "webdav", on: true, s: { user: "u", ...s } },
-      { platform: phone.platform, secret },
+      { platform: phone.platform, secret, ownChains },
     );
   return { phone, to };
 }

@@ -2,7 +2,7 @@ import { asObject, readJsonObject } from "#core/json.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { HttpAnswer, HttpLimits, HttpRequest, Platform } from "#platform/platform.ts";
 import type { Permit } from "../../chains/deletion.ts";
-import { abandonedAfter, BackupNames } from "../backup-names.ts";
+import { BackupNames } from "../backup-names.ts";
 import {
   type BackupDestCode,
   BackupDestError,
@@ -11,6 +11,7 @@ import {
   type RemoteBackup,
 } from "../destination.ts";
 import type { PlaceSettings } from "../place.ts";
+import type { DestinationNeeds } from "../place-kind.ts";
 import { codeOfStatus, inWords, refuseShort, type Sentences, serverAddress } from "./failures.ts";
 import { type FilePart, insisting, largestAtOnce, partsOf } from "./in-parts.ts";
 import { withTestFile } from "./write-test.ts";
@@ -58,15 +59,17 @@ export class WebDavDestination implements BackupDestination {
   readonly canList = true;
   readonly #folder: URL;
   readonly #authorization: string;
+  readonly #ownChains: DestinationNeeds["ownChains"];
 
   constructor(
     private readonly platform: Platform,
     { url = "", user = "" }: PlaceSettings,
-    password = "",
+    { ownChains, secret = "" }: Pick<DestinationNeeds, "ownChains" | "secret">,
   ) {
+    this.#ownChains = ownChains;
     this.#folder = serverAddress(url);
     if (!this.#folder.pathname.endsWith("/")) this.#folder.pathname += "/";
-    this.#authorization = `Basic ${toBase64(utf8(`${user}:${password}`))}`;
+    this.#authorization = `Basic ${toBase64(utf8(`${user}:${secret}`))}`;
   }
 
   async check(): Promise<void> {
@@ -216,10 +219,10 @@ export class WebDavDestination implements BackupDestination {
 
   /** Each try has a name of its own, and a server would fill up with what was cut off. */
   async #removeAbandoned(folder = this.#folder): Promise<void> {
-    const before = this.platform.clock.now() - abandonedAfter;
+    const [now, own] = [this.platform.clock.now(), this.#ownChains];
     try {
-      for (const { created = before, name } of await this.#files(folder))
-        if (BackupNames.isUnfinished(name) && created < before)
+      for (const { created: writtenAt, name } of await this.#files(folder))
+        if (BackupNames.isUnfinished(name) && BackupNames.isAbandoned(name, { now, own, writtenAt }))
           await this.#ask("DELETE", this.#file(name, folder));
     } catch (error) {
       // A folder that can't be read, or a part that can't be deleted, keeps no backup back.
