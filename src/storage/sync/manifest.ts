@@ -35,11 +35,14 @@ export function sharedKeyOf(contact: Contact, official: string): string | undefi
   return syncKeyFor(contact.id, contact.accountId);
 }
 
-/** Of a message: there is a file to it, and it can't be fetched any more unless it is at the path. */
+/** Whether a message should have a file here, and where. One that is still to be downloaded needs none from another device. */
 const columnsOfFile = `media_key IS NOT NULL AND deleted = 0 AND view_once = 0 AND (media_gone OR media_path IS NOT NULL),
   media_path`;
 
-/** The JSON text that tells another device of the user what this one holds. A message whose file is gone isn't held: that one may have it. */
+/**
+ * The JSON text that tells another device of the user what this one holds. A message whose file is gone counts as missing, since that
+ * device may still have it.
+ */
 export function manifestOf(
   machine: Pick<ArchiveMachine, "sizeOf">,
   db: Database,
