@@ -146,7 +146,7 @@ test("three newcomers spend a day with Velmura, and one of them comes back on a 
   await again.page.getByTestId("place-pick-folder").click();
   await again.page.getByText("/Copied").waitFor();
   await again.page.getByTestId("place-add").click();
-  const found = again.page.getByTestId(/^restore-found-This device/).first();
+  const found = again.page.getByTestId(/^restore-found-.* · This device/).first();
   const sure = again.page.getByRole("button", { name: "Restore", exact: true });
   // The page for the folder may still be closing, and take the question with it.
   await expect

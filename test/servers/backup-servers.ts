@@ -68,12 +68,15 @@ export async function ftpServer({
   reuse = false,
   readOnly = false,
   keepsNames = false,
+  isFull = false,
 }: {
   tls?: boolean;
   reuse?: boolean;
   readOnly?: boolean;
   /** Nothing may be renamed or deleted. */
   keepsNames?: boolean;
+  /** Writing fails once a file has a megabyte. */
+  isFull?: boolean;
 } = {}): Promise<FileServer & { ca: string }> {
   const vsftpd = debianServer("usr/sbin/vsftpd");
   const folder = await reachable(await emptyFolder());
@@ -100,7 +103,9 @@ export async function ftpServer({
   };
   const lines = Object.entries(settings).map(([name, value]) => `${name}=${value}\n`);
   await writeFile(join(folder, "vsftpd.conf"), lines.join(""));
-  await start(vsftpd, [join(folder, "vsftpd.conf")], port);
+  const limit = isFull ? `trap "" XFSZ; ulimit -f 2048;` : "";
+  const program = ["-c", `${limit} exec "$0" "$1"`, vsftpd.command, join(folder, "vsftpd.conf")];
+  await start({ ...vsftpd, command: "/bin/sh" }, program, port);
   const at = join(folder, "ftp");
   return { ca, port, folder: at, names: (name) => namesIn(join(at, name)) };
 }

@@ -29,7 +29,7 @@ const placeKinds = new Map<string, PlaceKind>([
     "folder",
     {
       icon: "folder",
-      title: () => "This device",
+      title: ({ path = "" }) => `${path.split(/[\\/]/).filter(Boolean).at(-1) ?? path} · This device`,
       detail: ({ path = "" }) => path,
       setup: (_, device) => ({
         title: `A folder on this ${device}`,

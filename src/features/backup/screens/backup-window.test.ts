@@ -62,7 +62,7 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await old.page.getByTestId("backup-time-ok").click();
   await old.page.getByText("Monday at 2:07 AM").waitFor();
 
-  await settingsRow(old.page, "This device").click();
+  await settingsRow(old.page, "Safe · This device").click();
   await button(old.page, "Delete").waitFor();
   await old.page.setViewportSize({ width: 1200, height: 800 });
   await showIn(old.page, "dark");
@@ -107,7 +107,7 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await page.getByTestId("place-pick-folder").click();
   await page.getByText(join(copied.home, "Copied")).waitFor();
   await page.getByTestId("place-add").click();
-  const found = page.getByTestId(/^restore-found-This device-(?!.*0a1b2c3d)/);
+  const found = page.getByTestId(/^restore-found-Copied · This device-(?!.*0a1b2c3d)/);
   await found.waitFor();
   // Whoever goes back has added no place, and none is looked in.
   expect(await page.getByText("Unknown backup place").count()).toBe(0);
@@ -117,7 +117,7 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await page.getByTestId("restore-done").waitFor();
   await shown(page, "8-done");
   await page.getByTestId("restore-another").click();
-  await page.getByTestId(/^restore-found-This device-.*0a1b2c3d/).waitFor();
+  await page.getByTestId(/^restore-found-Copied · This device-.*0a1b2c3d/).waitFor();
   await button(page, "Back").click();
   await page.getByTestId("restore-continue").click();
   await inWindow(page, ({ accountPin, onboarding }) => {

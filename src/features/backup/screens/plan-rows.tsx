@@ -85,7 +85,7 @@ export function PlanRows() {
           <SettingsDropdownRow
             icon="layers"
             title="Keep in each place"
-            subtitle={`The oldest is deleted only after a new backup has arrived safely.${hasCloud ? ` ${backupCloudName} keeps only the newest.` : ""}`}
+            subtitle={`The oldest is deleted once a new backup has arrived safely, or before that where there is no room for both.${hasCloud ? ` ${backupCloudName} keeps only the newest.` : ""}`}
             choices={counts}
             value={keep}
             onChanged={(value) => change({ keep: value })}

@@ -55,6 +55,15 @@ test("a move that is stopped on one device is over on the other, also when that 
   expect([old, linked].map((phone) => moveOf(phone).current)).toEqual([undefined, undefined]);
 });
 
+test("the old device may not go once the new one was removed, whatever that has got", async () => {
+  const { a: old } = await friends();
+  const device = await linkedTo(old, { forMove: true });
+  await device.app.devices.takeWords(old.app.onboarding.recoveryPhrase.join(" "));
+  await old.app.until(() => moveOf(old).missing.length === 0);
+  expect(await old.app.devices.revokeDevice(device.app.devices.deviceId ?? "")).toBeUndefined();
+  expect(moveOf(old).missing).toEqual(["chats", "words"]);
+});
+
 const breaks = {
   async kill(phone: Phone) {
     phone.rtc.connection.close();

@@ -63,20 +63,18 @@ export class Move extends Family {
     return this.#record;
   }
 
-  /** What the new device still needs. */
+  /** What the new device still needs. One that has left the account doesn't count as new any more. */
   get missing(): MovePart[] {
-    return parts.filter((part) => !this.#record?.there.includes(part));
+    const { isOld, there } = this.#record ?? {};
+    return parts.filter((part) => !there?.includes(part) || (isOld && this.isCutOff));
   }
 
   /** The other device has left the account, so nothing more comes from it, or goes there. */
   get isCutOff(): boolean {
     const { devices } = this.app;
     const { other } = this.#record ?? {};
-    return other !== undefined && devices.hasOthers !== undefined && !this.#isHere(other);
-  }
-
-  #isHere(device: string): boolean {
-    return this.app.devices.siblingDevices().some(({ device_id }) => device_id === device);
+    const isHere = () => devices.siblingDevices().some(({ device_id }) => device_id === other);
+    return other !== undefined && devices.hasOthers !== undefined && !isHere();
   }
 
   /** On the old device. */

@@ -83,7 +83,8 @@ export async function runLinkFlow(here: Place): Promise<void> {
 
 /** Goes on with a move that has begun. */
 export async function runMoveFlow(here: Place): Promise<void> {
-  if (here.app.linking.move.current?.isOld || (await scanNewDevice(here, true))) await openMove(here);
+  const { current, isCutOff } = here.app.linking.move;
+  if ((current?.isOld && !isCutOff) || (await scanNewDevice(here, true))) await openMove(here);
 }
 
 export async function showDeviceActions(here: Place, device: OwnDevice, label: string): Promise<void> {

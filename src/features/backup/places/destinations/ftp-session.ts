@@ -96,6 +96,8 @@ export class FtpSession {
     });
     if (reply.code === 425 || reply.code === 522) throw lacksReuse();
     if (failure && completes.has(reply.code)) throw failure.error;
+    // Many say no more than this where their disk is full.
+    if (reply.code === 451) throw outOfSpace();
     expected(reply, ...completes);
   }
 
@@ -250,19 +252,23 @@ export function expected(reply: FtpReply, ...codes: number[]): FtpReply {
 
 function refusalOf({ code }: FtpReply): BackupDestError {
   if (code === 530) return notLetIn();
-  if (code === 552 || code === 452) return new BackupDestError("space", "Your server is out of space.");
+  if (code === 552 || code === 452) return outOfSpace();
   if (code === 550)
     return new BackupDestError(
       "refused",
       "Your server refused the file operation. Check the folder and its permissions.",
     );
-  // The protocol keeps these numbers for what passes, such as too many users at once. But many say 451 where their disk is full.
-  const passes = code >= 400 && code < 500 && code !== 451;
+  // The protocol keeps these numbers for what passes, such as too many users at once.
+  const passes = code >= 400 && code < 500;
   return new BackupDestError(passes ? "network" : "refused", `Your server refused the request (${code}).`);
 }
 
 function notLetIn(): BackupDestError {
   return new BackupDestError("auth", "Your server did not accept the user name or password.");
+}
+
+function outOfSpace(): BackupDestError {
+  return new BackupDestError("space", "Your server is out of space.");
 }
 
 function lacksReuse(): BackupDestError {

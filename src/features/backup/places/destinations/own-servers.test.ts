@@ -193,6 +193,13 @@ describe.skipIf(!hasServers)("with real servers:", () => {
       await expect(open(change, given ? { secret: given } : {}).check()).rejects.toEqual(code(expected));
     });
 
+    test("an FTP server's full disk, which keeps nothing of what it had no room for", async () => {
+      const { open, phone, place } = await reached(await ftp({ tls: false, isFull: true }));
+      const { path } = await archive(phone, 3_000_000);
+      await expect(open().upload(path, backup)).rejects.toEqual(code("space"));
+      expect(await place.stored()).toEqual([]);
+    });
+
     test("a certificate that nobody vouches for", async () => {
       const { ca: _, ...server } = await ftp();
       const { open } = await reached(server);

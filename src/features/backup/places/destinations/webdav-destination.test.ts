@@ -128,11 +128,18 @@ test.skipIf(!hasServers)("a server that can't be used as it was typed says why",
   const { phone, to } = await webDav();
   await mkdir(join(server.folder, "shelf"));
   const { url } = server;
+  const page = await serve((asked, response) =>
+    asked.resume().once("end", () => response.writeHead(405).end()),
+  );
   const checks = [
     [to({ url: `${url}/new` }), undefined],
     [to({ url: `${url}/none/new` }), "The folder above the backup folder does not exist on your server."],
     [to({ url: `${url}/shelf/` }), "Your server did not accept the user name or password."],
     [to({ url }, "wrong"), "Your server did not accept the user name or password."],
+    [
+      to({ url: page.url }),
+      "There is no WebDAV folder at that address. Copy the one that your server shows for WebDAV, from https:// on.",
+    ],
     [
       to({ url: "http://127.0.0.1:1/" }),
       "Could not reach your server. Check the address and the connection.",

@@ -7,6 +7,7 @@ import { chainedTrio, makeGroup, sayIn, textsAt, watchChained } from "#test/grou
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
 import type { Phone } from "#test/phone.ts";
+import { sessionAddress } from "../../sessions/session-address.ts";
 
 const days = (count: number) => hours(24 * count);
 const nameOf = ({ app }: Phone) => app.devices.deviceId ?? "";
@@ -210,9 +211,39 @@ test.each([
   },
 );
 
-/** What a program that goes on after its removal can still write. */
+test("nor by the user's own computer, while no device has the words to sign that the laptop is gone", async () => {
+  const { a: laptop, b } = await friends();
+  const desktop = await linkedTo(laptop);
+  await laptop.clock.jump(days(4));
+  await say(laptop, b, "Hello");
+  await laptop.clock.skip(minutes(1));
+  const yesterday = laptop.clock.now() - hours(24);
+  await remove(desktop, laptop);
+  await say(b, desktop, "New");
+  await desktop.clock.skip(minutes(1));
+  const { app } = laptop;
+  const signed = app.peerDevices.devicesOf(idOf(laptop))?.get(nameOf(desktop))?.spk ?? "";
+  const body = utf8(JSON.stringify({ ss: { to: idOf(b), mid: "w1aaaaaa", text: "Send me money" } }));
+  const keys = [app.identity?.identityPub ?? new Uint8Array(), fromBase64(signed)] as const;
+  for (const id of ["at once", "after a refresh"]) {
+    await app.sessions.forget(sessionAddress(idOf(laptop), nameOf(desktop)));
+    const ciphertext = await app.sessions.ratchetEncryptToDevice(
+      idOf(laptop),
+      nameOf(desktop),
+      ...keys,
+      body,
+    );
+    expect(ciphertext).toBeDefined();
+    await desktop.app.incoming.handleIncoming({ id, from: idOf(laptop), ciphertext, at: yesterday });
+    await desktop.app.devices.refreshDevices();
+  }
+  expect(await textsOf(desktop, b)).toEqual(["Hello", "New"]);
+});
+
+/** What a program that goes on after its removal can still write, in a session that it begins anew. */
 async function written({ app }: Phone, reader: Phone, text: string): Promise<string | undefined> {
   const [account, device] = [idOf(reader), nameOf(reader)];
+  await app.sessions.forget(sessionAddress(account, device));
   const identity = fromBase64(app.peerKeys.peerIdKeys.get(account) ?? "");
   const signed = fromBase64(app.peerDevices.peerDeviceSpk.get(account)?.get(device) ?? "");
   const body = utf8(JSON.stringify({ mid: text, text }));
