@@ -182,7 +182,7 @@ export class MessageStore {
     return String(this.#pragma("quick_check(1)") ?? "unavailable");
   }
 
-  /** True when it is done. On a full disk it gives how many bytes it needs: the new file lies beside the old one. */
+  /** True when it is done. On a full disk it gives how many bytes it needs: the new file lies beside the old one, a little larger. */
   vacuum(): boolean | number {
     this.#hasErased = true;
     if (this.#db === closed) return false;
@@ -192,7 +192,7 @@ export class MessageStore {
     } catch (error) {
       this.#report("vacuum", String(error));
       const { db = 0, freelist = 0 } = this.walHealth() ?? {};
-      return isFullDisk(error) && db - freelist;
+      return isFullDisk(error) && Math.ceil((db - freelist) * 1.02);
     }
   }
 

@@ -19,8 +19,8 @@ import { renameSync } from "./files/rename.ts";
 /** How long a write waits for another process that has the file open. */
 const busyMs = 10_000;
 
-/** What waits beside a file to be written into it takes up to 4 MiB, and a deletion some more. */
-const roomForDeleting = 5 * 1024 * 1024;
+/** Bytes for deleting: what waits beside a file to be written into it takes up to 4 MiB, and a deletion some more. */
+const [leastRoom, mostRoom] = [4.5 * 1024 * 1024, 6 * 1024 * 1024];
 
 /** Encrypted files in the format of SQLCipher 4. */
 export function databasesIn(folder: string): Databases {
@@ -38,11 +38,13 @@ export function databasesIn(folder: string): Databases {
       if (existsSync(room)) return;
       try {
         const { bavail, blocks, bsize } = statfsSync(folder);
-        if (blocks > 0 && bavail * bsize < 2 * roomForDeleting) return;
+        // Not all that there is: the file system needs some for itself.
+        const size = blocks > 0 ? Math.min(mostRoom, Math.floor(bavail * bsize * 0.95)) : mostRoom;
+        if (size < leastRoom) return;
         const file = openSync(room, "wx", 0o600);
         try {
           // Some disks keep zeros in no room at all.
-          const bytes = randomBytes(roomForDeleting);
+          const bytes = randomBytes(size);
           for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at);
         } finally {
           closeSync(file);
