@@ -468,8 +468,8 @@ export class MessageStore {
   readonly saveSession = this.#writesInReal(sessions.saveSession);
   readonly deleteSession = this.#writesInReal(sessions.deleteSession);
 
-  readonly noteDeletedAhead = this.#writesInReal(deletions.noteDeletedAhead);
-  readonly takenBackAhead = this.#reads(deletions.takenBackAhead);
+  readonly noteTakenBack = this.#writesInReal(deletions.noteTakenBack);
+  readonly broughtAgain = this.#reads(deletions.broughtAgain);
   readonly keepLetter = this.#writesInReal(letters.keepLetter);
   readonly settleLetters = this.#writesInReal(letters.settleLetters);
   readonly hasLetter = this.#reads(letters.hasLetter);
