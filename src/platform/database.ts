@@ -40,6 +40,9 @@ function refuse(): never {
   throw new Over("the file is closed");
 }
 
+/** The file beside them that takes some of the disk until a deletion needs it. */
+export const keptRoom = "velmura_room";
+
 /** The folder in which the encrypted files lie. */
 export interface Databases {
   readonly folder: string;

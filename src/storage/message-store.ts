@@ -228,7 +228,7 @@ export class MessageStore {
 
   /** Some of the disk is kept for deleting, since whoever has to make room has none. */
   keepRoom(): void {
-    if (this.#db !== closed && !this.#quiet) this.databases.keepRoom();
+    if (this.#db !== closed) this.databases.keepRoom();
   }
 
   /** The first value of the answer; nothing when there is none. */
@@ -567,8 +567,14 @@ export class MessageStore {
       } catch (error) {
         if (!isFullDisk(error)) throw error;
         this.databases.giveRoom();
-        inPortions(...args);
-        write(...args);
+        try {
+          inPortions(...args);
+          write(...args);
+        } finally {
+          // Or whatever fills the disk would have it before the next deletion.
+          orNone(() => this.eraseDeleted());
+          this.keepRoom();
+        }
       }
     };
   }

@@ -1,18 +1,8 @@
 import { randomBytes } from "node:crypto";
-import {
-  chmodSync,
-  closeSync,
-  existsSync,
-  lstatSync,
-  openSync,
-  rmSync,
-  statfsSync,
-  statSync,
-  writeSync,
-} from "node:fs";
+import { chmodSync, lstatSync, rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
-import type { Database, Databases, SqlValue } from "../database.ts";
+import { type Database, type Databases, keptRoom, type SqlValue } from "../database.ts";
 import { PlatformError } from "../platform.ts";
 import { renameSync } from "./files/rename.ts";
 
@@ -25,7 +15,7 @@ const [leastRoom, mostRoom] = [4.5 * 1024 * 1024, 6 * 1024 * 1024];
 /** Encrypted files in the format of SQLCipher 4. */
 export function databasesIn(folder: string): Databases {
   const path = (name: string) => join(folder, name);
-  const room = path("velmura_room");
+  const room = path(keptRoom);
   return {
     folder,
     open: (name, key) => withErrorCodes(() => openDatabase(path(name), key)),
@@ -35,20 +25,15 @@ export function databasesIn(folder: string): Databases {
       for (const part of ["", "-wal", "-shm", "-journal"]) rmSync(path(name + part), { force: true });
     },
     keepRoom() {
-      if (existsSync(room)) return;
       try {
+        // A kill may have left a part of it.
+        if ((statSync(room, { throwIfNoEntry: false })?.size ?? 0) >= leastRoom) return;
         const { bavail, blocks, bsize } = statfsSync(folder);
         // Not all that there is: the file system needs some for itself.
         const size = blocks > 0 ? Math.min(mostRoom, Math.floor(bavail * bsize * 0.95)) : mostRoom;
         if (size < leastRoom) return;
-        const file = openSync(room, "wx", 0o600);
-        try {
-          // Some disks keep zeros in no room at all.
-          const bytes = randomBytes(size);
-          for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at);
-        } finally {
-          closeSync(file);
-        }
+        // Some disks keep zeros in no room at all.
+        writeFileSync(room, randomBytes(size), { mode: 0o600 });
       } catch {
         rmSync(room, { force: true });
       }

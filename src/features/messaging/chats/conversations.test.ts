@@ -140,9 +140,11 @@ test("on a full disk, each way of deleting works and makes room", async () => {
     () => conversations.clearChat(atA),
     () => conversations.deleteConversation(atA),
   ];
+  await a.clock.skip(minutes(1));
   for (const way of ways) {
     const last = await sendFile(a, atA);
-    await a.clock.skip(minutes(1));
+    await a.clock.settle();
+    // What the one before has freed is taken by others at once.
     a.disk.fill();
     await way(last);
     await a.clock.settle();
