@@ -50,4 +50,8 @@ export interface Databases {
   rename(name: string, to: string): void;
   /** With what lies beside it. */
   remove(name: string): void;
+  /** Takes some of the disk, so that there is room for deleting once it is full. Nothing where it already is. */
+  keepRoom(): void;
+  /** Gives it back to the disk. */
+  giveRoom(): void;
 }

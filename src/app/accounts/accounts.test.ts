@@ -232,7 +232,7 @@ test.each([
     phone.app.onboarding.pendingInvite = friend.app.invites.myInvite();
     const { linking, recovery, slot: begun } = phone.app;
     if (how === "a link") {
-      expect(await scan(other, await linking.newDevice.beginDeviceLink())).toBeUndefined();
+      expect(await scan(other, await linking.newDevice.beginDeviceLink(), true)).toBeUndefined();
       expect(await linking.newDevice.pollDeviceLink()).toBe(false);
     } else await recovery.restoreFromPhrase(other.app.onboarding.recoveryPhrase.join(" "));
     await phone.clock.skip(seconds(5));
@@ -243,6 +243,8 @@ test.each([
     expect(phone.app.onboarding.recoveryPhrase).toEqual(other.app.onboarding.recoveryPhrase);
     expect(await phone.app.secureStore.linkedDevice.read()).toBe(false);
     expect([...(await stored(phone.platform)).keys()].filter((where) => where.includes(begun))).toEqual([]);
+    // The code was scanned for a move.
+    if (how === "a link") await other.app.until(() => other.app.linking.move.missing.length === 0);
   },
 );
 

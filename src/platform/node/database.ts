@@ -1,4 +1,15 @@
-import { chmodSync, lstatSync, rmSync, statSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  lstatSync,
+  openSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  writeSync,
+} from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import type { Database, Databases, SqlValue } from "../database.ts";
@@ -8,9 +19,13 @@ import { renameSync } from "./files/rename.ts";
 /** How long a write waits for another process that has the file open. */
 const busyMs = 10_000;
 
+/** Bytes for deleting: what waits beside a file to be written into it takes up to 4 MiB, and a deletion some more. */
+const [leastRoom, mostRoom] = [4.5 * 1024 * 1024, 6 * 1024 * 1024];
+
 /** Encrypted files in the format of SQLCipher 4. */
 export function databasesIn(folder: string): Databases {
   const path = (name: string) => join(folder, name);
+  const room = path("velmura_room");
   return {
     folder,
     open: (name, key) => withErrorCodes(() => openDatabase(path(name), key)),
@@ -19,6 +34,26 @@ export function databasesIn(folder: string): Databases {
     remove(name) {
       for (const part of ["", "-wal", "-shm", "-journal"]) rmSync(path(name + part), { force: true });
     },
+    keepRoom() {
+      if (existsSync(room)) return;
+      try {
+        const { bavail, blocks, bsize } = statfsSync(folder);
+        // Not all that there is: the file system needs some for itself.
+        const size = blocks > 0 ? Math.min(mostRoom, Math.floor(bavail * bsize * 0.95)) : mostRoom;
+        if (size < leastRoom) return;
+        const file = openSync(room, "wx", 0o600);
+        try {
+          // Some disks keep zeros in no room at all.
+          const bytes = randomBytes(size);
+          for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at);
+        } finally {
+          closeSync(file);
+        }
+      } catch {
+        rmSync(room, { force: true });
+      }
+    },
+    giveRoom: () => rmSync(room, { force: true }),
   };
 }
 
