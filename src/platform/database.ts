@@ -4,7 +4,7 @@ export type SqlValue = string | number | bigint | Uint8Array | null;
 
 /** A synchronous handle of an encrypted SQLite file. Only the thread beside the file holds one. */
 export interface Database {
-  /** The disk had no room for what others need to share the file, so until it is closed, nobody else can open it. */
+  /** The disk had no room for what others need to share the file, so until `share`, nobody else can open it. */
   readonly isCramped: boolean;
   run(sql: string, ...values: SqlValue[]): { changes: number; lastId: number };
   get<Row>(sql: string, ...values: SqlValue[]): Row | undefined;
@@ -19,6 +19,8 @@ export interface Database {
   snapshot<T>(work: () => T): T;
   /** Writes into the file what still lies beside it. False when somebody reads there: it doesn't wait for them. */
   bringUpToDate(): boolean;
+  /** Lets others open the file too. False when the disk has no room for that. */
+  share(): boolean;
   close(): void;
 }
 
@@ -33,6 +35,7 @@ export const closed: Database = {
   transaction: refuse,
   snapshot: refuse,
   bringUpToDate: refuse,
+  share: refuse,
   close() {},
 };
 

@@ -226,6 +226,11 @@ export class MessageStore {
     this.#hasErased = !this.#db.bringUpToDate();
   }
 
+  /** So that a backup or another device's copy can be written from it. False when the disk has no room for that. */
+  share(): boolean {
+    return this.#db.share();
+  }
+
   /** Some of the disk is kept for deleting, since whoever has to make room has none. */
   keepRoom(): void {
     if (this.#db !== closed) this.databases.keepRoom();

@@ -149,6 +149,8 @@ Sqlite.prototype.pragma = function (source, ...how) {
     !fs.existsSync(`${this.name}-shm`)
   )
     throw new Sqlite.SqliteError("disk I/O error", "SQLITE_IOERR_SHMSIZE");
+  if (source === "journal_mode = DELETE" && marked(this.name, "full"))
+    throw new Sqlite.SqliteError("database or disk is full", "SQLITE_FULL");
   return pragma.call(this, source, ...how);
 };
 

@@ -75,6 +75,7 @@ function openOnce(path: string, key: string, isCramped: boolean): Database {
     db.close();
     throw error;
   }
+  let isShared = !isCramped;
   const statements = new Map<string, Sqlite.Statement<SqlValue[]>>();
   const prepared = (sql: string, kind = "") => {
     const known = statements.get(kind + sql);
@@ -117,6 +118,23 @@ function openOnce(path: string, key: string, isCramped: boolean): Database {
           db.pragma(`busy_timeout = ${busyMs}`);
         }
       }),
+    share() {
+      if (isShared) return true;
+      try {
+        // It keeps its way of locking until it has left this journal.
+        for (const step of [
+          "journal_mode = DELETE",
+          "locking_mode = NORMAL",
+          "journal_mode = WAL",
+          "user_version",
+        ])
+          db.pragma(step);
+        isShared = true;
+      } catch {
+        for (const step of ["locking_mode = EXCLUSIVE", "journal_mode = WAL"]) db.pragma(step);
+      }
+      return isShared;
+    },
     close: () => void db.close(),
   };
 }

@@ -105,6 +105,18 @@ test("files that are gone on one device come back from the other one, but for th
   expect(await sync("linked", tablet, a)).toEqual(["0 here, 0 there", "0 here, 0 there"]);
 });
 
+test("a device that was started on a full disk can sync as soon as there is room, and goes on meanwhile", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await say(b, a, "hello");
+  await a.stop();
+  a.disk.fill();
+  await a.start();
+  a.disk.free();
+  expect(await sync("linked", a, tablet)).toEqual(["0 here, 0 there", "0 here, 0 there"]);
+  expect(chatOf(a, b).messages.map(({ text }) => text)).toEqual(["hello"]);
+});
+
 test("a recording that was deleted on one device doesn't come back from the other", async () => {
   const [a] = await phones(1, { registered: true });
   const tablet = await a.another();
