@@ -31,7 +31,7 @@ export async function whatGoesWithChat(here: Place, { contact }: Conversation): 
       {contact.accountId && (
         <Text as="p">
           They become a stranger to you: their calls no longer ring, and what you planned to send them later
-          won’t go. “Clear chat” deletes the messages and keeps the person.
+          won’t go. “Clear chat” on their page deletes the messages and keeps the person.
         </Text>
       )}
     </>
