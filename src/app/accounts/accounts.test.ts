@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { unknownIdentity } from "#features/security/onboarding/restore.ts";
+import { keptRoom } from "#platform/database.ts";
 import type { Platform, Task } from "#platform/platform.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -122,15 +123,20 @@ test.for(["open", "logged out"])(
   },
 );
 
-test("the program stops running without its window once the last account is wiped", async () => {
+test("the program stops running without its window once the last account is wiped, and keeps nothing of the disk", async () => {
   const { phone } = await withTwoAccounts();
-  const { background } = phone.platform;
+  const { background, files } = phone.platform;
+  const keepsRoom = async () => (await files.list(files.support)).some(({ name }) => name === keptRoom);
+  await phone.clock.skip(minutes(1));
+  expect(await keepsRoom()).toBe(true);
   await background.allow(true);
   await phone.app.accounts.deleteIdentity();
   expect(await background.status()).toMatchObject({ allowed: true });
   await phone.app.accounts.switchToAccount("");
   await phone.app.accounts.deleteIdentity();
   expect(await background.status()).toMatchObject({ allowed: false });
+  await phone.clock.skip(minutes(1));
+  expect(await keepsRoom()).toBe(false);
 });
 
 test("a wipe on a full disk takes the keys too, once its deleted history has made room", async () => {

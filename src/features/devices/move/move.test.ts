@@ -56,6 +56,20 @@ test("a move that is stopped on one device is over on the other, also when that 
   expect([old, linked].map((phone) => moveOf(phone).current)).toEqual([undefined, undefined]);
 });
 
+test.each([1, 2])("a move begins although %i answers to the old device are lost", async (times) => {
+  const { a: old } = await friends();
+  const device = await old.beside();
+  const { newDevice } = device.app.linking;
+  const code = await newDevice.beginDeviceLink();
+  for (let n = 0; n < times; n++) old.relay.test.withholdReply("POST /api/provision");
+  const scanned = scan(old, code, true);
+  await old.clock.settle();
+  expect(await newDevice.pollDeviceLink()).toBe(true);
+  await old.clock.skip(minutes(1));
+  expect(await scanned).toBeUndefined();
+  await old.app.until(() => moveOf(old).missing.join() === "words");
+});
+
 test("a device that goes away before it has said who it is still gets everything", async () => {
   const { a: old } = await friends();
   const device = await old.beside();

@@ -77,15 +77,12 @@ export class Move extends Family {
     return other !== undefined && devices.hasOthers !== undefined && !isHere();
   }
 
-  /** On the old device. */
-  invitation(): MoveInvitation {
+  /** On the old device, before the new one finds this invitation at the relay: its first word may come before the relay's answer. */
+  async begin(): Promise<MoveInvitation> {
     const { devices, linking } = this.app;
-    return { sid: linking.signals.newSid(), device: devices.deviceId };
-  }
-
-  /** The new device finds this invitation at the relay. */
-  begin({ sid }: MoveInvitation): Promise<void> {
-    return this.#keep({ sid, isOld: true, other: undefined, there: [], lacksSome: false });
+    const sid = linking.signals.newSid();
+    await this.#keep({ sid, isOld: true, other: undefined, there: [], lacksSome: false });
+    return { sid, device: devices.deviceId };
   }
 
   /** On the new device, which was told nothing when it was only linked. */

@@ -16,6 +16,10 @@ export function deleteMessage(db: Database, conversation: string, ids: string | 
   }
 }
 
+export function idsIn(db: Database, conversation: string): string[] {
+  return db.lists("SELECT id FROM messages WHERE contact_id = ?", conversation).map(([id]) => String(id));
+}
+
 /** The user has deleted what there still was of these own messages of a chat. Those that had their time don't count. */
 export function wereTakenAway(db: Database, conversation: string, wires: readonly string[]): boolean {
   const named = "IN (SELECT value FROM json_each(?))";
