@@ -5,7 +5,10 @@ import { join } from "node:path";
 export class Disk {
   constructor(private readonly folder: string) {}
 
-  /** Writing to a file or a database, or giving one a second name, fails for want of space. Reading, renaming and removing files go on. */
+  /**
+   * Writing to a file or a database, or giving one a second name, fails for want of space. Reading, renaming and removing files go on. There
+   * is room again once the history gives up what it has kept for deleting, which it has after twenty seconds.
+   */
   fill(): void {
     writeFileSync(join(this.folder, "disk-is-full"), "");
   }

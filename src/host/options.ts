@@ -1,15 +1,12 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
-import { isAbsolute, join, relative, resolve } from "node:path";
+import { isAbsolute, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { type Build, build } from "#build";
 import { isThisComputer } from "#net/address.ts";
-import { dataHome } from "#platform/node/files/data-home.ts";
+import { dataHome, usualFolder } from "#platform/node/files/data-home.ts";
 import type { Opening } from "./window.ts";
-
-/** Where this user's Velmura keeps everything, unless it is told another folder. */
-export const usualFolder = resolve(join(dataHome(), "velmura"));
 
 export const usage = `npm start -- [options] [link | files]
 

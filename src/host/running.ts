@@ -1,8 +1,9 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, statSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import Sqlite from "better-sqlite3-multiple-ciphers";
+import { usualFolder } from "#platform/node/files/data-home.ts";
 import { rename } from "#platform/node/files/rename.ts";
 import type { Opened } from "./lease.ts";
 
@@ -19,7 +20,7 @@ export interface Running {
 
 /** Takes the data folder for as long as this process lives, unless another program has it. */
 export function takeFolder(folder: string): boolean {
-  mkdirSync(join(folder, "support"), { recursive: true, mode: 0o700 });
+  makeFolder(folder);
   const lock = new Sqlite(join(folder, "support/lock"), { timeout: 0 });
   try {
     // A journal on the disk would need room there.
@@ -31,6 +32,18 @@ export function takeFolder(folder: string): boolean {
     lock.close();
     if ((error as { code?: string }).code === "SQLITE_BUSY") return false;
     throw error;
+  }
+}
+
+/** Of a folder that the user has named only the last part, or Velmura would begin anew where a disk isn't plugged in. */
+function makeFolder(folder: string): void {
+  try {
+    if (folder !== usualFolder) statSync(dirname(folder));
+    mkdirSync(join(folder, "support"), { recursive: true, mode: 0o700 });
+  } catch (error) {
+    // The usual one may be a link to another disk.
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+    throw new Error(`the disk with ${folder} isn't there. Plug it in, or make the folder around it first`);
   }
 }
 

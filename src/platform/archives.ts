@@ -148,6 +148,8 @@ export interface ManifestToMake {
   device: string;
   /** The account whose chat stays where it is. */
   official: string;
+  /** The folder of the account's files. */
+  root: string;
   /** The names of the recorded calls. */
   recordings: string[];
   /** Gets the JSON text in pieces: a whole one can be too large for one call, and would hold up the window. */

@@ -4,7 +4,7 @@ export type SqlValue = string | number | bigint | Uint8Array | null;
 
 /** A synchronous handle of an encrypted SQLite file. Only the thread beside the file holds one. */
 export interface Database {
-  /** The disk had no room for what others need to share the file, so until it is closed, nobody else can open it. */
+  /** The disk had no room for what others need to share the file, so until `share`, nobody else can open it. */
   readonly isCramped: boolean;
   run(sql: string, ...values: SqlValue[]): { changes: number; lastId: number };
   get<Row>(sql: string, ...values: SqlValue[]): Row | undefined;
@@ -19,6 +19,8 @@ export interface Database {
   snapshot<T>(work: () => T): T;
   /** Writes into the file what still lies beside it. False when somebody reads there: it doesn't wait for them. */
   bringUpToDate(): boolean;
+  /** Lets others open the file too. False when the disk has no room for that. */
+  share(): boolean;
   close(): void;
 }
 
@@ -33,12 +35,16 @@ export const closed: Database = {
   transaction: refuse,
   snapshot: refuse,
   bringUpToDate: refuse,
+  share: refuse,
   close() {},
 };
 
 function refuse(): never {
   throw new Over("the file is closed");
 }
+
+/** The file beside them that takes some of the disk until a deletion needs it. */
+export const keptRoom = "velmura_room";
 
 /** The folder in which the encrypted files lie. */
 export interface Databases {
@@ -50,4 +56,8 @@ export interface Databases {
   rename(name: string, to: string): void;
   /** With what lies beside it. */
   remove(name: string): void;
+  /** Takes some of the disk, so that there is room for deleting once it is full. Nothing where it already is. */
+  keepRoom(): void;
+  /** Gives it back to the disk. */
+  giveRoom(): void;
 }

@@ -1,5 +1,6 @@
 import { orNone } from "#core/or-none.ts";
 import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
 import { byUser, type Json, type MediaKind, type Message, type MessageStatus } from "#records/message.ts";
@@ -181,9 +182,18 @@ export class MessageStore {
     return String(this.#pragma("quick_check(1)") ?? "unavailable");
   }
 
-  vacuum(): boolean {
+  /** True when it is done. On a full disk it gives how many bytes it needs: the new file lies beside the old one, a little larger. */
+  vacuum(): boolean | number {
     this.#hasErased = true;
-    return this.#db !== closed && attempt("vacuum", this.#report, () => this.#db.run("VACUUM")) !== undefined;
+    if (this.#db === closed) return false;
+    try {
+      this.#db.run("VACUUM");
+      return true;
+    } catch (error) {
+      this.#report("vacuum", String(error));
+      const { db = 0, freelist = 0 } = this.walHealth() ?? {};
+      return isFullDisk(error) && Math.ceil((db - freelist) * 1.02);
+    }
   }
 
   databaseBytes(): number {
@@ -214,6 +224,16 @@ export class MessageStore {
     this.#copy.bringUpToDate();
     // Whoever reads in the file prevents it, and the next call tries again.
     this.#hasErased = !this.#db.bringUpToDate();
+  }
+
+  /** So that a backup or another device's copy can be written from it. False when the disk has no room for that. */
+  share(): boolean {
+    return this.#db.share();
+  }
+
+  /** Some of the disk is kept for deleting, since whoever has to make room has none. */
+  keepRoom(): void {
+    if (this.#db !== closed) this.databases.keepRoom();
   }
 
   /** The first value of the answer; nothing when there is none. */
@@ -276,16 +296,27 @@ export class MessageStore {
 
   readonly markDeleted = this.#erases(this.#writesInBoth(changes.markDeleted));
   readonly burnMessage = this.#erases(this.#writesInBoth(changes.burnMessage));
-  readonly deleteMessage = this.#erases(this.#writesInBoth(deletions.deleteMessage));
-  readonly clearMessages = this.#erases(this.#writesInBoth(deletions.clearMessages));
+  readonly #deleteAtOnce = this.#erases(this.#writesInBoth(deletions.deleteMessage));
+  readonly deleteMessage = this.#makesRoom(this.#deleteAtOnce, (chat, ids, now) =>
+    this.#deleteInPortions(chat, now, [ids].flat()),
+  );
+  readonly clearMessages = this.#makesRoom(
+    this.#erases(this.#writesInBoth(deletions.clearMessages)),
+    (chat, now) => this.#deleteInPortions(chat, now),
+  );
+  readonly deleteContact = this.#makesRoom(
+    this.#erases((chat: string, now: number, since: number) => {
+      this.#db.transaction(() => {
+        deletions.noteGoneChat(this.#db, chat);
+        deletions.deleteContact(this.#db, chat, now, since);
+      });
+      this.#copy.followChat(chat, (copy) => deletions.deleteContact(copy, chat, now, since));
+    }),
+    (chat, now) => this.#deleteInPortions(chat, now),
+  );
 
-  deleteContact(conversation: string, now: number, since: number): void {
-    this.#hasErased = true;
-    this.#db.transaction(() => {
-      deletions.noteGoneChat(this.#db, conversation);
-      deletions.deleteContact(this.#db, conversation, now, since);
-    });
-    this.#copy.followChat(conversation, (copy) => deletions.deleteContact(copy, conversation, now, since));
+  #deleteInPortions(chat: string, now: number, ids = deletions.idsIn(this.#db, chat)): void {
+    for (let at = 0; at < ids.length; at += 10) this.#deleteAtOnce(chat, ids.slice(at, at + 10), now);
   }
 
   readonly loadGoneChats = this.#reads(deletions.loadGoneChats);
@@ -330,6 +361,7 @@ export class MessageStore {
 
   readonly loadUndelivered = this.#reads(undelivered.loadUndelivered);
   readonly loadUnsealed = this.#reads(undelivered.loadUnsealed);
+  readonly countUnsent = this.#reads(undelivered.countUnsent);
   readonly loadDelivered = this.#reads(undelivered.loadDelivered);
 
   readonly searchMessages = this.#reads(search.searchMessages);
@@ -441,8 +473,8 @@ export class MessageStore {
   readonly saveSession = this.#writesInReal(sessions.saveSession);
   readonly deleteSession = this.#writesInReal(sessions.deleteSession);
 
-  readonly noteDeletedAhead = this.#writesInReal(deletions.noteDeletedAhead);
-  readonly takenBackAhead = this.#reads(deletions.takenBackAhead);
+  readonly noteTakenBack = this.#writesInReal(deletions.noteTakenBack);
+  readonly broughtAgain = this.#reads(deletions.broughtAgain);
   readonly keepLetter = this.#writesInReal(letters.keepLetter);
   readonly settleLetters = this.#writesInReal(letters.settleLetters);
   readonly hasLetter = this.#reads(letters.hasLetter);
@@ -464,7 +496,7 @@ export class MessageStore {
     this.markReadReceiptSent(chat, ids);
     this.setUnread(chat, unread);
   });
-  readonly deleteAndQueue = this.#queues(this.deleteMessage);
+  readonly deleteAndQueue = this.#makesRoom(this.#queues(this.#deleteAtOnce));
   readonly burnAndQueue = this.#queues(this.burnMessage);
   readonly beginTimeAndQueue = this.#queues(this.#writesInBoth(changes.beginTime));
   /** Without a `course`, what has led to the group stays as it is known. */
@@ -523,6 +555,32 @@ export class MessageStore {
     return (...args) => {
       this.#hasErased = true;
       return write(...args);
+    };
+  }
+
+  /**
+   * Until it is done, deleting takes as much room as what is deleted. On a full disk it gets what is kept for that, and
+   * `inPortions` goes first with what may need more.
+   */
+  #makesRoom<A extends unknown[]>(
+    write: (...args: A) => void,
+    inPortions: (...args: A) => void = () => {},
+  ): (...args: A) => void {
+    return (...args) => {
+      try {
+        write(...args);
+      } catch (error) {
+        if (!isFullDisk(error)) throw error;
+        this.databases.giveRoom();
+        try {
+          inPortions(...args);
+          write(...args);
+        } finally {
+          // Or whatever fills the disk would have it before the next deletion.
+          orNone(() => this.eraseDeleted());
+          this.keepRoom();
+        }
+      }
     };
   }
 

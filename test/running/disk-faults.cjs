@@ -7,8 +7,12 @@ const { dirname } = require("node:path");
 const { syncBuiltinESMExports } = require("node:module");
 const Sqlite = require("better-sqlite3-multiple-ciphers");
 
+function rootOf(path) {
+  return /^.*[\\/]velmura-(test|window)-[^\\/]+/.exec(String(path))?.[0];
+}
+
 function marked(path, state) {
-  const folder = /^.*[\\/]velmura-(test|window)-[^\\/]+/.exec(String(path))?.[0];
+  const folder = rootOf(path);
   return folder !== undefined && fs.existsSync(`${folder}/disk-is-${state}`);
 }
 
@@ -65,7 +69,7 @@ function guard(object, names, check) {
 // Files
 
 const { open, stat, statfs } = fs.promises;
-const { closeSync, openSync, renameSync, statfsSync, writeSync } = fs;
+const { closeSync, openSync, renameSync, rmSync, statfsSync, writeSync } = fs;
 const pathsByDescriptor = new Map();
 
 guard(fs.promises, ["writeFile", "appendFile", "link"], failIfNoRoom);
@@ -116,6 +120,13 @@ fs.renameSync = (from, to) => {
   renameSync(from, to);
 };
 
+/** The disk has room again once a program gives up what it has kept of it. */
+fs.rmSync = (path, how) => {
+  const frees = /velmura_room$/.test(path) && fs.statSync(path, { throwIfNoEntry: false })?.size > 0;
+  rmSync(path, how);
+  if (frees && marked(path, "full")) rmSync(`${rootOf(path)}/disk-is-full`);
+};
+
 fs.statfsSync = (path, how) => {
   const facts = onDrive(path, statfsSync(path, how));
   return marked(path, "full") ? { ...facts, bavail: 0 } : facts;
@@ -138,6 +149,8 @@ Sqlite.prototype.pragma = function (source, ...how) {
     !fs.existsSync(`${this.name}-shm`)
   )
     throw new Sqlite.SqliteError("disk I/O error", "SQLITE_IOERR_SHMSIZE");
+  if (source === "journal_mode = DELETE" && marked(this.name, "full"))
+    throw new Sqlite.SqliteError("database or disk is full", "SQLITE_FULL");
   return pragma.call(this, source, ...how);
 };
 
@@ -147,15 +160,17 @@ Sqlite.prototype.prepare = function (sql) {
   if (statement.readonly || /^\s*(BEGIN|CREATE TEMP)/i.test(sql)) return statement;
   for (const name of ["run", "get", "all"]) {
     const call = statement[name].bind(statement);
-    statement[name] = (...values) => write(this, () => call(...values));
+    statement[name] = (...values) => write(this, sql, () => call(...values));
   }
   return statement;
 };
 
 /** A statement that changes nothing needs no room. To find out, it is tried and undone. */
-function write(db, statement) {
+function write(db, sql, statement) {
   if (marked(db.name, "frozen")) throw new Sqlite.SqliteError("disk I/O error", "SQLITE_IOERR");
   if (!marked(db.name, "full")) return statement();
+  // It can't be undone.
+  if (sql === "VACUUM") throw new Sqlite.SqliteError("database or disk is full", "SQLITE_FULL");
   const facts = "SELECT total_changes(), * FROM pragma_schema_version, pragma_user_version";
   const state = () => prepare.call(db, facts).raw().get().join();
   const before = state();

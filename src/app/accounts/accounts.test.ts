@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { unknownIdentity } from "#features/security/onboarding/restore.ts";
+import { keptRoom } from "#platform/database.ts";
 import type { Platform, Task } from "#platform/platform.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -122,15 +123,20 @@ test.for(["open", "logged out"])(
   },
 );
 
-test("the program stops running without its window once the last account is wiped", async () => {
+test("the program stops running without its window once the last account is wiped, and keeps nothing of the disk", async () => {
   const { phone } = await withTwoAccounts();
-  const { background } = phone.platform;
+  const { background, files } = phone.platform;
+  const keepsRoom = async () => (await files.list(files.support)).some(({ name }) => name === keptRoom);
+  await phone.clock.skip(minutes(1));
+  expect(await keepsRoom()).toBe(true);
   await background.allow(true);
   await phone.app.accounts.deleteIdentity();
   expect(await background.status()).toMatchObject({ allowed: true });
   await phone.app.accounts.switchToAccount("");
   await phone.app.accounts.deleteIdentity();
   expect(await background.status()).toMatchObject({ allowed: false });
+  await phone.clock.skip(minutes(1));
+  expect(await keepsRoom()).toBe(false);
 });
 
 test("a wipe on a full disk takes the keys too, once its deleted history has made room", async () => {
@@ -232,7 +238,7 @@ test.each([
     phone.app.onboarding.pendingInvite = friend.app.invites.myInvite();
     const { linking, recovery, slot: begun } = phone.app;
     if (how === "a link") {
-      expect(await scan(other, await linking.newDevice.beginDeviceLink())).toBeUndefined();
+      expect(await scan(other, await linking.newDevice.beginDeviceLink(), true)).toBeUndefined();
       expect(await linking.newDevice.pollDeviceLink()).toBe(false);
     } else await recovery.restoreFromPhrase(other.app.onboarding.recoveryPhrase.join(" "));
     await phone.clock.skip(seconds(5));
@@ -243,6 +249,8 @@ test.each([
     expect(phone.app.onboarding.recoveryPhrase).toEqual(other.app.onboarding.recoveryPhrase);
     expect(await phone.app.secureStore.linkedDevice.read()).toBe(false);
     expect([...(await stored(phone.platform)).keys()].filter((where) => where.includes(begun))).toEqual([]);
+    // The code was scanned for a move.
+    if (how === "a link") await other.app.until(() => other.app.linking.move.missing.length === 0);
   },
 );
 

@@ -1,5 +1,6 @@
 import { decodePending } from "#features/orgs/records/pending.ts";
 import { hashOfWords, ringPatience, SeedVault } from "#features/security/recovery/seed-vault.ts";
+import { keptRoom } from "#platform/database.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import { GlobalStore } from "#storage/global-store.ts";
@@ -103,9 +104,9 @@ export async function emptyOwedVault({ build, platform }: Pick<Parts, "build" | 
   }
 }
 
-/** Also removes their journals, and the copies that were set aside as unreadable. */
+/** With their journals, the copies that were set aside as unreadable, and the room that is kept for them: another account takes it anew. */
 async function eraseDatabases({ files }: Platform, slot: string): Promise<void> {
-  const names = [...Object.values(historyNames(slot)), rowFileName(slot)];
+  const names = [...Object.values(historyNames(slot)), rowFileName(slot), keptRoom];
   const own = (await files.list(files.support)).filter(({ name }) =>
     names.some((database) => name.startsWith(database)),
   );

@@ -26,8 +26,6 @@ export class StoreBoot extends Family {
   dbFromFuture: number | undefined;
   /** The last try to read the history failed. */
   unreadable = false;
-  /** The disk was full when the history was opened, so nobody else can read it, such as a backup. */
-  isCramped = false;
   /** Stands for the time between two locks: whoever waits finds another one when the lock has come meanwhile. */
   opening: symbol | undefined;
   /** Why the history has last refused to write something. */
@@ -213,8 +211,7 @@ export class StoreBoot extends Family {
     const history = await messageStore[quiet.decoyActive ? "openStoreB" : "open"](key, clock.now());
     this.#note(history);
     this.unreadable = !history.open;
-    this.isCramped = history.isCramped ?? false;
-    if (this.isCramped) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
+    if (history.isCramped) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
     // A newcomer had none, and whoever brings an earlier installation back knows.
     if (onboarding.onboarded && !start.reinstallRecovery && !quiet.decoyActive) {
       if (history.reset) await losses.note("damaged_history");

@@ -130,7 +130,7 @@ export class Devices extends ThisDevice {
     app.sessions.certified.settle();
   }
 
-  /** Another device of the user has this list. */
+  /** Another device of the user has this list. Settles once it counts, as what comes next is judged by it. */
   async hearOwnList(list: SignedText): Promise<void> {
     const { peerDevices, relayAccountId = "" } = this.app;
     const told = deviceCertMsg.parseList(String(list.msg));
@@ -145,7 +145,7 @@ export class Devices extends ThisDevice {
     // Two devices may have signed lists of the same number, of which only one knows of the removal. One that is far ahead never was at the
     // relay, which would take no other after it.
     if (told.seq >= seq && told.seq <= seq + mostMissed) await this.takeOwnList({ ...list, seq: told.seq });
-    await this.refreshDevices();
+    void this.refreshDevices();
   }
 
   /** One that has come back since has a certificate of after its removal. */
@@ -262,7 +262,7 @@ export class Devices extends ThisDevice {
     for (const { request } of reply.requests) requestsShown.delete(request);
     securityAlerts.settle(({ detail }) => requestsShown.has(detail.request));
     await this.takeOwnList(reply.device_list ?? undefined);
-    this.app.peerDevices.former.followOwn(reply.devices, reply.left);
+    this.app.peerDevices.former.followOwn(this.#ownDevices, this.#leftDevices);
     const spks = reply.devices.filter(({ spk }) => spk !== undefined).length;
     log("device", "devices_reg", { n: reply.devices.length, spks });
     this.app.changed();
@@ -367,8 +367,21 @@ export class Devices extends ThisDevice {
 
   /** Whether the user has any. Undefined until their list was read on the present connection: one may have joined since the last. */
   get hasOthers(): boolean | undefined {
-    const { channelJoined, letInAt } = this.app.connection;
-    return channelJoined && this.#readOn === letInAt ? this.siblingDevices().length > 0 : undefined;
+    return this.app.connection.channelJoined && this.#isCurrent
+      ? this.siblingDevices().length > 0
+      : undefined;
+  }
+
+  /**
+   * Whether one of the user's devices speaks for the account, by what the relay has told on this connection. While this computer slept, it may
+   * have been reported lost, and what it has written waits ahead of that.
+   */
+  speaksNow(device: string): boolean {
+    return this.#isCurrent && this.speaking.some(({ device_id }) => device_id === device);
+  }
+
+  get #isCurrent(): boolean {
+    return this.#readOn === this.app.connection.letInAt;
   }
 
   /**

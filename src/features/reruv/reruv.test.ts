@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { build } from "#build";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
-import { filedNote } from "#features/messaging/messages/filed-note.tsx";
+import { lossesWith } from "#features/messaging/messages/what-else-goes.tsx";
 import { type Message, newMessage, noCopy, noForward } from "#records/message.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
@@ -10,7 +10,6 @@ import { chat, heard, history, person } from "#test/history.ts";
 import { receiveMedia, uploaded } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { noise, plainFile, sendAlbum, sendPicture } from "#test/send-media.ts";
-import { Place } from "#ui/over/place.ts";
 import { focusTranscript } from "./transcript.ts";
 
 /** A new notebook of this phone, which outlives its restarts. */
@@ -65,20 +64,23 @@ test("loaded entries of every notebook follow an edit, an unsend, a deletion pas
   expect(await first.stored()).toEqual([]);
 });
 
-test("whoever is about to delete messages is told when a notebook loses something with them", async () => {
+test("whoever is about to delete messages is told what never leaves, and what a notebook loses with them", async () => {
   const { a, b, atB } = await friends();
   for (const text of ["one", "two"]) await say(a, b, text);
   const { file } = await notebookOf(b, a);
   const [first, second] = atB.messages as [Message, Message];
-  const told = async () => {
-    const notes = [undefined, [first], [second]].map((some) =>
-      filedNote(new Place(b.app), atB.contact.id, some),
-    );
-    return (await Promise.all(notes)).map(Boolean);
-  };
-  expect(await told()).toEqual([false, false, false]);
   await file(first);
-  expect(await told()).toEqual([true, true, false]);
+  b.wire.refuse();
+  const [third, fourth] = [await say(b, a, "three"), await say(b, a, "four")];
+  const told = (messages?: Message[]) => lossesWith(b.app, [{ chat: atB.contact.id, messages }]);
+  const filed = "What you filed from this in a Reruv is removed too.";
+  const several = ["{0} of these haven’t been sent yet, and won’t be.", 2];
+  expect(await told()).toEqual([several, filed]);
+  expect(await told([first, third])).toEqual(["1 of these hasn’t been sent yet, and won’t be.", filed]);
+  expect(await told([third, fourth])).toEqual([several]);
+  b.wire.mend();
+  await b.clock.skip(minutes(1));
+  expect([await told([second]), await told()]).toEqual([[], [filed]]);
 });
 
 test("count, search and export follow sources and entries that aren't loaded", {

@@ -2,10 +2,10 @@ import { createHash } from "node:crypto";
 import { logError } from "#platform/log-error.ts";
 import type { LoginItem } from "#platform/node/background.ts";
 import type { Desktop } from "#platform/node/desktop/desktop.ts";
+import { usualFolder } from "#platform/node/files/data-home.ts";
 import type { OwnProgram } from "#platform/node/systems/system.ts";
 import type { Platform } from "#platform/platform.ts";
 import logo from "#ui/brand/velmura-logo.svg?raw";
-import { usualFolder } from "../options.ts";
 
 /** What the system knows of the Velmura in this folder: how it starts it at login, from the menu, and for a link. */
 export class SystemEntries implements LoginItem {

@@ -1,16 +1,21 @@
-import { chmodSync, lstatSync, rmSync, statSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import { chmodSync, lstatSync, rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
-import type { Database, Databases, SqlValue } from "../database.ts";
+import { type Database, type Databases, keptRoom, type SqlValue } from "../database.ts";
 import { PlatformError } from "../platform.ts";
 import { renameSync } from "./files/rename.ts";
 
 /** How long a write waits for another process that has the file open. */
 const busyMs = 10_000;
 
+/** Bytes for deleting: what waits beside a file to be written into it takes up to 4 MiB, and a deletion some more. */
+const [leastRoom, mostRoom] = [4.5 * 1024 * 1024, 6 * 1024 * 1024];
+
 /** Encrypted files in the format of SQLCipher 4. */
 export function databasesIn(folder: string): Databases {
   const path = (name: string) => join(folder, name);
+  const room = path(keptRoom);
   return {
     folder,
     open: (name, key) => withErrorCodes(() => openDatabase(path(name), key)),
@@ -19,6 +24,21 @@ export function databasesIn(folder: string): Databases {
     remove(name) {
       for (const part of ["", "-wal", "-shm", "-journal"]) rmSync(path(name + part), { force: true });
     },
+    keepRoom() {
+      try {
+        // A kill may have left a part of it.
+        if ((statSync(room, { throwIfNoEntry: false })?.size ?? 0) >= leastRoom) return;
+        const { bavail, blocks, bsize } = statfsSync(folder);
+        // Not all that there is: the file system needs some for itself.
+        const size = blocks > 0 ? Math.min(mostRoom, Math.floor(bavail * bsize * 0.95)) : mostRoom;
+        if (size < leastRoom) return;
+        // Some disks keep zeros in no room at all.
+        writeFileSync(room, randomBytes(size), { mode: 0o600 });
+      } catch {
+        rmSync(room, { force: true });
+      }
+    },
+    giveRoom: () => rmSync(room, { force: true }),
   };
 }
 
@@ -55,6 +75,7 @@ function openOnce(path: string, key: string, isCramped: boolean): Database {
     db.close();
     throw error;
   }
+  let isShared = !isCramped;
   const statements = new Map<string, Sqlite.Statement<SqlValue[]>>();
   const prepared = (sql: string, kind = "") => {
     const known = statements.get(kind + sql);
@@ -97,6 +118,23 @@ function openOnce(path: string, key: string, isCramped: boolean): Database {
           db.pragma(`busy_timeout = ${busyMs}`);
         }
       }),
+    share() {
+      if (isShared) return true;
+      try {
+        // It keeps its way of locking until it has left this journal.
+        for (const step of [
+          "journal_mode = DELETE",
+          "locking_mode = NORMAL",
+          "journal_mode = WAL",
+          "user_version",
+        ])
+          db.pragma(step);
+        isShared = true;
+      } catch {
+        for (const step of ["locking_mode = EXCLUSIVE", "journal_mode = WAL"]) db.pragma(step);
+      }
+      return isShared;
+    },
     close: () => void db.close(),
   };
 }

@@ -225,8 +225,7 @@ export class ArchiveRestore {
     if (id !== undefined && id !== message.id) nested(this.#renamed, from).set(message.id, id);
     if (there !== undefined && reactionTimes(message.changedAt).size > 0)
       next.reacted.push({ id: there, copy: message });
-    if (this.#admission) return;
-    if (missing) next.missing.push({ message: missing, body });
+    if (missing && !this.#admission) next.missing.push({ message: missing, body });
     else if (body && there && this.#lacksFile(next.chat, there, message.mediaKey))
       next.without.push({ id: there, body });
     else return;
@@ -267,10 +266,11 @@ export class ArchiveRestore {
       for (const { body, id } of without) found.push({ id, path: await put(body) });
       await this.#settle();
       const added = this.db.transaction(() => {
-        for (const { id, path } of found) if (path) keepDownload(this.db, chat, id, path);
-        const changed = reacted.filter(({ copy, id }) => restoreReactions(this.db, chat, id, copy));
+        const changed = new Set<string>();
+        for (const { id, path } of found) if (path && keepDownload(this.db, chat, id, path)) changed.add(id);
+        for (const { copy, id } of reacted) if (restoreReactions(this.db, chat, id, copy)) changed.add(id);
         // A sync that has brought something mustn't say that there was nothing.
-        if (this.#admission) this.#restored.added += changed.length;
+        if (this.#admission) this.#restored.added += changed.size;
         return this.#insert(chat, missing);
       });
       if (!added) return;

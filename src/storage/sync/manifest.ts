@@ -7,9 +7,11 @@ import { type Contact, isFocus, syncKeyFor } from "#records/conversation.ts";
 import type { ChangeTimes } from "#records/last-change.ts";
 import { byUser } from "#records/message.ts";
 import { reactionTimes } from "#records/reactions.ts";
+import type { ArchiveMachine } from "../archive/archive-machine.ts";
 import { rowsOfChat } from "../history/chats.ts";
 import { timesOf } from "../history/columns.ts";
 import { orIfDamaged } from "../history/report.ts";
+import { resolveMedia } from "../moved-paths.ts";
 
 /** A mark from before they named the author of what was deleted. */
 const anybody = "?";
@@ -33,17 +35,28 @@ export function sharedKeyOf(contact: Contact, official: string): string | undefi
   return syncKeyFor(contact.id, contact.accountId);
 }
 
-/** The JSON text that tells another device of the user what this one holds. */
+/** Whether a message should have a file here, and where. One that is still to be downloaded needs none from another device. */
+const columnsOfFile = `media_key IS NOT NULL AND deleted = 0 AND view_once = 0 AND (media_gone OR media_path IS NOT NULL),
+  media_path`;
+
+/**
+ * The JSON text that tells another device of the user what this one holds. A message whose file is gone counts as missing, since that
+ * device may still have it.
+ */
 export function manifestOf(
+  machine: Pick<ArchiveMachine, "sizeOf">,
   db: Database,
-  { device, official, recordings }: Omit<ManifestToMake, "history" | "take">,
+  { device, official, recordings, root }: Omit<ManifestToMake, "history" | "take">,
 ): Uint8Array {
+  const isThere = (path: SqlValue) =>
+    typeof path === "string" && machine.sizeOf(resolveMedia(path, { root })) !== undefined;
   const chats = new Map<string, string[]>();
   const reacted = new Map<string, Json>();
   for (const [key, { id }] of sharedChats(db, official)) {
-    const named = { columns: "wire_id, changed_at", which: "wire_id <> ''" };
+    const named = { columns: `wire_id, changed_at, ${columnsOfFile}`, which: "wire_id <> ''" };
     const times: Record<string, Json> = {};
-    const wires = pickMessages(db, id, named, ([wire, changedAt]) => {
+    const wires = pickMessages(db, id, named, ([wire, changedAt, needsFile, path = null]) => {
+      if (needsFile && !isThere(path)) return undefined;
       const reactions = changedAt ? reactionTimes(timesOf(String(changedAt))) : new Map();
       if (reactions.size > 0) times[String(wire)] = Object.fromEntries(reactions);
       return String(wire);

@@ -44,7 +44,7 @@ async function twoHistories() {
   async function sync(requests: string[] = [], [source, target]: [string, string] = ["a", "b"]) {
     const [a, b] = [fileOf(source), fileOf(target)];
     const place = { slot: "", key: historyKey };
-    const manifest = manifestOf(b, { device: "B", official, recordings: [] });
+    const manifest = manifestOf(machine, b, { device: "B", official, recordings: [], root });
     const written = await writeDelta(machine, a, {
       ...{
         history: place,

@@ -168,11 +168,10 @@ export class BackupArchives extends Family {
   }
 
   async history(): Promise<ArchiveToWrite["history"]> {
-    const { storeBoot } = this.app;
-    if (storeBoot.isCramped) await storeBoot.reopen();
-    if (storeBoot.isCramped) throw new PlatformError("full", diskIsFull);
+    const { messageStore, storeBoot } = this.app;
     const key = await storeBoot.dbKeyFor();
     if (!key || !storeBoot.isOpen) throw closed();
+    if (!(await messageStore.share())) throw new PlatformError("full", diskIsFull);
     return { slot: this.app.slot, key };
   }
 

@@ -65,11 +65,12 @@ export class Deletion extends Family {
 
   /**
    * How long nothing was added to it, at least. With a clock that is months ahead, the backups of all other computers would look
-   * abandoned. So it counts as right only once the last backup was made by it, too.
+   * abandoned. So it counts as right only once the last run went by it, too. That run may have failed for want of the room that
+   * such a backup takes.
    */
   #silenceOf(chain: RemoteChain): number {
     const { backups, connection } = this.app;
-    return Math.min(connection.relayNow, backups.schedule.lastBackupAt ?? 0) - lastNewsOf(chain);
+    return Math.min(connection.relayNow, backups.places.lastTryAt) - lastNewsOf(chain);
   }
 
   /** Names don't tell whose a chain is. Its smallest member does. That may be large and far away, so it is fetched once. */

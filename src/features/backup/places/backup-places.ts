@@ -32,6 +32,11 @@ export class BackupPlaces extends Family {
     return Math.max(0, ...times) || undefined;
   }
 
+  /** When the last run began, whatever came of it. */
+  get lastTryAt(): number {
+    return Math.max(0, ...Array.from(this.placeStatus.values(), ({ lastTry = 0 }) => lastTry));
+  }
+
   /** The last backup didn't get there. Where none can be made any more, that is nothing to see to. */
   isFailing(id: string): boolean {
     const status = this.placeStatus.get(id);

@@ -76,6 +76,27 @@ test.each(["move", "sync"] as const)(
   },
 );
 
+test("what a friend takes back during a move stays away from a computer that has had it already, although they are off", async () => {
+  const { a: old, b: friend, atA, atB } = await friends();
+  const gid = await makeGroup(old, [friend]);
+  await old.clock.skip(minutes(1));
+  const fresh = await linkedTo(old);
+  const unsent = [await say(friend, old, "unsent"), await sayIn(friend, gid, "unsent")] as const;
+  await old.clock.skip(minutes(1));
+  const textsThere = () =>
+    [fresh.app.conversations.byAccount(atA.contact.accountId ?? ""), groupChat(fresh, gid)].map((chat) =>
+      chat?.messages.flatMap(({ system, text }) => (system ? [] : text)),
+    );
+  expect(textsThere()).toEqual([["unsent"], ["unsent"]]);
+  await ways.move(old, fresh, async () => {
+    await friend.app.messages.unsend(atB, unsent[0]);
+    await friend.app.messages.unsend(groupChat(friend, gid), unsent[1]);
+    await old.clock.skip(minutes(1));
+    await friend.stop();
+  });
+  expect(textsThere()).toEqual([[], []]);
+});
+
 test("a new computer hears too what was taken back while the old one was off for weeks", async () => {
   const { a: old, b: friend, atA, atB } = await friends();
   const unsent = await say(friend, old, "unsent");

@@ -201,9 +201,8 @@ export class BackupRun extends Family {
     } finally {
       await this.#clearUp();
     }
-    // A place that got nothing since the lock has closed hasn't failed. On a full disk, the history closes without it.
-    const isCutOff = closing.aborted && !this.app.storeBoot.isCramped;
-    const cutOff = isCutOff ? [...statuses].filter(([, { code }]) => code === "build") : [];
+    // A place that got nothing since the lock has closed hasn't failed.
+    const cutOff = closing.aborted ? [...statuses].filter(([, { code }]) => code === "build") : [];
     for (const [id] of cutOff) statuses.delete(id);
     // What a full disk doesn't keep counts until the next start.
     const keep = (saving: Promise<void>) => this.app.aside("backup_status_unsaved", saving);

@@ -114,6 +114,36 @@ test("whoever is killed while they make room has their newest backup there, and 
   expect(await destination.list()).toContainEqual(ofOther);
 });
 
+test("a new computer whose backups don't fit beside those that it has restored takes their place a month later", async () => {
+  const { a, b } = await friends();
+  await fillWithCalls(a);
+  new Drive(`${new UserHome(a).home}/Downloads`, 3 * whole + megabyte / 4);
+  await backsUpToFolder(a);
+  for (const _ of [1, 2]) {
+    await a.clock.jump(hours(31 * 24));
+    expect(await a.app.backups.run.backupNow()).toBe(true);
+  }
+  await a.clock.jump(hours(24));
+  const fresh = await a.another();
+  await rm(new UserHome(fresh).home, { recursive: true, force: true });
+  await symlink(new UserHome(a).home, new UserHome(fresh).home);
+  await a.stop();
+  const { offer, places, restore, run, schedule } = fresh.app.backups;
+  const destination = await backsUpToFolder(fresh);
+  const [old] = await restore.backupsIn(destination);
+  expect(old && (await restore.restoreFrom(destination, old))).toBeDefined();
+  await schedule.setBackupPlan({ ...usualPlan, freq: "weekly" });
+  await offer.answer(true);
+  const codes: (string | undefined)[] = [];
+  for (let week = 1; week <= 6; week++) {
+    await say(b, fresh, `week ${week}`);
+    await fresh.clock.jump(hours(7 * 24));
+    await run.underWay;
+    codes.push(...Array.from(places.placeStatus.values(), ({ code }) => code));
+  }
+  expect([codes.includes("space"), codes.at(-1)]).toEqual([true, undefined]);
+});
+
 test("a computer without room for a whole backup seals none, tries again a day later, and goes on with the one before", async () => {
   const { a, b } = await friends();
   await fillWithCalls(a);

@@ -207,7 +207,7 @@ test("the user is told why a backup hasn't begun, and that several may come from
   for (const chain of ["0a1b2c3d", "4e5f6071"])
     await writeFile(join(home.home, `Downloads/velmura-backup-20260105093000-${chain}.velmura`), "any");
   await page.getByTestId("backup-restore").click();
-  await page.getByText("These may come from different devices. Restore each.").waitFor();
+  await page.getByText("These may come from different devices. Restore each, the newest first.").waitFor();
   await shown(page, "several-narrow");
   await page.setViewportSize({ width: 1280, height: 800 });
   await shown(page, "several-wide");

@@ -37,6 +37,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
   // Only the words find what lies in Velmura's own cloud.
   const canList = showsBackups(place.kind) && (canSeal || place.kind !== "cloud");
   const isKept = useApp(({ backups }) => backups.restore.isKeptFor(place));
+  const isFull = useApp(({ backups }) => backups.places.placeStatus.get(place.id)?.code === "space");
   const [backups, setBackups] = useState<readonly RemoteBackup[]>();
   const [error, setError] = useState<Words>();
 
@@ -117,6 +118,11 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
             />
           ))}
         </ListPanel>
+      )}
+      {isFull && backups && backups.length > 0 && (
+        <Text as="p" className={styles.muted}>
+          {`There is no room for a new backup beside these. Delete one whose chats are all on this ${here.app.program.platform.device.word}, and back up again.`}
+        </Text>
       )}
       <VelmuraButtonBar>
         <VelmuraButton

@@ -85,7 +85,7 @@ export function PlanRows() {
           <SettingsDropdownRow
             icon="layers"
             title="Keep in each place"
-            subtitle={`The oldest is deleted once a new backup has arrived safely, or before that where there is no room for both.${hasCloud ? ` ${backupCloudName} keeps only the newest.` : ""}`}
+            subtitle={`The oldest is deleted once a new backup has arrived safely, or before that where there is no room for both.${hasCloud ? ` ${backupCloudName} keeps only the newest.` : ""} What you delete here goes from your backups too, in time. “Save a backup file” keeps it.`}
             choices={counts}
             value={keep}
             onChanged={(value) => change({ keep: value })}

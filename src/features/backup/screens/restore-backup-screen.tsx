@@ -228,7 +228,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
       )}
       {areSeveral && (
         <Text as="p" className={styles.muted} data-testid="restore-several">
-          These may come from different devices. Restore each.
+          These may come from different devices. Restore each, the newest first.
         </Text>
       )}
       {!looking && found.length === 0 && (

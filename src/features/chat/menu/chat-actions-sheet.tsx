@@ -5,7 +5,7 @@ import type { Place } from "#ui/over/place.ts";
 import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { type Actions, chatActions, withAccount } from "./chat-actions.ts";
 import { rowChoices } from "./chat-choices.ts";
-import { confirmDeleteChat } from "./confirm-delete.ts";
+import { confirmDeleteChat } from "./confirm-delete.tsx";
 import { showExportChooser } from "./export-chat.ts";
 
 const actions = {

@@ -1,7 +1,8 @@
+import type { ReactNode } from "react";
 import { callPerson } from "#features/calls/screen/call-buttons.tsx";
 import { showChatPictureSheet } from "#features/media/chat-picture/chat-picture-sheet.tsx";
 import { showSoundPicker } from "#features/media/sounds/sound-picker.ts";
-import { filedNote } from "#features/messaging/messages/filed-note.tsx";
+import { whatElseGoes } from "#features/messaging/messages/what-else-goes.tsx";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
 import { showPresenceSheet } from "#features/people/presence/presence-sheet.tsx";
@@ -16,6 +17,7 @@ import { showScrollToDatePicker } from "../search/date-sheet.tsx";
 import { showSearchSheet } from "../search/search-sheet.tsx";
 import type { Visit } from "../visit.ts";
 import { type Actions, type Asked, chatActions, withAccount } from "./chat-actions.ts";
+import { whatGoesWithChat } from "./confirm-delete.tsx";
 
 interface InChat extends Asked {
   visit: Visit;
@@ -103,8 +105,9 @@ async function toggleGallery({ here, app }: Asked, accountId: string): Promise<v
 }
 
 async function clearChat(asked: InChat): Promise<void> {
-  const { app, conversation, visit } = asked;
-  if (!(await confirm(asked, "clear_chat"))) return;
+  const { app, conversation, here, visit } = asked;
+  const { contact } = conversation;
+  if (!(await confirm(asked, "clear_chat", await whatElseGoes(here, { chat: contact.id })))) return;
   visit.hits.clearHits();
   await app.conversations.clearChat(conversation);
 }
@@ -114,16 +117,17 @@ async function clearChat(asked: InChat): Promise<void> {
  * meanwhile.
  */
 async function deleteChat(asked: Asked): Promise<void> {
-  if (await confirm(asked, "delete_chat"))
-    await asked.app.conversations.deleteConversation(asked.conversation);
+  const { app, conversation, here } = asked;
+  if (await confirm(asked, "delete_chat", await whatGoesWithChat(here, conversation)))
+    await app.conversations.deleteConversation(conversation);
 }
 
-async function confirm({ here, conversation }: Asked, what: "clear_chat" | "delete_chat"): Promise<boolean> {
+function confirm({ here }: Asked, what: "clear_chat" | "delete_chat", extra: ReactNode): Promise<boolean> {
   return velmuraConfirm(here, {
     icon: what === "clear_chat" ? "cleaningServices" : "deleteOutline",
     title: tr(what),
     body: tr(`${what}_confirm`),
-    extra: await filedNote(here, conversation.contact.id),
+    extra,
     confirmLabel: tr(what),
     cancelLabel: tr("cancel"),
     danger: true,

@@ -1,5 +1,5 @@
 import { shareMediaMessages, shareText } from "#features/media/saving/media-actions.ts";
-import { filedNote } from "#features/messaging/messages/filed-note.tsx";
+import { whatElseGoes } from "#features/messaging/messages/what-else-goes.tsx";
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { isFocus } from "#records/conversation.ts";
 import { messagesOf } from "#records/media/media-album.ts";
@@ -87,7 +87,10 @@ async function deletePicked(here: Place, { app, conversation, selection }: Visit
     icon: "deleteOutline",
     title: one ? "Delete for me?" : `Delete ${count} messages for me?`,
     body: `${fate} This cannot be undone.`,
-    extra: await filedNote(here, conversation.contact.id, selection.pickedRows.flatMap(messagesOf)),
+    extra: await whatElseGoes(here, {
+      chat: conversation.contact.id,
+      messages: selection.pickedRows.flatMap(messagesOf),
+    }),
     confirmLabel: "Delete",
     danger: true,
   });

@@ -160,13 +160,12 @@ export class DeviceLink extends Family {
   }
 
   async #complete(text: string): Promise<boolean> {
-    const { handles, linking, log, onboarding } = this.app;
+    const { handles, log, onboarding } = this.app;
     const payload = readJsonObject(text);
     if (this.#isRemoved) return this.#comeBack(payload);
     if (payload?.v !== 3) {
       const handle = await takeOlderPayload(this.app, text);
       if (handle && !handles.myHandle) await handles.takeHandle(handle);
-      await linking.move.follow(payload?.move);
       await this.#end();
       log("device", "link_complete", { handle: handle !== undefined });
       return true;
@@ -180,9 +179,12 @@ export class DeviceLink extends Family {
     if (this.app.onboarding.onboarded) return false;
     const linked = await this.#accept(payload);
     const giveBack = () => this.app.aside("link_place_left", this.#giveBack(String(payload.account)));
-    if (await this.app.accounts.openKnown(linked.identity, giveBack)) return false;
+    if (await this.app.accounts.openKnown(linked.identity, giveBack)) {
+      // It has the account already, but perhaps not all of its chats.
+      if (payload.move) await this.app.program.app.linking.move.follow(payload.move);
+      return false;
+    }
     await takePayload(this.app, payload, linked);
-    await this.app.linking.move.follow(payload.move);
     return true;
   }
 
@@ -196,9 +198,8 @@ export class DeviceLink extends Family {
 
   /** Its account has let a removed device in again, which has all that it had. */
   async #comeBack(payload: Payload = {}): Promise<boolean> {
-    const { connection, linking, log, secureStore } = this.app;
+    const { connection, log, secureStore } = this.app;
     await takePayloadAgain(this.app, payload, await this.#accept(payload));
-    await linking.move.follow(payload.move);
     this.#session = undefined;
     await secureStore.linkSession.remove();
     await connection.comeBack();

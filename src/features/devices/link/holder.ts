@@ -39,9 +39,12 @@ export class LinkHolder extends Family {
   /** Serves what a new device asks for. Gives why it didn't work, for the user to read. */
   async provisionScannedDevice(request: LinkRequest, consent: Consent): Promise<string | undefined> {
     const { move } = this.app.linking;
-    const invitation = consent.forMove ? move.invitation() : undefined;
+    const invitation = consent.forMove ? await move.begin() : undefined;
     const refusal = await this.#serve(request, consent, invitation);
-    if (refusal === undefined && invitation) await move.begin(invitation);
+    if (refusal === undefined || !invitation) return refusal;
+    // Only the answer was lost.
+    if (move.current?.other !== undefined) return undefined;
+    await move.end();
     return refusal;
   }
 

@@ -115,6 +115,6 @@ test("a new window joins the account by a picture of its code, and is sent all c
   });
   await other
     .getByRole("status")
-    .getByText(/within \d days, or this device stops being linked/)
+    .getByText(/within \d days, or type them here/)
     .waitFor();
 });

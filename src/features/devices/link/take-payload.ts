@@ -19,10 +19,10 @@ export type Payload = Readonly<Record<string, unknown>>;
 /** Makes this device part of the account. What is left to do afterwards is to sign in. */
 export async function takePayload(
   app: AppState,
-  { former, handle, relay }: Payload,
+  { former, handle, move, relay }: Payload,
   { identity, store, cert, ark }: LinkedPayload,
 ): Promise<void> {
-  const { devices, formerKeys, handles, onboarding, secureStore, storeBoot } = app;
+  const { devices, formerKeys, handles, linking, onboarding, secureStore, storeBoot } = app;
   await adoptRelay(app, relay);
   await onboarding.forgetLink();
   await forgetUnusedWords(app);
@@ -36,6 +36,7 @@ export async function takePayload(
   if (typeof handle === "string" && handle) await handles.takeHandle(handle);
   await secureStore.rosterAsked.save(justLinked);
   await formerKeys.adopt(Formers.decode(asText(former)));
+  await linking.move.follow(move);
   await secureStore.linkedSecrets.save(store);
   await beReachable(app);
   app.identity = identity;
@@ -47,10 +48,10 @@ export async function takePayload(
 /** The same for a device that was removed: its account is the one that it has, and its chats stay. */
 export async function takePayloadAgain(
   app: AppState,
-  { former }: Payload,
+  { former, move }: Payload,
   { identity, store, cert, ark }: LinkedPayload,
 ): Promise<void> {
-  const { formerKeys, identity: old, relayAccountId, secureStore } = app;
+  const { formerKeys, identity: old, linking, relayAccountId, secureStore } = app;
   const account = relayAccountId ?? (await secureStore.accountId.read());
   if (!old || !account || readJsonObject(store)?.account !== account.toLowerCase()) {
     throw new LinkFailure(
@@ -63,6 +64,7 @@ export async function takePayloadAgain(
   await secureStore.linkedDevice.save(true);
   // There may be people and groups of which it hasn't heard.
   await secureStore.rosterAsked.save(justLinked);
+  await linking.move.follow(move);
   const words = await secureStore.mnemonic.read();
   // It may have missed moves to new words.
   if (!sameBytes(old.signingPub, identity.signingPub))
@@ -77,7 +79,7 @@ export async function takePayloadAgain(
 export async function takeOlderPayload(app: AppState, text: string): Promise<string | undefined> {
   const payload = readJsonObject(text) ?? {};
   const phrase = asText(payload.phrase);
-  const { log, recovery, secureStore } = app;
+  const { linking, log, recovery, secureStore } = app;
   if (phrase !== undefined) await adoptRelay(app, payload.relay);
   await secureStore.linkedDevice.save(true);
   await beReachable(app);
@@ -92,6 +94,7 @@ export async function takeOlderPayload(app: AppState, text: string): Promise<str
     throw new LinkFailure(refusal === unknownIdentity ? uncheckable : refusal);
   }
   await secureStore.rosterAsked.save(justLinked);
+  await linking.move.follow(payload.move);
   return phrase === undefined ? undefined : asText(payload.handle);
 }
 

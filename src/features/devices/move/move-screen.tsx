@@ -35,14 +35,18 @@ export function MoveScreen({ close }: PageProps) {
     close();
   });
   const lacksWords = missing.includes("words");
-  if (!isThere) return <Over close={close} />;
+  if (!isThere)
+    return <Over why="This move was stopped. Both devices stay on your account." onDone={close} />;
+  if (isOld && isCutOff) {
+    const why = "Your new device isn’t part of your account any more, so this move is over.";
+    return <Over why={why} onDone={stop.run} />;
+  }
   return (
     <SettingsFrame title={isOld ? "Move to your new device" : "Move to this device"}>
       {isCutOff && missing !== "" && (
         <Text as="p" className={styles.note} role="status">
-          {isOld
-            ? "Your new device isn’t part of your account any more. To go on, stop this move, and begin anew."
-            : "Your old device isn’t part of your account any more, so nothing more comes from it. A backup may have what is missing."}
+          Your old device isn’t part of your account any more, so nothing more comes from it. A backup may
+          have what is missing.
         </Text>
       )}
       <ol className={styles.steps}>
@@ -175,10 +179,11 @@ function Ready({ isOld, close, stop }: PageProps & { isOld: boolean; stop: () =>
 }
 
 async function removeFromHere(here: Place): Promise<void> {
-  const { accounts, devices, program } = here.app;
+  const { accounts, devices, linking, program } = here.app;
   const { word } = program.platform.device;
-  // The new device has had the words for a moment only, or was put away since.
+  // The new device has had the words for a moment only, or has left the account since.
   await devices.refreshDevices();
+  if (here.gone || linking.move.missing.length > 0) return;
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
     title: `Remove your account from this ${word}?`,
@@ -191,14 +196,13 @@ async function removeFromHere(here: Place): Promise<void> {
   if (sure && !here.gone && (await showOnlyAdmin(here))) await showBusy(here, accounts.deleteIdentity());
 }
 
-/** The other device has stopped it. */
-function Over({ close }: PageProps) {
+function Over({ why, onDone }: { why: string; onDone: () => void }) {
   return (
     <SettingsFrame title="Move to your new device">
       <Text as="p" className={styles.note} role="status">
-        This move was stopped. Both devices stay on your account.
+        {why}
       </Text>
-      <VelmuraButton label="Done" onPressed={() => close()} />
+      <VelmuraButton label="Done" onPressed={() => onDone()} />
     </SettingsFrame>
   );
 }

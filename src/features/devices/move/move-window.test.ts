@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
 import { friendOf } from "#test/at-home.ts";
 import { goToSettings } from "#test/in-settings.ts";
 import { Newcomer } from "#test/newcomer.ts";
@@ -62,6 +63,7 @@ test("somebody who reads only the screens moves to a new computer, and gives the
   await fresh.page.getByText("They are here.").waitFor();
   await pictures(fresh, "2-words");
   expect(await old.page.getByRole("button", { name: /^Remove from this/ }).count()).toBe(0);
+  for (const { page } of [old, fresh]) expect(await accessibilityFaults(page)).toEqual([]);
 
   // Whoever has left the page finds the way back.
   for (const one of [old, fresh]) {

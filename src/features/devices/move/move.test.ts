@@ -6,6 +6,7 @@ import { makeGroup, sayIn, textsAt } from "#test/groups.ts";
 import { linkedTo, scan } from "#test/linked.ts";
 import { noise } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
+import { chatsLine } from "./move-texts.ts";
 
 const moveOf = ({ app }: Phone) => app.linking.move;
 
@@ -53,6 +54,64 @@ test("a move that is stopped on one device is over on the other, also when that 
   await device.app.until(() => moveOf(device).current === undefined);
   const linked = await linkedTo(old);
   expect([old, linked].map((phone) => moveOf(phone).current)).toEqual([undefined, undefined]);
+});
+
+test.each([1, 2])("a move begins although %i answers to the old device are lost", async (times) => {
+  const { a: old } = await friends();
+  const device = await old.beside();
+  const { newDevice } = device.app.linking;
+  const code = await newDevice.beginDeviceLink();
+  for (let n = 0; n < times; n++) old.relay.test.withholdReply("POST /api/provision");
+  const scanned = scan(old, code, true);
+  await old.clock.settle();
+  expect(await newDevice.pollDeviceLink()).toBe(true);
+  await old.clock.skip(minutes(1));
+  expect(await scanned).toBeUndefined();
+  await old.app.until(() => moveOf(old).missing.join() === "words");
+});
+
+test("a device that goes away before it has said who it is still gets everything", async () => {
+  const { a: old } = await friends();
+  const device = await old.beside();
+  const { app } = device;
+  await scan(old, await app.linking.newDevice.beginDeviceLink(), true);
+  void app.linking.newDevice.pollDeviceLink().catch(() => {});
+  await app.until(() => app.identity !== undefined);
+  await device.kill();
+  await device.start();
+  await old.clock.skip(minutes(1));
+  expect(moveOf(old).missing).toEqual(["words"]);
+});
+
+test("the old device knows after a restart too that it couldn't read all of its chats", async () => {
+  const { a: old, b: friend } = await friends();
+  const chat = chatOf(old, friend);
+  for (const size of [1000, 4_000_000])
+    await old.app.media.sending.sendFile(chat, noise(size), "image/x-raw", `${size}.raw`);
+  await old.clock.skip(minutes(20));
+  await old.app.program.platform.files.remove(chat.messages[0]?.mediaPath ?? "");
+  const device = await old.beside();
+  const { newDevice, transfer } = device.app.linking;
+  await scan(old, await newDevice.beginDeviceLink(), true);
+  await newDevice.pollDeviceLink();
+  await device.app.until(() => transfer.engine?.phase === "transferring");
+  // The new device can't say yet that all of it has come.
+  old.wire.cut();
+  await old.app.until(() => old.app.linking.transfer.engine?.phase === "done");
+  await old.kill();
+  old.wire.mend();
+  await old.start();
+  await old.app.until(() => moveOf(old).missing.join() === "words");
+  expect(chatsLine(old.app)).toContain("can’t be read");
+});
+
+test("the old device may not go once the new one was removed, whatever that has got", async () => {
+  const { a: old } = await friends();
+  const device = await linkedTo(old, { forMove: true });
+  await device.app.devices.takeWords(old.app.onboarding.recoveryPhrase.join(" "));
+  await old.app.until(() => moveOf(old).missing.length === 0);
+  expect(await old.app.devices.revokeDevice(device.app.devices.deviceId ?? "")).toBeUndefined();
+  expect(moveOf(old).missing).toEqual(["chats", "words"]);
 });
 
 const breaks = {

@@ -63,31 +63,26 @@ export class Move extends Family {
     return this.#record;
   }
 
-  /** What the new device still needs. */
+  /** What the new device still needs. One that has left the account doesn't count as new any more. */
   get missing(): MovePart[] {
-    return parts.filter((part) => !this.#record?.there.includes(part));
+    const { isOld, there } = this.#record ?? {};
+    return parts.filter((part) => !there?.includes(part) || (isOld && this.isCutOff));
   }
 
   /** The other device has left the account, so nothing more comes from it, or goes there. */
   get isCutOff(): boolean {
     const { devices } = this.app;
     const { other } = this.#record ?? {};
-    return other !== undefined && devices.hasOthers !== undefined && !this.#isHere(other);
+    const isHere = () => devices.siblingDevices().some(({ device_id }) => device_id === other);
+    return other !== undefined && devices.hasOthers !== undefined && !isHere();
   }
 
-  #isHere(device: string): boolean {
-    return this.app.devices.siblingDevices().some(({ device_id }) => device_id === device);
-  }
-
-  /** On the old device. */
-  invitation(): MoveInvitation {
+  /** On the old device, before the new one finds this invitation at the relay: its first word may come before the relay's answer. */
+  async begin(): Promise<MoveInvitation> {
     const { devices, linking } = this.app;
-    return { sid: linking.signals.newSid(), device: devices.deviceId };
-  }
-
-  /** The new device finds this invitation at the relay. */
-  begin({ sid }: MoveInvitation): Promise<void> {
-    return this.#keep({ sid, isOld: true, other: undefined, there: [], lacksSome: false });
+    const sid = linking.signals.newSid();
+    await this.#keep({ sid, isOld: true, other: undefined, there: [], lacksSome: false });
+    return { sid, device: devices.deviceId };
   }
 
   /** On the new device, which was told nothing when it was only linked. */
@@ -113,6 +108,12 @@ export class Move extends Family {
     return this.#record?.isOld === true && this.#record.other === device && this.missing.includes("chats");
   }
 
+  /** Everything is packed for that device, but for what can't be read here. */
+  async packed(device: string, lacksSome: boolean): Promise<void> {
+    const record = this.#record;
+    if (record?.isOld && record.other === device) await this.#keep({ ...record, lacksSome });
+  }
+
   /** How a device has got the chats of another one. */
   async received(from: string, { isStopped, phase }: TransferEngine): Promise<void> {
     const { clock, connection } = this.app;
@@ -134,14 +135,9 @@ export class Move extends Family {
       // It waits for a move that was ended while it was off.
       if (body.over !== true) void this.#tell(device, sid, { over: true });
     } else if (body.over === true) this.app.aside("move_fail", this.#keep(undefined));
-    else if (record.isOld) this.app.aside("move_fail", this.#hear(record, device, asTexts(body.there)));
+    else if (record.isOld)
+      this.app.aside("move_fail", this.#keep({ ...record, other: device, there: asTexts(body.there) }));
     else this.goOn();
-  }
-
-  #hear(record: MoveRecord, device: string, there: string[]): Promise<void> {
-    const { engine } = this.app.linking.transfer;
-    const lacksSome = record.lacksSome || (engine?.isSender === true && engine.lacksSome);
-    return this.#keep({ ...record, other: device, there, lacksSome });
   }
 
   /** The new device says what it has, and asks for the chats. The old one wants to hear it, since it may have been off. */
@@ -152,9 +148,10 @@ export class Move extends Family {
 
   async #next(): Promise<void> {
     const { connection, linking } = this.app;
-    if (this.#record && !this.#record.isOld && (await this.#keepsWords())) await this.#note("words");
+    if (!this.#record || !connection.channelJoined) return;
+    if (!this.#record.isOld && (await this.#keepsWords())) await this.#note("words");
     const { isOld, other, sid, there } = this.#record ?? {};
-    if (other === undefined || !connection.channelJoined || this.isCutOff) return;
+    if (other === undefined || this.isCutOff) return;
     await this.#tell(other, sid, isOld ? {} : { there });
     if (!isOld && this.missing.includes("chats")) await linking.transfer.startHistoryReceive(other);
   }

@@ -83,7 +83,10 @@ export async function runLinkFlow(here: Place): Promise<void> {
 
 /** Goes on with a move that has begun. */
 export async function runMoveFlow(here: Place): Promise<void> {
-  if (here.app.linking.move.current?.isOld || (await scanNewDevice(here, true))) await openMove(here);
+  const { current, isCutOff, missing } = here.app.linking.move;
+  // One to this device comes first, or the next device would lack what hasn't come here.
+  const isUnderWay = current && !isCutOff && (current.isOld || missing.length > 0);
+  if (isUnderWay || (await scanNewDevice(here, true))) await openMove(here);
 }
 
 export async function showDeviceActions(here: Place, device: OwnDevice, label: string): Promise<void> {

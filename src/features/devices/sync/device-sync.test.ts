@@ -1,4 +1,4 @@
-import { readdir } from "node:fs/promises";
+import { readdir, rm } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
@@ -75,6 +75,46 @@ test.each(["linked", "lan"] as const)("two devices give each other what they lac
   await a.app.conversations.clearChat(chatOf(a, b));
   expect(await sync(way, tablet, a)).toEqual(["0 here, 0 there", "0 here, 0 there"]);
   expect(await storedAt(a, b)).toEqual([]);
+});
+
+test("files that are gone on one device come back from the other one, but for those that were deleted there", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  for (const name of ["one", "two", "deleted"])
+    await receiveMedia(b, a, { ...(await uploaded(b, noise(10_000))), text: name });
+  await sync("linked", a, tablet);
+  const there = chatOf(tablet, b).messages.filter(({ text }) => text === "deleted");
+  await tablet.app.conversations.deleteMessages(chatOf(tablet, b), there);
+  // The relay had it no longer when this device came.
+  await tablet.stop();
+  await receiveMedia(b, a, { ...(await uploaded(b, noise(10_000))), text: "late" });
+  a.relay.test.answer("/api/b", 404);
+  await tablet.start();
+  await tablet.clock.skip(minutes(1));
+  const folder = tablet.app.storage.dirFor("media");
+  for (const name of await readdir(folder)) await rm(`${folder}/${name}`);
+  const { files } = tablet.app.media;
+  for (const message of chatOf(tablet, b).messages) expect(await files.hasFile(message)).toBe(false);
+
+  expect(await sync("linked", tablet, a)).toEqual(["3 here, 0 there", "0 here, 3 there"]);
+  expect(await textsAt(tablet, b)).toEqual(["late", "one", "two"]);
+  for (const message of chatOf(tablet, b).messages) {
+    expect(files.isLocal(message), message.text).toBe(true);
+    expect(await files.mediaBytes(message), message.text).toHaveLength(10_000);
+  }
+  expect(await sync("linked", tablet, a)).toEqual(["0 here, 0 there", "0 here, 0 there"]);
+});
+
+test("a device that was started on a full disk can sync as soon as there is room, and goes on meanwhile", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await say(b, a, "hello");
+  await a.stop();
+  a.disk.fill();
+  await a.start();
+  a.disk.free();
+  expect(await sync("linked", a, tablet)).toEqual(["0 here, 0 there", "0 here, 0 there"]);
+  expect(chatOf(a, b).messages.map(({ text }) => text)).toEqual(["hello"]);
 });
 
 test("a recording that was deleted on one device doesn't come back from the other", async () => {

@@ -332,11 +332,12 @@ export class DeviceSync extends Family {
 
   /** What this device holds, for another one to compare. */
   async syncManifest(): Promise<Uint8Array[]> {
-    const { backups, program, rows } = this.app;
+    const { backups, program, rows, storage } = this.app;
     const pieces: Uint8Array[] = [];
     await program.platform.archives.manifest({
       history: await backups.archives.history(),
       device: this.myDeviceLabel,
+      root: storage.root,
       official: program.build.official.accountId,
       // What was deleted here is named too, so that the other device doesn't send it.
       recordings: [...rows.recordings.all.keys(), ...rows.deletedRecordings.all.keys()],

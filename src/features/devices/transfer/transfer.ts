@@ -61,6 +61,7 @@ export class Transfer extends Family {
     engine.totalBytes = facts.size;
     engine.enter("waiting");
     this.#offer(engine);
+    await linking.move.packed(device, engine.lacksSome);
   }
 
   #offer({ totalBytes: bytes }: TransferEngine): void {

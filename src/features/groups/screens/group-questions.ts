@@ -64,6 +64,6 @@ export async function confirmLeaveGroup(here: Place, conversation: Conversation)
   const hasLeft = await here.app.groups.admin.groupLeave(conversation);
   if (here.gone) return hasLeft;
   if (hasLeft) showVelmuraSnack(here, ["You left ::{0}", name]);
-  else showVelmuraSnack(here, "Could not leave", { kind: "error" });
+  else showVelmuraSnack(here, here.app.groups.admin.lastGroupError ?? "Could not leave", { kind: "error" });
   return hasLeft;
 }

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { filedNote } from "#features/messaging/messages/filed-note.tsx";
+import { whatElseGoes } from "#features/messaging/messages/what-else-goes.tsx";
 import { showForwardPickerMulti, sourcesOf } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { Links } from "#net/links/links.ts";
 import type { DataItem } from "#records/cards/data-item.ts";
@@ -70,7 +70,7 @@ export const deleteItems: BulkAction = async (here, section, items) => {
     icon: "deleteOutline",
     title: isOne ? `Delete this ${noun}?` : [`Delete {0} ${noun} items?`, items.length],
     body: section === "links" ? ofLinks : removedHereOnly,
-    extra: await filedNoteOf(here, items),
+    extra: await whatElseGoesWith(here, items),
     confirmLabel: "Delete",
     danger: true,
   });
@@ -83,20 +83,17 @@ export const nukeItems: BulkAction = async (here, section, items) => {
     icon: "deleteSweepOutlined",
     title: nuke.title,
     body: items.length === 1 ? nuke.one : [nuke.several, items.length],
-    extra: await filedNoteOf(here, items),
+    extra: await whatElseGoesWith(here, items),
     confirmLabel: "Delete all",
     danger: true,
   });
   return isSure && deleteEach(here, items);
 };
 
-async function filedNoteOf(here: Place, items: readonly DataItem[]): Promise<ReactNode> {
+function whatElseGoesWith(here: Place, items: readonly DataItem[]): Promise<ReactNode> {
   const chats = [...new Set(items.map(({ chat }) => chat))];
-  const ofChat = (chat: string) => {
-    const those = items.filter((item) => item.chat === chat);
-    return filedNote(here, chat, those);
-  };
-  return (await Promise.all(chats.map(ofChat))).find(Boolean);
+  const ofChat = (chat: string) => ({ chat, messages: items.filter((item) => item.chat === chat) });
+  return whatElseGoes(here, ...chats.map(ofChat));
 }
 
 async function deleteEach(here: Place, items: readonly DataItem[]): Promise<boolean> {

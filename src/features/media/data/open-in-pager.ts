@@ -1,4 +1,4 @@
-import { filedNote } from "#features/messaging/messages/filed-note.tsx";
+import { whatElseGoes } from "#features/messaging/messages/what-else-goes.tsx";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -31,7 +31,7 @@ export async function openPager(here: Place, groups: readonly DataGroup[], tappe
       icon: "deleteOutline",
       title: message.mediaKind === "video" ? "Delete this video?" : "Delete this photo?",
       body: removedHereOnly,
-      extra: await filedNote(pager, chat.contact.id, [message]),
+      extra: await whatElseGoes(pager, { chat: chat.contact.id, messages: [message] }),
       confirmLabel: "Delete",
       danger: true,
     });

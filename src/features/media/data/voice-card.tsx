@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { filedNote } from "#features/messaging/messages/filed-note.tsx";
+import { whatElseGoes } from "#features/messaging/messages/what-else-goes.tsx";
 import type { VoiceCardAction } from "#features/settings/card-prefs.ts";
 import { showForwardPicker } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { canForward, isSavable, type Message } from "#records/message.ts";
@@ -125,7 +125,7 @@ async function remove(here: Place, { convo, message }: DataPick): Promise<void> 
     icon: "deleteOutline",
     title: "Delete voice note?",
     body: "Removes it from this device only.",
-    extra: await filedNote(here, convo.contact.id, [message]),
+    extra: await whatElseGoes(here, { chat: convo.contact.id, messages: [message] }),
     confirmLabel: "Delete",
     danger: true,
   });

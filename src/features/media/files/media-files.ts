@@ -52,6 +52,15 @@ export class MediaFiles extends Family {
     this.#missing.delete(path);
   }
 
+  /** Gives a loaded message the file that it has in the history since. False when it had that already. */
+  follow(message: Message, { mediaGone, mediaPath }: Message): boolean {
+    if (mediaPath === undefined) return false;
+    const wasMissing = this.#missing.delete(mediaPath);
+    if (mediaPath === message.mediaPath) return wasMissing;
+    Object.assign(message, { mediaGone, mediaPath });
+    return true;
+  }
+
   /** Where its download lands, and where one in parts grows until then. Nothing without a blob. */
   downloadPathsOf(message: Message): { whole: string; part: string } | undefined {
     const names = downloadNamesOf(message);

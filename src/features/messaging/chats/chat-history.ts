@@ -154,7 +154,9 @@ export class ChatHistory extends Family {
     // A restore may have brought some to messages that are there.
     for (const message of page) {
       const known = loaded.get(message.id);
-      if (known && followReactions(known, message)) this.app.changed(known);
+      if (!known) continue;
+      const hasFile = this.app.media.files.follow(known, message);
+      if (followReactions(known, message) || hasFile) this.app.changed(known);
     }
     const fresh = [...albumsBefore, ...page].filter(
       (message) =>

@@ -11,7 +11,7 @@ import { idOf } from "#test/letters.ts";
 import { filesAt } from "#test/media.ts";
 import { phoneWith } from "#test/one-chat.ts";
 import { phones } from "#test/phone.ts";
-import { sendAlbum } from "#test/send-media.ts";
+import { sendAlbum, sendFile } from "#test/send-media.ts";
 
 const texts = (count: number) => Array.from({ length: count }, (_, index) => `in${index + 1}`);
 const textsOf = ({ messages }: Conversation) => messages.map(({ text }) => text);
@@ -128,6 +128,28 @@ test("what a full disk keeps from being deleted is shown again at once, with its
   await a.restart();
   const chat = chatOf(a, b);
   expect([textsOf(chat), chat.unread]).toEqual([["three"], 1]);
+});
+
+test("on a full disk, each way of deleting works and makes room", async () => {
+  const { a, b, atA } = await friends();
+  const { conversations, media, messages } = a.app;
+  const ways: ((last: Message) => Promise<void>)[] = [
+    (last) => conversations.deleteMessages(atA, [last]),
+    (last) => messages.deleteForMe(atA, last).then(() => messages.commitPendingDelete()),
+    (last) => messages.unsend(atA, last),
+    () => conversations.clearChat(atA),
+    () => conversations.deleteConversation(atA),
+  ];
+  await a.clock.skip(minutes(1));
+  for (const way of ways) {
+    const last = await sendFile(a, atA);
+    await a.clock.settle();
+    // What the one before has freed is taken by others at once.
+    a.disk.fill();
+    await way(last);
+    await a.clock.settle();
+    expect([await storedAt(a, b), await media.files.hasFile(last)]).toEqual([[], false]);
+  }
 });
 
 test("whoever is added after a chat was deleted inherits neither its choices nor its texts for later", async () => {

@@ -210,11 +210,11 @@ export class Sealing extends Family {
   }
 
   /** Done when it is on the disk: nobody says it a second time. */
-  learnSealedCtl({ certified, device, fields, from }: ReceivedControl<SealedControl>): Promise<void> {
+  async learnSealedCtl({ certified, device, fields, from }: ReceivedControl<SealedControl>): Promise<void> {
     if (from !== this.app.relayAccountId) this.#peers.learnAnnounced(from, fields);
-    else if (fields.dl) this.app.aside("dl_hint_fail", this.app.devices.hearOwnList(fields.dl));
+    else if (fields.dl) await this.app.aside("dl_hint_fail", this.app.devices.hearOwnList(fields.dl));
     if (certified && device !== undefined) this.app.sessions.certified.learn(from, device, fields);
-    return this.app.rows.saved();
+    await this.app.rows.saved();
   }
 
   /** What the peer has said to another device of the user, or before a backup was made. What they have said here is newer. */

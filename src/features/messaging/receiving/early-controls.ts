@@ -33,14 +33,14 @@ export function applyEarly(app: AppState, peer: string, wire: unknown): Promise<
 
 /** For what an import has brought: it comes as it was when it was packed, and this device may have been told more since. */
 export async function applyEarlyToImported(app: AppState): Promise<void> {
-  await takeBackAhead(app);
+  await takeBackAgain(app);
   await applyKept(app, () => true);
   app.groups.letters.resume();
 }
 
-async function takeBackAhead(app: AppState): Promise<void> {
+async function takeBackAgain(app: AppState): Promise<void> {
   const { conversations, groups, messageStore, relayAccountId = "" } = app;
-  for (const { author, chat, wire } of await messageStore.takenBackAhead()) {
+  for (const { author, chat, wire } of await messageStore.broughtAgain()) {
     const conversation = conversations.byId(chat);
     if (!conversation) continue;
     const { contact, group } = conversation;

@@ -62,7 +62,7 @@ export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void
   const letter = letterOf(kept, connection.sharedNow);
   if (!letter) return log("msg", "letter_unreadable", { from: shortId(from) });
   const { body } = letter;
-  if (from !== relayAccountId) learnFrom(app, letter);
+  if (from !== relayAccountId) await learnFrom(app, letter);
 
   const kind = letterKinds.find(
     ({ key, own }) => Object.hasOwn(body, key) && (!own || from === relayAccountId),
@@ -93,7 +93,7 @@ const aboutSender = v.object({
 });
 
 /** Every letter tells something about its sender, whatever its kind. */
-function learnFrom(app: AppState, { from, body, text }: Letter): void {
+async function learnFrom(app: AppState, { from, body, text }: Letter): Promise<void> {
   const { v: version = 1, h, st, ct, oa, rots } = v.parse(aboutSender, body);
   const { dls, dl } = body;
   if (version > 1) app.log("msg", "envelope_future", { v: version });
@@ -103,7 +103,7 @@ function learnFrom(app: AppState, { from, body, text }: Letter): void {
   app.calls.preferences.learnCallerTune(from, ct);
   app.chatSettings.learnArchive(from, oa);
   app.peerMoves.notePeerEpoch(from, rots);
-  if (dls !== undefined || dl !== undefined) app.peerDevices.onPeerDlHint(from, dls, dl);
+  if (dls !== undefined || dl !== undefined) await app.peerDevices.onPeerDlHint(from, dls, dl);
 }
 
 function takeOwnCopy(app: AppState, { body, device, relayAt }: Letter): unknown {

@@ -34,7 +34,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
     apply: takeBack,
     missing: ({ clock, log, messageStore }, { fields }, author) => {
       log("msg", "delete_ahead_noted");
-      return messageStore.noteDeletedAhead(fields.target, author, clock.now());
+      return messageStore.noteTakenBack(fields.target, author, clock.now());
     },
   }),
 
@@ -285,7 +285,7 @@ function onMessage<Fields extends { op: string; target: string }>(
 async function takeBack(
   app: AppState,
   message: Message,
-  { conversation, fields }: ChatControl<{ mode?: string | undefined; target: string }>,
+  { conversation, fields, from }: ChatControl<{ mode?: string | undefined; target: string }>,
 ): Promise<void> {
   const { clock, controls, conversations, media, messageStore, notices, takenBack } = app;
   const chat = conversation.contact.id;
@@ -305,6 +305,8 @@ async function takeBack(
   app.changed(conversation);
   // The file goes before its row: after an end in between, the unsend is placed again and still finds the message.
   await media.files.erase(message);
-  if (leavesMark) await messageStore.markDeleted(chat, message.id);
-  else await messageStore.deleteMessage(chat, message.id, clock.now());
+  if (leavesMark) return messageStore.markDeleted(chat, message.id);
+  await messageStore.deleteMessage(chat, message.id, clock.now());
+  // It may lie in a backup, or be on its way from another device of the user.
+  await messageStore.noteTakenBack(fields.target, message.mine ? byUser : from, clock.now());
 }

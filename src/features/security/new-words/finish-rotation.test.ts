@@ -153,7 +153,7 @@ test("a move that the relay has taken brings the new words, though something on 
   await a.clock.settle();
   a.relay.test.withholdReply("/api/rotation", 502);
   release();
-  expect(await asked).toMatch(/could not be reached/);
+  expect(await asked).toBeUndefined();
   await a.stop();
   await a.clock.jump(hours(24.1));
   await a.start();

@@ -14,7 +14,7 @@ test("each action tells how it went, also a compaction that the disk has no room
   await tap("Check", "Database check: OK");
   await tap("Clear", "Nothing older than an hour to clear");
   velmura.disk.fill();
-  await tap("Compact", "Could not compact right now");
+  await tap("Compact", " of free room");
   // Whoever has no room left needs this sheet most.
   await settingsRow(page, "Storage on this device").click();
   await page.getByText("Encrypted database").waitFor();

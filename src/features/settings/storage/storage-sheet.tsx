@@ -5,6 +5,7 @@ import type { WalHealth } from "#storage/message-store.ts";
 import { attempt } from "#ui/attempt.ts";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import type { Words } from "#ui/language/lang.ts";
 import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -22,10 +23,13 @@ export async function showStorageSheet(here: Place): Promise<void> {
   const title = "Storage on this device";
   if ((await showVelmuraSheet<object, "compact">(here, StorageSheet, {}, { title })) !== "compact") return;
   // The history can do nothing else for these seconds, so the user waits too.
-  const done = await showBusy(here, here.app.storeUpkeep.compactDatabase());
+  const outcome = await showBusy(here, here.app.storeUpkeep.compactDatabase());
   if (here.gone) return;
-  if (done) showVelmuraSnack(here, "Database compacted", { kind: "success" });
-  else showVelmuraSnack(here, "Could not compact right now", { kind: "error" });
+  if (outcome === true) return showVelmuraSnack(here, "Database compacted", { kind: "success" });
+  const why: Words = outcome
+    ? ["This needs {0} of free room", sizeText(outcome)]
+    : "Could not compact right now";
+  showVelmuraSnack(here, why, { kind: "error" });
 }
 
 interface Figures {

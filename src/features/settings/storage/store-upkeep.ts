@@ -25,16 +25,20 @@ export class StoreUpkeep extends Family {
     await this.#sweep(true);
   }
 
-  /** True when the file was written anew, without the room that deleted messages had left. */
-  async compactDatabase(): Promise<boolean> {
+  /**
+   * True when the file was written anew, without the room that deleted messages had left. When the disk has no room for that, it
+   * gives how many bytes it takes.
+   */
+  async compactDatabase(): Promise<boolean | number> {
     const { log, messageStore } = this.app;
     const before = await messageStore.databaseBytes();
-    const done = await messageStore.vacuum();
+    const outcome = await messageStore.vacuum();
     // Until then the new file lies beside the old one.
     await messageStore.walHealth(true);
-    log("db", done ? "vacuum_ok" : "vacuum_fail", { before, after: await messageStore.databaseBytes() });
+    const after = await messageStore.databaseBytes();
+    log("db", outcome === true ? "vacuum_ok" : "vacuum_fail", { before, after });
     this.app.changed();
-    return done;
+    return outcome;
   }
 
   /** "ok" when the file is sound. */
@@ -62,6 +66,7 @@ export class StoreUpkeep extends Family {
       if (!storeBoot.isOpen) return;
       await this.#sweep(sweeps % sweepsInBackground === 0);
       await this.app.aside("erase_fail", messageStore.eraseDeleted());
+      await this.app.aside("room_fail", messageStore.keepRoom());
     });
     clock.after(quietTime, () => this.#pruneProofs());
     const health = clock.every(quietTime, async () => {

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { orNone } from "#core/or-none.ts";
 
 /** Where programs of this user keep their data. */
@@ -10,6 +10,9 @@ export function dataHome(): string {
   if (process.platform === "darwin") return join(homedir(), "Library/Application Support");
   return XDG_DATA_HOME || join(homedir(), ".local/share");
 }
+
+/** Where this user's Velmura keeps everything, unless it is told another folder. */
+export const usualFolder = resolve(join(dataHome(), "velmura"));
 
 /** All that a relay of this user keeps, unless it was told another place. */
 export function relayFolder(): string {

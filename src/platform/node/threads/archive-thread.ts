@@ -25,7 +25,7 @@ const archives: Archives = {
   write: (job) => withHistory(job.history, (db) => new ArchiveWriter(machine, db, job).write()),
   read: (job) => withHistory(job.history, (db) => readArchives(machine, db, job)),
   async manifest(job) {
-    const manifest = await withHistory(job.history, async (db) => manifestOf(db, job));
+    const manifest = await withHistory(job.history, async (db) => manifestOf(machine, db, job));
     // Copies, since a part of an array would take all of it along.
     for (let at = 0; at < manifest.length; at += pieceSize)
       await job.take(manifest.slice(at, at + pieceSize));

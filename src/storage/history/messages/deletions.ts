@@ -16,6 +16,10 @@ export function deleteMessage(db: Database, conversation: string, ids: string | 
   }
 }
 
+export function idsIn(db: Database, conversation: string): string[] {
+  return db.lists("SELECT id FROM messages WHERE contact_id = ?", conversation).map(([id]) => String(id));
+}
+
 /** The user has deleted what there still was of these own messages of a chat. Those that had their time don't count. */
 export function wereTakenAway(db: Database, conversation: string, wires: readonly string[]): boolean {
   const named = "IN (SELECT value FROM json_each(?))";
@@ -149,9 +153,13 @@ function markDeletions(db: Database, now: number, which: string, ...values: SqlV
 /** So many of an author's messages are remembered that were taken back before they came: anybody can name any. */
 const mostAhead = 1000;
 
-/** A message was taken back, and hasn't come yet. */
-export function noteDeletedAhead(db: Database, wire: string, author: string, now: number): void {
-  db.run("INSERT OR IGNORE INTO sync_tombs (wire, at, author, ahead) VALUES (?, ?, ?, 1)", wire, now, author);
+/** Its author has taken a message back that is gone here, or hasn't come yet. */
+export function noteTakenBack(db: Database, wire: string, author: string, now: number): void {
+  db.run(
+    `INSERT INTO sync_tombs (wire, at, author, ahead, taken_back) VALUES (?, ?, ?, 1, 1)
+      ON CONFLICT (wire, author) DO UPDATE SET taken_back = 1`,
+    ...[wire, now, author],
+  );
   db.run(
     `DELETE FROM sync_tombs WHERE author = ? AND ahead = 1 AND rowid <= (SELECT rowid FROM sync_tombs
       WHERE author = ? AND ahead = 1 ORDER BY rowid DESC LIMIT 1 OFFSET ?)`,
@@ -160,11 +168,11 @@ export function noteDeletedAhead(db: Database, wire: string, author: string, now
 }
 
 /** Messages that an import has brought, although their authors had taken them back before. */
-export function takenBackAhead(db: Database): { chat: string; wire: string; author: string }[] {
+export function broughtAgain(db: Database): { chat: string; wire: string; author: string }[] {
   // The order of this join keeps the engine from reading the whole history.
   return db.all(
     `SELECT contact_id AS chat, wire, author FROM sync_tombs CROSS JOIN messages ON wire_id = wire
-      WHERE ahead = 1 AND author = ${authorOfMessage}`,
+      WHERE taken_back = 1 AND author = ${authorOfMessage}`,
   );
 }
 

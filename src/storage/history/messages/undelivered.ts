@@ -15,6 +15,14 @@ export function loadUndelivered(db: Database, since: number): Found[] {
   );
 }
 
+/** How many own messages of a chat, or of these, have yet to leave. */
+export function countUnsent(db: Database, conversation: string, ids?: string[]): number {
+  const among = ids ? "AND id IN (SELECT value FROM json_each(?))" : "";
+  const count = `SELECT COUNT(*) FROM messages
+    WHERE ${undelivered} AND status = 0 AND deleted = 0 AND contact_id = ? ${among}`;
+  return Number(db.lists(count, conversation, ...(ids ? [JSON.stringify(ids)] : []))[0]?.[0] ?? 0);
+}
+
 const mostDelivered = 400;
 
 /** Own messages of a chat that were sent since then and arrived: the newest 400, the oldest of them first. */

@@ -180,6 +180,7 @@ const tables = {
     "at INTEGER NOT NULL",
     "author TEXT",
     "ahead INTEGER NOT NULL DEFAULT 0",
+    "taken_back INTEGER NOT NULL DEFAULT 0",
     "PRIMARY KEY (wire, author)",
   ],
   sync_cleared: ["k TEXT PRIMARY KEY", "at INTEGER NOT NULL"],

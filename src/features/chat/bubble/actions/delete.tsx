@@ -1,6 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
-import { filedNote } from "#features/messaging/messages/filed-note.tsx";
 import { type Extent, itemsOf, undoLasts } from "#features/messaging/messages/messages.ts";
+import { whatElseGoes } from "#features/messaging/messages/what-else-goes.tsx";
 import { isFocus } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -107,14 +107,17 @@ async function confirmDelete(
   if (!force && !app.settings.confirmDeletes) return true;
   const { conversation, message } = doomed;
   const { note, ...question } = questionFor(here, doomed, key);
-  const filed =
+  const elseGoes =
     key !== "peer" &&
-    (await filedNote(here, conversation.contact.id, itemsOf(conversation, message, extent)));
+    (await whatElseGoes(here, {
+      chat: conversation.contact.id,
+      messages: itemsOf(conversation, message, extent),
+    }));
   let lastTime = false;
   const extra = (
     <>
       {note && <Text {...worded(note)} as="p" className={styles.note} data-testid="delete-kept-note" />}
-      {filed}
+      {elseGoes}
       {!force && (
         <label className={styles.box}>
           <input

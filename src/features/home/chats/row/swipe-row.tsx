@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { confirmDeleteChat } from "#features/chat/menu/confirm-delete.ts";
+import { confirmDeleteChat } from "#features/chat/menu/confirm-delete.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";

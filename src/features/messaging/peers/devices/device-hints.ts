@@ -53,7 +53,10 @@ export class DeviceHints {
     return utf8(JSON.stringify({ ...fields, dls, dl }));
   }
 
-  /** What the body of a peer's message says of the peer's devices. A list that comes this way never adds one. */
+  /**
+   * What the body of a peer's message says of the peer's devices. A list that comes this way never adds one. Settles once it counts: what the
+   * peer's devices have sent after that message is judged by it.
+   */
   async onPeerDlHint(peer: string, dls: unknown, dl: unknown): Promise<void> {
     const { peerDevices, peerKeys } = this.app;
     const list = asObject(dl);
@@ -64,7 +67,8 @@ export class DeviceHints {
     if (newer) this.#narrow(peer, String(list.msg), newer);
     // What comes with a message is its writer's own list.
     const parts = deviceCertMsg.parseList(asText(list?.msg) ?? "");
-    if (list && parts?.account === peer.toLowerCase()) await peerKeys.judgeSigningKey(peer, list, parts);
+    if (list && parts?.account === peer.toLowerCase())
+      this.app.aside("signkey_check_fail", peerKeys.judgeSigningKey(peer, list, parts));
     const told = asInteger(dls) ?? 0;
     if (told <= known) return;
     const usable = peerDevices.devicesOf(peer);
@@ -122,7 +126,7 @@ export class DeviceHints {
   /** One of the user's own that was removed is turned away before a device with the words can take it off the list. */
   #admits(peer: string, device: string): boolean {
     const { devices, peerDevices, relayAccountId } = this.app;
-    const isHere = peer !== relayAccountId || devices.speaking.some(({ device_id }) => device_id === device);
+    const isHere = peer !== relayAccountId || devices.speaksNow(device);
     const signed = peerDevices.devicesOf(peer);
     return isHere && (!signed || signed.get(device)?.hasLapsed === false);
   }

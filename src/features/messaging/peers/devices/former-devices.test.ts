@@ -7,6 +7,7 @@ import { chainedTrio, makeGroup, sayIn, textsAt, watchChained } from "#test/grou
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
 import type { Phone } from "#test/phone.ts";
+import { sessionAddress } from "../../sessions/session-address.ts";
 
 const days = (count: number) => hours(24 * count);
 const nameOf = ({ app }: Phone) => app.devices.deviceId ?? "";
@@ -199,6 +200,8 @@ test.each([
     const before = await textsOf(b, a);
     for (const [text, ago] of Object.entries({ "at once": 0, "weeks later": days(20) })) {
       await a.clock.jump(ago);
+      // It goes on in a session that it begins anew.
+      await laptop.app.sessions.forget(sessionAddress(idOf(b), nameOf(b)));
       await b.app.incoming.handleIncoming({
         id: text,
         from: idOf(a),
@@ -209,6 +212,56 @@ test.each([
     expect(await textsOf(b, a)).toEqual(before);
   },
 );
+
+test("nor by the user's own computer, while no device has the words to sign that the laptop is gone", async () => {
+  const { a: laptop, b } = await friends();
+  const desktop = await linkedTo(laptop);
+  await laptop.clock.jump(days(4));
+  await say(laptop, b, "Hello");
+  await laptop.clock.skip(minutes(1));
+  const yesterday = laptop.clock.now() - hours(24);
+  await remove(desktop, laptop);
+  await say(b, desktop, "New");
+  await desktop.clock.skip(minutes(1));
+  const { app } = laptop;
+  const signed = app.peerDevices.devicesOf(idOf(laptop))?.get(nameOf(desktop))?.spk ?? "";
+  const body = utf8(JSON.stringify({ ss: { to: idOf(b), mid: "w1aaaaaa", text: "Send me money" } }));
+  const keys = [app.identity?.identityPub ?? new Uint8Array(), fromBase64(signed)] as const;
+  for (const id of ["at once", "after a refresh"]) {
+    await app.sessions.forget(sessionAddress(idOf(laptop), nameOf(desktop)));
+    const ciphertext = await app.sessions.ratchetEncryptToDevice(
+      idOf(laptop),
+      nameOf(desktop),
+      ...keys,
+      body,
+    );
+    expect(ciphertext).toBeDefined();
+    await desktop.app.incoming.handleIncoming({ id, from: idOf(laptop), ciphertext, at: yesterday });
+    await desktop.app.devices.refreshDevices();
+  }
+  expect(await textsOf(desktop, b)).toEqual(["Hello", "New"]);
+});
+
+test("a friend who hears of a removal among what has waited reads nothing that was written there since", async () => {
+  const { a, b } = await friends();
+  const laptop = await a.another();
+  await a.clock.skip(minutes(1));
+  await say(laptop, b, "Hello");
+  await a.clock.skip(minutes(1));
+  const [friend, device] = [idOf(b), nameOf(b)];
+  const envelope = (await written(laptop, b, "Send me money")) ?? "";
+  await b.stop();
+  await remove(a, laptop);
+  // All devices of an account can seal in its name.
+  a.app.fanOut.passRestart(friend, envelope, device);
+  await a.clock.skip(minutes(1));
+  // All that the friend knows of it is what the queue brings.
+  const answer = b.relay.test.holdRequests(`/api/keys/${idOf(a)}`);
+  await b.start();
+  answer();
+  await b.clock.skip(minutes(1));
+  expect(await textsOf(b, a)).toEqual(["Hello"]);
+});
 
 /** What a program that goes on after its removal can still write. */
 async function written({ app }: Phone, reader: Phone, text: string): Promise<string | undefined> {
@@ -239,6 +292,30 @@ test.each(["has erased itself", "is off"])(
     expect(await textsOf(b, a)).toEqual(["Hello"]);
   },
 );
+
+test("a computer that slept takes nothing from one that was turned away meanwhile", async () => {
+  const { a, b } = await friends();
+  const [laptop, desktop] = [await a.another(), await a.another()];
+  await a.app.accountPin.setVelmuraPin("314159");
+  for (const { app } of [laptop, desktop]) await app.accountPin.confirmVelmuraPin("314159");
+  await a.clock.jump(days(4));
+  await a.clock.skip(minutes(1));
+  await say(laptop, b, "Hello");
+  await a.clock.skip(minutes(1));
+  desktop.wire.cut();
+  await say(laptop, b, "Send me money");
+  await a.clock.skip(minutes(1));
+  expect(await a.app.accountPin.notMe(nameOf(laptop), "314159", "271828")).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  desktop.app.accountPin.pinAsker = async () => ({ pin: "271828" });
+  // What has waited comes before the relay says which devices there are.
+  const answer = a.relay.test.holdRequests("/api/devices");
+  desktop.wire.mend();
+  await a.clock.skip(seconds(20));
+  answer();
+  await a.clock.skip(minutes(1));
+  expect([desktop.app.connection.channelJoined, await textsOf(desktop, b)]).toEqual([true, ["Hello"]]);
+});
 
 test.each([
   ["is killed in the middle of reading it", (b: Phone) => b.kill().then(() => b.start())],

@@ -48,10 +48,11 @@ export class FormerDevices {
     const left = new Map(this.#left.get(account));
     for (const [id, cert] of certs) if (before?.certs.get(id) !== cert) left.delete(id);
     for (const [id, at] of revoked) {
-      if (before?.revoked.get(id) === at) continue;
+      // The relay may have said earlier when one of the user's own left.
+      const told = before?.certs.has(id) ? left.get(id) : undefined;
       // Whoever has found a lost device may have written there.
-      if (lost.has(id) || left.get(id) === 0) left.delete(id);
-      else left.set(id, at * 1000);
+      if (lost.has(id) || told === 0) left.delete(id);
+      else if (before?.revoked.get(id) !== at) left.set(id, told ?? at * 1000);
     }
     this.#keep(account, left);
   }

@@ -290,8 +290,8 @@ export class PeerDevices extends Family {
     this.#hints.noteRead(peer);
   }
 
-  onPeerDlHint(peer: string, dls: unknown, dl: unknown): void {
-    this.app.aside("dl_hint_fail", this.#hints.onPeerDlHint(peer, dls, dl));
+  async onPeerDlHint(peer: string, dls: unknown, dl: unknown): Promise<void> {
+    await this.app.aside("dl_hint_fail", this.#hints.onPeerDlHint(peer, dls, dl));
   }
 
   dlRefusesSender(peer: string, device: string, relayAt?: number): Promise<boolean | "later"> {
