@@ -1,14 +1,11 @@
-import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { placeTitle } from "../places/place-kinds.ts";
-import { AddPlaceScreen } from "./add-place-screen.tsx";
 import styles from "./backup.module.css";
 import { backupWhen } from "./labels.ts";
+import { NextBackups } from "./next-backups.tsx";
 
 interface RestoredCardProps {
   /** How many messages weren't here. */
@@ -54,38 +51,5 @@ export function RestoredCard({ added, button, onTap, onAnother }: RestoredCardPr
         <VelmuraButton label={button} onPressed={onTap} testId="restore-continue" />
       </div>
     </GlassCard>
-  );
-}
-
-/** Whoever came back has to go on having backups. */
-function NextBackups() {
-  const here = usePlace();
-  const { word } = here.app.program.platform.device;
-  const { isOrgs, isWeekly, to } = useApp(({ backups: { orgRule, places, schedule } }) => ({
-    isOrgs: orgRule.note !== undefined,
-    isWeekly: schedule.backupPlan.freq === "weekly",
-    to: places.placesOn.map(placeTitle).join(", "),
-  }));
-  if (to)
-    return (
-      isWeekly && (
-        <Text as="p" slots={[to]}>
-          {`This ${word} is backed up every week to {0}.`}
-        </Text>
-      )
-    );
-  return (
-    !isOrgs && (
-      <>
-        <Text as="p">{`This ${word} has no backups of its own yet.`}</Text>
-        <VelmuraButton
-          kind="secondary"
-          icon="backup"
-          label={`Back up this ${word}`}
-          onPressed={() => openSettingsPage(here, AddPlaceScreen, {})}
-          testId="restore-back-up"
-        />
-      </>
-    )
   );
 }

@@ -31,11 +31,7 @@ export async function whatGoesWithChat(here: Place, { contact }: Conversation): 
       {contact.accountId && (
         <Text as="p">
           They become a stranger to you: their calls no longer ring, and what you planned to send them later
-<<<<<<< HEAD
           won’t go. To delete only the messages, tap their name in the chat and choose “Clear chat”.
-=======
-          won’t go. “Clear chat” on their page deletes the messages and keeps the person.
->>>>>>> main
         </Text>
       )}
     </>

@@ -62,7 +62,7 @@ export function LinkScanScreen({ forMove, close }: LinkScanScreenProps) {
 
   return (
     <Scanner
-      title="Link a new device"
+      title={forMove ? "Move to a new device" : "Link a new device"}
       hint="Point at the QR on the device you’re linking"
       onText={take}
       problemView={({ refused }) => (

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { NextBackups } from "#features/backup/screens/next-backups.tsx";
 import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { wordsNote } from "#features/security/words/words-note.tsx";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
@@ -150,6 +151,11 @@ function Ready({ isOld, close, stop }: PageProps & { isOld: boolean; stop: () =>
           Everything is here. Your old device offers to remove your account from it now: after that, you can
           give it away.
         </Text>
+        <GlassCard inset="16px 18px" radius={16}>
+          <div className={styles.backups}>
+            <NextBackups />
+          </div>
+        </GlassCard>
         <VelmuraButton label="Done" onPressed={() => close()} />
       </>
     );

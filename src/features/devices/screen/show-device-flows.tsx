@@ -110,6 +110,9 @@ async function confirmRevoke(here: Place, device: OwnDevice, label: string): Pro
     body: (
       <>
         <Text as="p" {...worded([body, label])} />
+        <Text as="p">
+          Its chats stay on it. If some are missing here, get them first, under Settings → Back-Up & Storage.
+        </Text>
         {here.app.zidure.profile.myVoice && (
           <Text as="p">
             It also keeps the key of your @handle, and could go on posting with it, or take it away from you.

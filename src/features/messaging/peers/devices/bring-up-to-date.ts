@@ -19,6 +19,9 @@ export async function bringUpToDate(
   }
   app.protection.askAgain(account);
   await app.groups.exchange.giveAgain(account);
+  // What is on its way was made for the devices that were known before, and can go again only once the relay has it.
+  const chat = app.conversations.byAccount(account);
+  if (chat) await app.outbox.flushMembers(chat.contact.id);
   await app.outbox.retryUnreached(account);
   app.redrive.rearm(account);
   await app.redrive.redriveUndelivered({ onlyPeer: account, minAgeSec: 0 });

@@ -21,6 +21,26 @@ test("what reached nobody goes again a few times, and once more to a new device"
   expect(atA.messages.map(({ status }) => status)).toEqual(["delivered", "delivered"]);
 });
 
+test("a text that is on its way while a friend's new device becomes known reaches that too", async () => {
+  const { a, b, atA } = await friends();
+  const friend = idOf(b);
+  await say(a, b, "Hello");
+  await a.clock.skip(minutes(20));
+  const release = a.relay.test.hold(idOf(a));
+  const tablet = await b.another();
+  const goOn = a.wire.stall();
+  await a.app.outgoing.sendMessage(atA, "Dinner?");
+  // They take the connections that are stuck, so that the devices are asked for over a new one.
+  const stuck = Array.from({ length: 4 }, () => a.app.relay.fetchBundle(friend));
+  await a.app.peerDevices.lookUpAnew(friend);
+  expect(atA.messages.at(-1)?.status).toBe("sending");
+  goOn();
+  await Promise.all(stuck);
+  await release();
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(tablet, a)).map(({ text }) => text)).toEqual(["Dinner?"]);
+});
+
 test("a device can ask for what the others of its user have had", async () => {
   const { a, b, atA, atB } = await friends();
   const { outgoing, redrive, relayAccountId = "" } = a.app;

@@ -1,0 +1,40 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { placeTitle } from "../places/place-kinds.ts";
+import { AddPlaceScreen } from "./add-place-screen.tsx";
+
+/** Places for backups stay behind with the old computer, and whoever has a new one has to go on having backups. */
+export function NextBackups() {
+  const here = usePlace();
+  const { word } = here.app.program.platform.device;
+  const { isOrgs, isWeekly, to } = useApp(({ backups: { orgRule, places, schedule } }) => ({
+    isOrgs: orgRule.note !== undefined,
+    isWeekly: schedule.backupPlan.freq === "weekly",
+    to: places.placesOn.map(placeTitle).join(", "),
+  }));
+  if (to)
+    return (
+      isWeekly && (
+        <Text as="p" slots={[to]}>
+          {`This ${word} is backed up every week to {0}.`}
+        </Text>
+      )
+    );
+  return (
+    !isOrgs && (
+      <>
+        <Text as="p">{`This ${word} has no backups of its own yet.`}</Text>
+        <VelmuraButton
+          kind="secondary"
+          icon="backup"
+          label={`Back up this ${word}`}
+          onPressed={() => openSettingsPage(here, AddPlaceScreen, {})}
+          testId="restore-back-up"
+        />
+      </>
+    )
+  );
+}
