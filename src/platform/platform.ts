@@ -407,6 +407,8 @@ export interface Net {
   interfaces(): Promise<{ name: string; addresses: string[] }[]>;
   /** Whether every byte may cost the user something. Nothing where the system doesn't tell. */
   isMetered(): Promise<boolean | undefined>;
+  /** Where this user's own relay is, which runs from now on. */
+  ownRelay(): Promise<string>;
 }
 
 export interface Listener {

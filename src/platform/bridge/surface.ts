@@ -169,6 +169,7 @@ export const surface = {
     listen: "listener",
     interfaces: "data",
     isMetered: "data",
+    ownRelay: "data",
   } satisfies Every<Net>,
   listener: { port: "fact", accept: "socket", close: "last" } satisfies Every<Listener>,
   socket: {

@@ -66,6 +66,8 @@ export interface NodePlatformOptions {
   eventLog: EventLog;
   clock?: Clock;
   dialler?: DiallerTable;
+  /** Where this user's own relay is, which it starts. */
+  ownRelay?: (() => Promise<string>) | undefined;
   keyRing?: boolean;
   installer?: Installer | undefined;
   /** Without it, as in tests, the user's folders and programs are those of "home" in `folder`. */
@@ -215,7 +217,7 @@ export class NodePlatform implements Platform {
     this.log = this.eventLog.log;
     const desktop = options.desktop ?? Desktop.within(join(files.root, "home"));
     const machine = desktop.machine.until(this.#end.signal);
-    this.net = new NodeNet(clock, options.dialler ?? {}, files, machine);
+    this.net = new NodeNet(clock, options.dialler ?? {}, files, machine, options.ownRelay);
     this.servers = new NodeServers(clock, this.net, files);
     this.http = new NodeHttp({ clock, files, net: this.net });
     this.power = new NodePower(machine);

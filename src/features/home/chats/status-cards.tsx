@@ -9,7 +9,11 @@ import { openRingFix, turnOnNotifications } from "#features/notifications/turn-o
 import { hiddenHistory } from "#features/people/contacts/empty-states.tsx";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
 import { NumberVerifyCard } from "#features/people/discovery/verify/number-verify-card.tsx";
-import { NewAccountCard, UnknownAccountCard } from "#features/security/relay-account/relay-account-cards.tsx";
+import {
+  NewAccountCard,
+  OtherRelayCard,
+  UnknownAccountCard,
+} from "#features/security/relay-account/relay-account-cards.tsx";
 import { PhraseNudgeCard } from "#features/security/words/nudge/phrase-nudge-card.tsx";
 import { TypeWordsAction } from "#features/security/words/type-words-action.tsx";
 import type { NetVerdict } from "#net/health/reachability.ts";
@@ -126,6 +130,7 @@ export const StatusCards = memo(function StatusCards() {
     }) => ({
       unknownAccount: relayAccount.isUnknown,
       newAccount: relayAccount.hasBegunAnew,
+      otherRelay: relayAccount.mayGoAlong,
       restored: backups.offer.postRestoreNotice,
       fromFuture: storeBoot.dbFromFuture !== undefined,
       keysUnreadable: rows.unreadable,
@@ -158,6 +163,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.historyLost && <StatusCard {...historyLost} onClose={closeLoss("missing_history")} />}
       {due.unknownAccount && <UnknownAccountCard />}
       {due.newAccount && <NewAccountCard />}
+      {due.otherRelay && <OtherRelayCard />}
       {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}
       {due.move && (
         <StatusCard icon="devices" tone="brand" {...due.move}>
