@@ -177,8 +177,14 @@ export class Program extends ChangeNotifier {
 
   /** For an account that isn't open, and in turn, so that nobody opens it meanwhile. Whoever wants to, ends this. */
   #runBeside(task: Task): Promise<void> {
+    const { build, platform } = this;
+    const beside: Platform = {
+      ...platform,
+      messageStore: (slot) => platform.messageStore(slot, true),
+      rowFile: (slot) => platform.rowFile(slot, true),
+    };
     return this.#turns.run(async () => {
-      await runAlone(this.platform, this.build, task, this.app.ended);
+      await runAlone(beside, build, task, this.app.ended);
       // Its words have come into memory.
       forgetSeed();
       if (await this.secureStoreOf(task.slot).onboarded.read()) return;

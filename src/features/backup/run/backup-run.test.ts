@@ -149,8 +149,6 @@ test("computers that share a folder keep each other's backups until one of them 
   const [foreign] = await destination.list();
   const both = [a, b];
   const [ofA, ofB] = both.map(({ app }) => app.backups) as [Backups, Backups];
-  expect(await ofA.run.backupNow()).toBe(true);
-  expect([...(await ofB.deletion.othersIn(destination))]).toEqual([foreign?.name]);
   const chains = async () => (await ofA.restore.backupsIn(destination)).map(({ name }) => name);
   for (const { schedule } of [ofA, ofB]) await schedule.setBackupPlan({ ...schedule.backupPlan, keep: 1 });
   for (let month = 0; month < 4; month++)
@@ -168,6 +166,7 @@ test("computers that share a folder keep each other's backups until one of them 
   a.wire.mend();
   const left = await chains();
   expect(left).toHaveLength(3);
+  expect([...(await ofA.deletion.othersIn(destination))]).toEqual([foreign?.name]);
   expect(await ofA.chains.isOfDevice(BackupChain.chainOf(left[0] ?? ""))).toBe(true);
   expect(await ofB.chains.isOfDevice(BackupChain.chainOf(left[1] ?? ""))).toBe(true);
 

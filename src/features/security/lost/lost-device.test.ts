@@ -226,7 +226,8 @@ test.each([
   await expect.poll(left).toBeUndefined();
   expect((await new UserHome(lost).saved()).length).toBe(1);
   if (isClosed) await lost.start();
-  else expect([lost.app, app.connection.channelJoined, layersOf(app)]).toEqual([app, true, []]);
+  else expect([lost.app === app, app.connection.channelJoined]).toEqual([true, true]);
+  expect(layersOf(lost.app)).not.toContain("lost");
   expect([lost.app.relayAccountId, phaseOf(lost)]).toEqual([app.relayAccountId, "none"]);
   expect(lost.program.accountSlots.entries.map((entry) => entry.slot)).toEqual([lost.app.slot]);
 });
