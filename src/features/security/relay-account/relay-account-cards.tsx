@@ -58,7 +58,7 @@ export function OtherRelayCard() {
         <Icon name="cloudQueue" />
         <div>
           <Text as="h3" slots={[name]}>
-            {"Go along to {0}?"}
+            {"Move your account to {0}?"}
           </Text>
           <Text as="p">
             Velmura was started with that relay, and your account is at another one. If it isn’t known there,
@@ -67,7 +67,7 @@ export function OtherRelayCard() {
         </div>
         <div className={styles.buttons}>
           <VelmuraRowAction label="Stay" kind="secondary" onTap={go.busy ? undefined : stay.run} />
-          <VelmuraRowAction label="Go along" onTap={go.busy ? undefined : go.run} />
+          <VelmuraRowAction label="Move" onTap={go.busy ? undefined : go.run} />
         </div>
       </div>
     </GlassCard>
