@@ -54,7 +54,8 @@ function chosen(from: string): Chosen {
   }
   const [newest] = all;
   const sound = all.find(({ isDoubtful }) => !isDoubtful) ?? newest;
-  if (!newest || !sound) throw new Unable(`There is no copy in ${from}, so all stays as it is.`);
+  if (!newest || !sound)
+    throw new Unable(`There is no copy in ${from} that this user can read, so all stays as it is.`);
   if (sound === newest) return { copies, name: sound.name, left: [] };
   const at = join(from, newest.name);
   const left = `The copy of ${dayOf(newest.name)} has only ${counted(newest.accounts, "account")}. To have that one, name it: ${at}`;
