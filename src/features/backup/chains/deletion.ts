@@ -101,7 +101,11 @@ export class Deletion extends Family {
     const id = chain.id ?? newestOf(chain).name;
     const known = await chains.whoseIs(id);
     if (known !== undefined) return known;
-    if (await chains.isOfNeighbour(id)) return "other";
+    if (await chains.isOfNeighbour(id)) {
+      // It lies there longer than their account is here.
+      await chains.noteWhose(id, "other");
+      return "other";
+    }
     // A file of unknown size may be a whole history that a Mac keeps only in iCloud.
     const [smallest] = chain.members.filter(({ size }) => size > 0).sort((a, b) => a.size - b.size);
     if (!smallest || smallest.size > most || accountPin.oldBackupsClosed) return undefined;
