@@ -188,8 +188,9 @@ test("of a long profile only what has changed is fetched, until somebody opens i
   expect(posts.of(home.id)).toHaveLength(100);
 
   const { body, id } = posts.of(home.id).at(-1) ?? expect.fail("there is nothing");
-  await a.clock.skip(minutes(1));
-  await post("Latest");
+  // So many in an hour are more than anybody may post.
+  await a.clock.jump(minutes(61));
+  expect(await post("Latest")).toBeUndefined();
   expect(await c.app.zidure.posts.readPublicThread(home.id)).toBeUndefined();
   await c.app.zidure.likes.amplifyPublic(
     home.id,
