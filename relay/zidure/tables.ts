@@ -295,4 +295,4 @@ export const zidureSteps: readonly string[] = [
   [tables, openingsTable, adsTables, communityTables, walletTables].join("\n"),
 ];
 
-export const zidureFile = { name: "zidure.db", shared: true, remembered: ["changes", "notices", "requests"] };
+export const zidureFile = { name: "zidure.db", remembered: ["changes", "notices", "requests"] };
