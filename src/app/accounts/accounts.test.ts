@@ -43,10 +43,9 @@ async function withTwoAccounts() {
   await phone.platform.tasks.schedule({ name: "pin_reset_ready", slot, at: Number.MAX_SAFE_INTEGER });
   const before = await stored(phone.platform);
 
-  /** The empty application that is open now begins anew. Gives what else lies there. */
+  /** The other account isn't taken for a newcomer's. Gives what else lies there. */
   async function leftOnDisk({ app, platform, program }: Phone): Promise<string[]> {
-    expect([app.slot, app.identity, app.onboarding.onboarded]).toEqual([slot, undefined, false]);
-    expect(await app.secureStore.relayUrl.read(), "another one could never be named").toBeUndefined();
+    expect([program.accountSlots.showChooser, app.identity]).toEqual([true, undefined]);
     expect(program.accountSlots.entries).toMatchObject([{ slot: "" }]);
     const after = await stored(platform);
     const changed = [...before.keys()].filter((where) => before.get(where) !== after.get(where));
@@ -56,9 +55,7 @@ async function withTwoAccounts() {
     expect(tasks.filter((task: Task) => task.slot === slot)).toEqual([]);
     const left = [...after.keys()].filter((where) => where.includes(slot));
     expect(left.filter((where) => before.has(where) && !changed.includes(where))).toEqual([]);
-    const names = left.map((where) => where.replace(/.*[/:]/, ""));
-    const ofNewOne = [`boot-${slot}.hint`, "velmura.npk"];
-    return names.filter((name) => !ofNewOne.includes(name));
+    return left.map((where) => where.replace(/.*[/:]/, ""));
   }
   return { phone, history, leftOnDisk };
 }
