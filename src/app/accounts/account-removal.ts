@@ -18,9 +18,6 @@ export async function deleteIdentity(app: AppState): Promise<boolean> {
   const { devices, connection, log, notices, program, slot } = app;
   // Marks the account as being wiped, so that the next start finishes the wipe if this one is interrupted.
   await app.aside("wipe_unmarked", program.accountSlots.startLeaving(slot));
-  // Whoever else has an account here would take the terms for the way to theirs, and begin a new one.
-  if (program.accountSlots.entries.some((entry) => entry.slot !== slot))
-    await app.aside("wipe_unmarked", program.accountSlots.setActive(slot, false));
   await program.bootHint.save(slot, { onboarded: false, locked: false });
   await app.hangUp();
   // Disconnect and drop the identity first, or the device would sign in again once the relay has forgotten it.

@@ -38,6 +38,7 @@ test("two who share a computer type their PINs once, and neither removes the oth
 }, async () => {
   const { page } = await atHome({ width: 400, height: 800 });
   const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const way = (name: string) => page.getByRole("dialog").getByRole("button", { name }).first();
   const home = page.getByTestId("home-screen");
   const type = async (pin: string) => {
     await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
@@ -67,7 +68,7 @@ test("two who share a computer type their PINs once, and neither removes the oth
 
   await askWho();
   await button(ada.name).click();
-  await button("Velmura PIN").click();
+  await way("Velmura PIN").click();
   await page.getByText("Velmura is locked").waitFor();
   await type("314159");
   await home.waitFor();
@@ -75,7 +76,7 @@ test("two who share a computer type their PINs once, and neither removes the oth
   await askWho();
   const remove = async () => {
     await button(bea.name).click();
-    await button("Remove from this computer").click();
+    await way("Remove from this computer").click();
     const question = page.getByRole("dialog", { name: `Remove ${bea.name} from this computer?` });
     await question.getByText("nothing will bring it back").waitFor();
     await question.getByRole("button", { name: "Remove" }).click();
@@ -92,7 +93,7 @@ test("two who share a computer type their PINs once, and neither removes the oth
   await gone(button(bea.name));
 
   await button(ada.name).click();
-  await button("Recovery phrase").click();
+  await way("Recovery phrase").click();
   await page.getByPlaceholder("word word").fill(ada.words);
   await button("Sign in").click();
   await home.waitFor();
