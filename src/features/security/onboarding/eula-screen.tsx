@@ -248,7 +248,7 @@ function BegunForWork() {
       warns
       title={["A work account for {0}", name]}
       text={[
-        "What you set up here belongs to {0}, which can remove it. If somebody else has begun this, go back: they can begin it again.",
+        "The account that you set up here is part of {0}. If somebody else has begun this, go back: they can begin it again.",
         name,
       ]}
       action={{ label: "Go back", onTap: goBack.run }}

@@ -57,8 +57,8 @@ async function hasNoWayBack({ app }: Place, { slot }: AccountEntry): Promise<boo
 function NoWayBack() {
   return (
     <Text as="p">
-      Its 12 words were never saved. Unless another of your devices has this account, nothing will bring it
-      back.
+      But its 12 words were never saved: unless another of your devices has this account, nothing will bring
+      it back.
     </Text>
   );
 }
