@@ -363,6 +363,8 @@ export class MessageStore {
   readonly loadUnsealed = this.#reads(undelivered.loadUnsealed);
   readonly countUnsent = this.#reads(undelivered.countUnsent);
   readonly loadDelivered = this.#reads(undelivered.loadDelivered);
+  readonly loadForgotten = this.#reads(undelivered.loadForgotten);
+  readonly loadUnconfirmed = this.#reads(undelivered.loadUnconfirmed);
 
   readonly searchMessages = this.#reads(search.searchMessages);
 

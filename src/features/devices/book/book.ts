@@ -166,7 +166,8 @@ export class Book extends Family {
       // It may be locked by now, or have asked after another refresh.
       if (!storeBoot.isOpen || (await secureStore.bookMetAt.read()) !== metAt) return;
       // The relay has dropped what they told this device meanwhile, and they take it for told.
-      await profile.ask(conversations.all.flatMap(({ contact }) => contact.accountId ?? []));
+      const peopleOf = ({ contact, group }: Conversation) => group?.members ?? contact.accountId ?? [];
+      await profile.ask(conversations.all.flatMap(peopleOf));
     }
     if (away > day) await secureStore.bookMetAt.save(now);
   }
