@@ -132,6 +132,7 @@ export function EulaScreen() {
           )}
           {!reviews && <FreshStartNotice />}
           {!reviews && <SetAsideNotice />}
+          {!reviews && <BegunForWork />}
           <IconOrb name="shield" size={72} />
           <Text as="h1">Before we begin</Text>
           <Text as="p">A few honest things about how Velmura works. Please read them.</Text>
@@ -178,7 +179,7 @@ function Beside({ busy }: { busy: boolean }) {
 }
 
 async function alreadyUse(here: Place): Promise<void> {
-  const { onboarding, pages, program, recovery, start } = here.app;
+  const { accounts, onboarding, pages, recovery, start } = here.app;
   const title = "I already use Velmura";
   const inKeyRing = await recovery.comingBack.look();
   const way = await showVelmuraSheet<WaysBackProps, WayBack>(here, WaysBack, { inKeyRing }, { title });
@@ -190,10 +191,7 @@ async function alreadyUse(here: Place): Promise<void> {
     onboarding.acceptEula();
     start.offerReturn();
   }
-  if (way === "signIn") {
-    await program.accountSlots.setActive(program.accountSlots.activeSlot, false);
-    await program.restart();
-  }
+  if (way === "signIn") await accounts.askWhoIsThere();
 }
 
 interface WaysBackProps {
@@ -273,6 +271,26 @@ function SetAsideNotice() {
       text="Its key is gone from the system’s key ring, as after the system was set up anew. Your 12 words bring your account back, and a backup brings your chats."
       action={{ label: "Bring my account back", onTap: bringBack.run }}
       onClose={dismiss.run}
+    />
+  );
+}
+
+/** Somebody has begun a work account, and may have been called away since. */
+function BegunForWork() {
+  const { accounts } = usePlace().app;
+  const name = useApp(({ orgs }) => orgs.joining.beginsFor);
+  const goBack = useAction(() => accounts.deleteIdentity());
+  if (name === undefined) return null;
+  return (
+    <ReminderCard
+      icon="apartment"
+      warns
+      title={["A work account for {0}", name]}
+      text={[
+        "The account that you set up here is part of {0}. If somebody else has begun this, go back: they can begin it again.",
+        name,
+      ]}
+      action={{ label: "Go back", onTap: goBack.run }}
     />
   );
 }

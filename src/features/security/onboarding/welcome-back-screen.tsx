@@ -28,7 +28,8 @@ export function WelcomeBackScreen() {
     setError(undefined);
     setChosen(one);
     const own = { slot, handle: one.handle, at: 0 };
-    setError(await comingBack.recoverOnThisDevice(one, () => accountSignIn.verify(here, own)));
+    const proves = async () => (await accountSignIn.verify(here, own)) !== undefined;
+    setError(await comingBack.recoverOnThisDevice(one, proves));
   });
   const startFresh = useAction(() => comingBack.startFreshInstead());
 
