@@ -27,6 +27,7 @@ test("a text for later goes when its time has come, also after a start", async (
   await a.stop();
   await a.clock.skip(seconds(60));
   await a.start();
+  await a.clock.skip(seconds(20));
   const chat = a.app.conversations.byId(atA.contact.id);
   expect(a.app.scheduled.scheduledFor(atA.contact.id)).toMatchObject([{ text: "tomorrow" }]);
   expect(chat?.messages.slice(-2)).toMatchObject([{ text: "second", replyToText: "hm?" }, { text: "third" }]);
@@ -48,6 +49,7 @@ test("a text for tomorrow waits until then on a clock that starts days ahead", a
 
 test("an end in the middle neither loses nor doubles a text for later", async () => {
   const { a, atA, atB } = await friends();
+  await a.clock.skip(seconds(10));
   const { linkCards, scheduled } = a.app;
   await scheduled.scheduleSend(atA, "once", a.clock.now());
   linkCards.sendMessageWithCard = async function (...message) {
@@ -55,8 +57,10 @@ test("an end in the middle neither loses nor doubles a text for later", async ()
     throw new Error("the end");
   };
   await expect(scheduled.sweepScheduledSends()).rejects.toThrow("the end");
-  await a.restart();
-  await a.clock.settle();
+  await a.stop();
+  await a.clock.jump(hours(30));
+  await a.start();
+  await a.clock.skip(seconds(30));
   expect(atB.messages).toMatchObject([{ text: "once" }]);
   expect(a.app.conversations.byId(atA.contact.id)?.messages).toMatchObject([{ text: "once" }]);
   expect(a.app.scheduled.scheduledSends).toEqual([]);
@@ -144,6 +148,20 @@ test("what was planned for a computer that is off leaves at its start on the nex
   await a.app.scheduled.sendHeld(held);
   await a.clock.settle();
   expect((await storedAt(b, a)).at(-1)?.text).toBe("See you tonight!");
+});
+
+test("what was planned on a computer that is off doesn't go to somebody who was blocked on another one meanwhile", async () => {
+  const { a, b, atA } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await a.app.scheduled.scheduleSend(atA, "See you!", a.clock.now() + hours(1));
+  await a.stop();
+  await tablet.app.blocks.setBlocked(idOf(b), true);
+  await a.clock.jump(hours(2));
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect(await storedAt(b, a)).toEqual([]);
+  expect(a.app.scheduled.scheduledSends).toMatchObject([{ text: "See you!", held: true }]);
 });
 
 test("a full disk neither brings back a text that was taken back nor loses one whose time has come", async () => {

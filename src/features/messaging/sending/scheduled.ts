@@ -40,8 +40,9 @@ type Quote = Pick<TextOptions, "replyToText" | "replyToWire">;
 const longestLate = 86_400_000;
 
 const late =
-  "A scheduled text wasn’t sent, since its time was more than a day ago. It waits under “Scheduled”.";
-const blocked = "A scheduled text wasn’t sent, since you blocked this :Handle. It waits under “Scheduled”.";
+  "A scheduled text wasn’t sent, since its time was more than a day ago. It waits below until you send or cancel it.";
+const blocked =
+  "A scheduled text wasn’t sent, since you blocked this :Handle. It waits below until you send or cancel it.";
 const noMember = "A scheduled text wasn’t sent, since you are no longer a member of this group.";
 const ended = "A scheduled text wasn’t sent, since this group has ended.";
 
@@ -53,11 +54,6 @@ export class Scheduled extends Family {
 
   override async load(): Promise<void> {
     await this.#ensureRead();
-  }
-
-  /** Before that, nobody could tell whether the clock here is right. */
-  override joined(): void {
-    this.app.aside("schedule_fail", this.sweepScheduledSends());
   }
 
   override async chatDeleted({ contact: { id } }: Conversation): Promise<void> {
@@ -152,23 +148,28 @@ export class Scheduled extends Family {
   }
 
   async #send(entry: ScheduledSend): Promise<void> {
-    const { connection, conversations, log } = this.app;
+    const { connection, conversations, groups, log } = this.app;
     const conversation = conversations.byId(entry.cid);
     const isForOthers = conversation && addresseeOf(conversation) !== undefined;
-    // It can't leave now anyway, and the clock may have started ahead.
-    if (isForOthers && connection.isClockDoubtful && !connection.channelJoined) return;
+    // The clock may have started ahead, and the user may have blocked its reader on another device.
+    if (isForOthers && (!connection.channelJoined || groups.states.isCatchingUp)) return;
     const why =
       conversation && (this.#obstacleIn(conversation) ?? (this.#lateness(entry) > longestLate && late));
     if (!conversation) {
       await this.#replace(entry.id);
       log("msg", "schedule_dropped_no_chat", {});
-    } else if (!why) await this.#sendIn(conversation, entry);
+    } else if (!why || (await this.#hasLeft(entry))) await this.#sendIn(conversation, entry);
     else {
       await this.#replace(entry.id, { ...entry, held: true });
       this.app.outgoing.insertSystemNotice(conversation, why);
       log("msg", "schedule_held", {});
     }
     this.app.changed();
+  }
+
+  /** An earlier run may have ended right after that. */
+  async #hasLeft({ cid, mid }: ScheduledSend): Promise<boolean> {
+    return (await this.app.messageStore.knownWire(cid, mid, byUser)) !== undefined;
   }
 
   /** Why the user can't write there. */
@@ -180,9 +181,9 @@ export class Scheduled extends Family {
   }
 
   async #sendIn(conversation: Conversation, entry: ScheduledSend): Promise<void> {
-    const { linkCards, log, messageStore, storeBoot } = this.app;
-    const { cid, id, mid, perms, text } = entry;
-    const isThere = (await messageStore.knownWire(cid, mid, byUser)) !== undefined;
+    const { linkCards, log, storeBoot } = this.app;
+    const { id, mid, perms, text } = entry;
+    const isThere = await this.#hasLeft(entry);
     const quote = isThere ? undefined : await this.#quoteFor(conversation, entry);
     // The lock may have taken the chats meanwhile, or the user the text.
     if (!storeBoot.isOpen || !this.scheduledSends.some((one) => one.id === id)) return;
