@@ -31,8 +31,9 @@ async function eraseOnce(
   slot: string,
 ): Promise<string[]> {
   const secureStore = new SecureStore(platform, build.flavour, slot);
+  const hasOthers = accountSlots.entries.some((entry) => entry.slot !== slot);
   // An address in place of the program's own relay stays, as of a cell: the next account in this slot uses it too.
-  const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
+  const kept = slot === accountSlots.scope && !hasOthers ? { but: secureStore.relayUrl.name } : {};
   const failed: string[] = [];
   const steps: Record<string, () => Promise<void>> = {
     start: () => accountSlots.startLeaving(slot),
@@ -48,6 +49,10 @@ async function eraseOnce(
     tasks: () => platform.tasks.cancelAll(slot),
     hint: () => bootHint.forget(slot),
     entry: () => accountSlots.forget(slot),
+    // Whoever has another account here would take the terms for the way to it, and begin a new one.
+    turn: async () => {
+      if (slot === accountSlots.scope && hasOthers) await accountSlots.setActive(slot, false);
+    },
     // It names the organisation that this account was to join.
     pending: async () => {
       if (decodePending(await accountSlots.orgPending())?.slot === slot)

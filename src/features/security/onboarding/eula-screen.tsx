@@ -131,6 +131,7 @@ export function EulaScreen() {
             </div>
           )}
           {!reviews && <FreshStartNotice />}
+          {!reviews && <BegunForWork />}
           <IconOrb name="shield" size={72} />
           <Text as="h1">Before we begin</Text>
           <Text as="p">A few honest things about how Velmura works. Please read them.</Text>
@@ -177,17 +178,14 @@ function Beside({ busy }: { busy: boolean }) {
 }
 
 async function alreadyUse(here: Place): Promise<void> {
-  const { onboarding, pages, program } = here.app;
+  const { accounts, onboarding, pages } = here.app;
   const title = "I already use Velmura";
   const way = await showVelmuraSheet<object, WayBack>(here, WaysBack, {}, { title });
   if (way === "restore" || way === "link") {
     onboarding.acceptEula();
     pages.open(way === "link" ? LinkDeviceScreen : RestoreScreen, {}, { layer: here.layer });
   }
-  if (way === "signIn") {
-    await program.accountSlots.setActive(program.accountSlots.activeSlot, false);
-    await program.restart();
-  }
+  if (way === "signIn") await accounts.askWhoIsThere();
 }
 
 function WaysBack({ close }: PageProps<WayBack>) {
@@ -234,6 +232,26 @@ function FreshStartNotice() {
       text="Velmura Beta started fresh. Set up again — it takes a minute."
       onClose={dismiss.run}
       testIds={{ card: "fresh-start-notice" }}
+    />
+  );
+}
+
+/** Somebody has begun a work account, and may have been called away since. */
+function BegunForWork() {
+  const { accounts } = usePlace().app;
+  const name = useApp(({ orgs }) => orgs.joining.beginsFor);
+  const goBack = useAction(() => accounts.deleteIdentity());
+  if (name === undefined) return null;
+  return (
+    <ReminderCard
+      icon="apartment"
+      warns
+      title={["A work account for {0}", name]}
+      text={[
+        "The account that you set up here is part of {0}. If somebody else has begun this, go back: they can begin it again.",
+        name,
+      ]}
+      action={{ label: "Go back", onTap: goBack.run }}
     />
   );
 }

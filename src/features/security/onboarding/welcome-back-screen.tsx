@@ -21,7 +21,7 @@ export function WelcomeBackScreen() {
   const unlock = useAction(async () => {
     setError(undefined);
     const own = { slot, handle: handles.myHandle, at: 0 };
-    setError(await comingBack.recoverOnThisDevice(() => accountSignIn.verify(here, own)));
+    setError(await comingBack.recoverOnThisDevice(async () => !!(await accountSignIn.verify(here, own))));
   });
 
   const startFresh = useAction(async () => {

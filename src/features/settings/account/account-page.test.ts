@@ -114,7 +114,7 @@ test("deleting everywhere changes nothing until the relay has taken the right PI
 
   wire.mend();
   await typePin(page, "314159");
-  await page.getByText("Your account is gone from Velmura, and this device is erased.").waitFor();
+  await page.getByText("is gone from Velmura, and erased from this device.").waitFor();
   await page.getByRole("heading", { name: "Before we begin" }).waitFor();
   const restored = await inWindow(
     page,
@@ -147,6 +147,6 @@ test("deleting here ends at the terms, and says that all is erased", { timeout }
   const { page } = await atHome();
   await goToSettings(page, "Account", "Delete my identity on this device");
   await answer(page, "This wipes your identity", "Delete from this device");
-  await page.getByText("Identity and all data erased from this device.").waitFor();
+  await page.getByText("and all its data were erased from this device.").waitFor();
   await page.getByRole("heading", { name: "Before we begin" }).waitFor();
 });
