@@ -259,7 +259,7 @@ export abstract class RowCatalogue extends Family {
     "velmura.call_schedules",
     { read: scheduleFromJson, write: scheduleToJson },
     "nothing",
-    "here",
+    "planned",
   );
 
   /** What the user has decided for all of their devices, by kind and subject. */

@@ -213,7 +213,7 @@ export class Profile extends Family {
     const contentType = "image/jpeg";
     const { blob, keyB64: key } = await program.platform.seals.seal(picture);
     // Only its reader will hold it, so the relay deletes it once their devices have it.
-    const blobId = await relay.uploadBlob(contentType, blob, 1);
+    const blobId = await relay.uploadBlob(contentType, blob, { holders: 1 });
     return { blobId, key, contentType, size: picture.length };
   }
 
