@@ -67,14 +67,17 @@ export class Profile extends Family {
   }
 
   /**
-   * Has these people tell this device again what they have changed and taken back, since it has missed that. Whoever the gate turns away isn't
-   * asked. Done once the questions are on the disk.
+   * Has these people tell this device again what it has missed: messages that never came, and what was changed and taken back. Whoever the
+   * gate turns away isn't asked. Done once the questions to friends are on the disk.
    */
   async ask(accounts: Iterable<string>): Promise<void> {
-    const { controls, devices, gate } = this.app;
+    const { controls, devices, gate, relayAccountId } = this.app;
     // Since 0, they repeat all their changes, but no message that has arrived.
     const changes = { op: "rekey_ping", dev: devices.deviceId, since: 0 };
-    const friends = [...new Set(accounts)].filter((account) => gate.admits(account));
+    const all = [...new Set(accounts)].filter((account) => account !== relayAccountId);
+    const friends = all.filter((account) => gate.admits(account));
+    for (const fellow of all.filter((account) => !friends.includes(account)))
+      await controls.sendControl(fellow, changes, { late: noLimit, exception: "member" });
     await controls.queueAll(
       friends.flatMap((to) => [
         { to, ctl: { op: "profile_req" } },
