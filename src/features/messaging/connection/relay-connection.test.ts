@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { AppState } from "#app/app-state.ts";
 import { hasMovedTo } from "#features/security/new-words/typed-words.ts";
 import { engineOf, inCall } from "#test/calls/calls.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
@@ -74,6 +74,15 @@ test("a clock that jumps is followed, as far as one can tell, until the relay ha
     expect(Math.abs(error() - first * 60)).toBeLessThanOrEqual(1);
     await clock.skip(minutes(1));
     expect(Math.abs(error())).toBeLessThanOrEqual(1);
+  }
+});
+
+test("what a relay has told while its clock was wrong lasts no longer than that", async () => {
+  const [{ app, clock, relay }] = await phones(1, { registered: true });
+  for (const lead of [-hours(9), 0]) {
+    relay.test.clockLead = lead;
+    await clock.skip(minutes(2));
+    expect(Math.abs(app.connection.sharedNow - clock.now() - lead)).toBeLessThan(seconds(2));
   }
 });
 
