@@ -265,4 +265,4 @@ export const zidureSteps: readonly string[] = [
   [tables, openingsTable, adsTables, communityTables, walletTables].join("\n"),
 ];
 
-export const zidureFile = { name: "zidure.db", shared: true, remembered: ["notices", "requests"] };
+export const zidureFile = { name: "zidure.db", remembered: ["notices", "requests"] };

@@ -5,8 +5,6 @@ import type { Message } from "#records/message.ts";
 /** Seconds between retries. The last one is repeated. */
 const delays = [5, 15, 30, 60, 120];
 const mostRetries = 33;
-/** From then on, for uploads that still wait. */
-const longestDelay = 3600;
 
 /** Transfers that failed for now, and can be tried again. */
 export interface Retriable {
@@ -56,8 +54,7 @@ export class Transfers extends Family {
     const isEnough = this.#retries >= mostRetries && !this.app.media.uploads.hasWaiting;
     if (!now && (this.#timer || isEnough)) return;
     this.#timer?.stop();
-    const usual = this.#retries < mostRetries ? Math.max(...delays) : longestDelay;
-    const seconds = now ? 1 : (delays[this.#retries++] ?? usual);
+    const seconds = now ? 1 : (delays[this.#retries++] ?? Math.max(...delays));
     this.#timer = this.app.clock.after(seconds * 1000, () => {
       this.#timer = undefined;
       this.app.aside("transfer_retry_fail", this.#retryTransfers());
