@@ -45,7 +45,7 @@ export function BetaFullScreen() {
     foreignHost: connection.foreignHost,
     hasOthers: accounts.accountsOnPhone.some((entry) => entry.slot !== slot),
   }));
-  const choose = useAction(() => app.accounts.showChooser());
+  const choose = useAction(() => app.accounts.leaveWithoutSeat());
   return (
     <BrandGate
       mascot="heart"
