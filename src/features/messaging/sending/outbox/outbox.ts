@@ -63,6 +63,16 @@ export class Outbox extends Family {
     this.wake();
   }
 
+  /** This may be the relay as it was, after one that had begun anew and knew nobody. */
+  override accountReplaced(): void {
+    const { conversations, storeBoot } = this.app;
+    const retrying = storeBoot.whileOpen(async () => {
+      const accounts = conversations.all.flatMap(({ contact }) => contact.accountId ?? []);
+      for (const account of accounts) await this.retryUnreached(account);
+    });
+    this.app.aside("outbox_retry_fail", retrying);
+  }
+
   /** What was written just now still leaves, a text with a link without its card. */
   override async hangUp(): Promise<void> {
     await this.app.linkCards.stopWaiting();
