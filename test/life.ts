@@ -56,8 +56,8 @@ export class Life {
       installer: this.#untilEnd(machine.installer),
       jobs: this.#untilEnd(this.shared.watch(machine.jobs)),
       archives: this.#untilEnd(this.shared.watch(machine.archives)),
-      messageStore: (slot) => this.#untilEnd(this.shared.watch(machine.messageStore(slot))),
-      rowFile: (slot) => this.#untilEnd(this.shared.watch(machine.rowFile(slot))),
+      messageStore: (...which) => this.#untilEnd(this.shared.watch(machine.messageStore(...which))),
+      rowFile: (...which) => this.#untilEnd(this.shared.watch(machine.rowFile(...which))),
     };
   }
 

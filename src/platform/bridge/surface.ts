@@ -59,10 +59,10 @@ type ObjectKind =
   | "messageStore"
   | "rowFile";
 export interface MessageStores {
-  of(slot: string): Remote<MessageStore>;
+  of(slot: string, beside?: boolean): Remote<MessageStore>;
 }
 export interface RowFiles {
-  of(slot: string): Remote<RowFile>;
+  of(slot: string, beside?: boolean): Remote<RowFile>;
 }
 /** The user's own, which only the host can reach. */
 export interface Browser {
@@ -150,7 +150,7 @@ export const surface = {
   streams: { open: "openStream" } satisfies Every<Streams>,
   openStream: { address: "fact", close: "last" } satisfies Every<OpenStream>,
   secrets: { readAll: "data", read: "data", write: "data", remove: "data" } satisfies Every<Secrets>,
-  vault: { put: "data", peek: "data", clear: "data" } satisfies Every<Vault>,
+  vault: { put: "data", all: "data", remove: "data" } satisfies Every<Vault>,
   http: { send: "httpAnswer", webSocket: "webSocket", client: "httpClient" } satisfies Every<Http>,
   httpClient: { send: "httpAnswer", webSocket: "webSocket", close: "last" } satisfies Every<HttpClient>,
   httpAnswer: {
@@ -169,6 +169,7 @@ export const surface = {
     listen: "listener",
     interfaces: "data",
     isMetered: "data",
+    ownRelay: "data",
   } satisfies Every<Net>,
   listener: { port: "fact", accept: "socket", close: "last" } satisfies Every<Listener>,
   socket: {
