@@ -65,11 +65,12 @@ export class Outbox extends Family {
   /** This may be the relay as it was, after one that had begun anew and knew nobody. */
   override accountReplaced(): void {
     const { conversations, storeBoot } = this.app;
-    const retrying = storeBoot.whileOpen(async () => {
+    if (this.notSent.unreached.length === 0) return;
+    const sending = storeBoot.whileOpen(async () => {
       const accounts = conversations.all.flatMap(({ contact }) => contact.accountId ?? []);
-      for (const account of accounts) await this.retryUnreached(account);
+      for (const account of accounts) await this.missed.send(account);
     });
-    this.app.aside("outbox_retry_fail", retrying);
+    this.app.aside("missed_fail", sending);
   }
 
   /** What was written just now still leaves, a text with a link without its card. */
