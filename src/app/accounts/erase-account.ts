@@ -1,9 +1,8 @@
 import { decodePending } from "#features/orgs/records/pending.ts";
-import { hashOfWords, ringPatience, SeedVault } from "#features/security/recovery/seed-vault.ts";
+import { SeedVault } from "#features/security/recovery/seed-vault.ts";
 import { keptRoom } from "#platform/database.ts";
 import { logError } from "#platform/log-error.ts";
-import type { Platform } from "#platform/platform.ts";
-import { GlobalStore } from "#storage/global-store.ts";
+import { type Platform, PlatformError } from "#platform/platform.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { rowFileName } from "#storage/rows/row-file.ts";
 import { SecureStore } from "#storage/secure-store.ts";
@@ -79,34 +78,14 @@ async function eraseOnce(
   return failed;
 }
 
-/** The key ring may have this account's words from before it moved to others. Whether it answers counts only where it should have some. */
+/** Whether the key ring answers counts only where it should have this account's words. */
 async function emptyVault(
-  { build, platform }: Pick<Parts, "build" | "platform">,
+  parts: Pick<Parts, "build" | "platform">,
   { bioRecovery, mnemonic }: SecureStore,
 ): Promise<void> {
-  const vault = new SeedVault(platform);
   const words = await mnemonic.read();
-  if (!(await bioRecovery.read())) return vault.forget(words).catch(() => {});
-  try {
-    await platform.clock.within(ringPatience, () => vault.clear());
-  } catch (error) {
-    // The keys go next, and then nothing else says whose words these are.
-    if (words) await new GlobalStore(platform.secrets, build.flavour).write("vault_owed", hashOfWords(words));
-    throw error;
-  }
-}
-
-/** Takes words out of the key ring that it was closed for when their account was deleted. Until that works, each start tries again. */
-export async function emptyOwedVault({ build, platform }: Pick<Parts, "build" | "platform">): Promise<void> {
-  const store = new GlobalStore(platform.secrets, build.flavour);
-  const owed = await store.read("vault_owed");
-  if (owed === undefined) return;
-  try {
-    await new SeedVault(platform).forgetByHash(owed);
-    await store.write("vault_owed", undefined);
-  } catch (error) {
-    logError(platform.log, "seed_vault", error);
-  }
+  if (!words || (await new SeedVault(parts).forget(words)) || !(await bioRecovery.read())) return;
+  throw new PlatformError("denied", "the key ring is closed, and keeps the words for now");
 }
 
 /** With their journals, the copies that were set aside as unreadable, and the room that is kept for them: another account takes it anew. */

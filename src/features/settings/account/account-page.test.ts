@@ -43,8 +43,14 @@ test("nobody signs out without a way back, and whoever has one finds their own a
   await page.getByTestId("phrase-done").click();
   await answer(page, "You will need your 12 words or", "Cancel");
 
+  const planText = ({ clock, conversations, scheduled }: AppState, chat: string) => {
+    const conversation = conversations.byId(chat);
+    return conversation && scheduled.scheduleSend(conversation, "See you", clock.now() + 3_600_000);
+  };
   await inWindow(page, ({ accountPin }) => accountPin.setVelmuraPin("314159"));
+  await inWindow(page, planText, friend.chatId);
   await settingsRow(page, "Log out").click();
+  await answer(page, "1 text for later waits until you are back", "Go on");
   await answer(page, "your Velmura PIN, your 12 words or your recovery code", "Log out");
   await page.getByRole("button", { name: /Add account/ }).click();
   await page.getByTestId("eula-accept").waitFor();
