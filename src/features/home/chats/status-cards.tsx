@@ -76,7 +76,7 @@ const missedChats: Status = {
   icon: "sync",
   tone: "brand",
   title: "This device was off for over a month",
-  body: "Some of what came meanwhile is only on your other devices. Sync with one of them to have it here too.",
+  body: "Some of what came meanwhile may only be on your other devices. Sync with one of them to have it here too.",
 };
 
 const backupsEnded: Status = {
