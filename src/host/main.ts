@@ -15,7 +15,7 @@ import { askForRestart, hasLauncher, launcherPath } from "./installer/restart.ts
 import { optionsToGoOn, readOptions, usage } from "./options.ts";
 import { callServerBeside, ownRelay, startRelay } from "./relay-beside.ts";
 import { askForAddress, type Running, readRunning, takeFolder, writeRunning } from "./running.ts";
-import { OwnWindow, show } from "./window.ts";
+import { OwnWindow, show, showFailure } from "./window.ts";
 
 /** The first port to try; below those that systems hand out by themselves, so that it stays free. */
 const firstPort = 8472;
@@ -117,6 +117,9 @@ async function main(): Promise<void> {
     opensLinks: entries?.hasLinks,
     unattended: opening === "asked",
     openWindow: opening === "never" ? undefined : (host) => void window.open(host),
+  }).catch((error: Error) => {
+    if (opening === "now") showFailure(error.message, folder);
+    throw error;
   });
   host.lease.open({ link, files });
   const { port, secret } = host.door;

@@ -4,7 +4,7 @@ import { build } from "#build";
 import { hasMovedTo } from "#features/security/new-words/typed-words.ts";
 import type { Net } from "#platform/platform.ts";
 import { engineOf, inCall } from "#test/calls/calls.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
@@ -81,6 +81,15 @@ test("a clock that jumps is followed, as far as one can tell, until the relay ha
     expect(Math.abs(error() - first * 60)).toBeLessThanOrEqual(1);
     await clock.skip(minutes(1));
     expect(Math.abs(error())).toBeLessThanOrEqual(1);
+  }
+});
+
+test("what a relay has told while its clock was wrong lasts no longer than that", async () => {
+  const [{ app, clock, relay }] = await phones(1, { registered: true });
+  for (const lead of [-hours(9), 0]) {
+    relay.test.clockLead = lead;
+    await clock.skip(minutes(2));
+    expect(Math.abs(app.connection.sharedNow - clock.now() - lead)).toBeLessThan(seconds(2));
   }
 });
 

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { cellOf } from "#net/api/cell-calls.ts";
 import { RelayChannel } from "#net/channel/relay-channel.ts";
 import type { RelayEvent } from "#net/channel/relay-event.ts";
 import { RelayProtocol } from "#net/channel/relay-protocol.ts";
@@ -115,6 +116,12 @@ export class RelayConnection extends Family {
     this.turnedAway = undefined;
     this.isRemoved = false;
     this.signInNeeded = false;
+  }
+
+  /** The host of a relay that isn't one of Velmura's own. Its users know whom to ask. */
+  get foreignHost(): string | undefined {
+    const isOwn = cellOf(this.app.program.build, this.relayUrl) !== undefined;
+    return isOwn ? undefined : URL.parse(this.relayUrl)?.host;
   }
 
   /** The relay has let this device in, and the connection stands. */
