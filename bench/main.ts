@@ -46,6 +46,7 @@ import { benchSession } from "./window/session.ts";
 import { benchSettings } from "./window/settings.ts";
 import { benchCommunities } from "./zidure/communities.ts";
 import { benchFlashes } from "./zidure/flashes.ts";
+import { benchFollowing } from "./zidure/following.ts";
 import { benchPublicFeeds } from "./zidure/public-feeds.ts";
 import { benchPublicState } from "./zidure/public-state.ts";
 import { benchPublicClips, benchPublicVaro } from "./zidure/public-varo.ts";
@@ -75,6 +76,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   forwarding: ({ relay }) => benchForwarding(relay),
   discovery: benchDiscovery,
   feeds: benchPublicFeeds,
+  following: benchFollowing,
   varo: ({ browser }) => benchPublicVaro(browser),
   clips: ({ browser }) => benchPublicClips(browser),
   public: ({ browser }) => benchPublicWindow(browser),

@@ -8,15 +8,18 @@ import { asText, readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { notedRelayPort, relayFolder } from "#platform/node/files/data-home.ts";
-import { printBoard } from "./board/print-board.ts";
+import { listBoard, printPost } from "./board/print-board.ts";
 import { replyToTicket } from "./board/replies.ts";
 import type { CallServerOptions } from "./call-server/call-server.ts";
+import { copyRelay } from "./copies/copy.ts";
+import { putBackRelay } from "./copies/put-back.ts";
 import type { NumberRule } from "./discovery/number-check.ts";
 import { shippedFolder } from "./downloads/published-files.ts";
 import { orgStaff } from "./orgs/staff.ts";
 import { Relay } from "./relay.ts";
-import { NewerFile } from "./server/disk/database.ts";
 import { usualLimits } from "./server/limits.ts";
+import { counted } from "./server/printed.ts";
+import { Unable } from "./server/unable.ts";
 import type { TurnService } from "./turn/turn.ts";
 import { zidureCommands, zidureLists } from "./zidure/commands.ts";
 import { zidureStaff } from "./zidure/staff.ts";
@@ -43,7 +46,12 @@ const usage = `npm run relay -- [options]
 
 These end when they are done, and the relay may be running:
 
-  --board        print the board's tickets, reviews and reports
+  --copy FOLDER  add a copy of all that the relay keeps to those in there. The latest seven stay, and the newest of each
+                 month for a year. What two of them have in common takes room once
+  --put-back FOLDER
+                 put the newest copy in there back, or the one that is named. Stop the relay first
+  --board        list the board's tickets, reviews and reports, the newest first
+  --board NAME   print one of them whole
   --reply TICKET --note TEXT
                  reply to a ticket, by the name that --board gives it. It is read at /support.html on your relay
   --zidure       print what was reported on the public side, who asks for a verified mark, and what is advertised
@@ -69,7 +77,11 @@ These end when they are done, and the relay may be running:
   --pause-org=ID, --resume-org=ID
                  let nothing change in an organisation for a while`;
 
-const { values } = parseArgs({
+const {
+  values,
+  positionals: [post],
+} = parseArgs({
+  allowPositionals: true,
   options: {
     port: { type: "string" },
     host: { type: "string", default: "127.0.0.1" },
@@ -84,6 +96,8 @@ const { values } = parseArgs({
     work: { type: "string", default: "0" },
     verify: { type: "string" },
     name: { type: "string", default: "local" },
+    copy: { type: "string" },
+    "put-back": { type: "string" },
     board: { type: "boolean", default: false },
     reply: { type: "string" },
     "no-zidure": { type: "boolean", default: false },
@@ -105,11 +119,20 @@ const { values } = parseArgs({
 const notedPort = values.data === relayFolder() ? notedRelayPort() : undefined;
 const ownPort = Number(values.port ?? notedPort ?? relayPort);
 
+/** Why a folder can't be written to. */
+const full = /^(SQLITE_FULL|ENOSPC|EDQUOT)$/;
+const closed = /^(EACCES|EPERM|EROFS|SQLITE_CANTOPEN.*|SQLITE_READONLY.*)$/;
+
 const command = Object.entries(zidureCommands).find(([name]) => name in values);
 
 try {
+  if (post && !values.board) giveUp(`"${post}" stands alone. See: npm run relay -- --help`);
   if (values.help) console.log(usage);
-  else if (values.board) for (const line of printBoard(resolve(values.data))) console.log(line);
+  else if (values.copy !== undefined)
+    console.log(await copyRelay(resolve(values.data), resolve(values.copy)));
+  else if (values["put-back"] !== undefined)
+    console.log(await putBackRelay(resolve(values.data), resolve(values["put-back"])));
+  else if (values.board) for (const line of board(resolve(values.data))) console.log(line);
   else if (values.reply !== undefined)
     console.log(replyToTicket(resolve(values.data), values.reply, values.note));
   else if (values.orgs || values["pause-org"] || values["resume-org"])
@@ -117,11 +140,18 @@ try {
   else if (values.zidure || command) for (const line of await decide()) console.log(line);
   else await run();
 } catch (error) {
-  const { code } = error as NodeJS.ErrnoException;
-  if (error instanceof NewerFile) giveUp(error.message);
-  if (code === "SQLITE_FULL" || code === "ENOSPC")
-    giveUp(`There is no room left on the disk that has ${values.data}.`);
+  const { code = "", path } = error as NodeJS.ErrnoException;
+  if (error instanceof Unable) giveUp(error.message);
+  const folders = [values.copy ?? values.data, values.data].map((folder) => resolve(folder));
+  if (full.test(code)) giveUp(`There is no room left on the disk that has ${folders[0]}.`);
+  const folder = folders.find((folder) => path?.startsWith(folder)) ?? folders[0];
+  if (closed.test(code))
+    giveUp(`${path ?? folder} is closed to this user. To open it: sudo chown -R "$USER" ${folder}`);
   throw error;
+}
+
+function board(folder: string): string[] {
+  return post ? printPost(folder, post) : listBoard(folder);
 }
 
 /** What whoever runs the relay does on the public side. */
@@ -144,7 +174,7 @@ function decideOnOrgs(): Promise<string[]> {
 async function run(): Promise<void> {
   const relay = await start();
   if (values["stand-by"]) return;
-  console.log(`The relay is at ${relay.url}`);
+  console.log(`The relay is at ${relay.url} and ${storyOf(relay)}`);
   let isStopping = false;
   const stop = async () => {
     // npm passes on what the terminal has already sent, and a second signal mustn't break the stop off.
@@ -154,6 +184,15 @@ async function run(): Promise<void> {
     process.exit();
   };
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, stop);
+}
+
+/** Tells whoever runs it when its folder isn't the one that they mean, or is missing. */
+function storyOf({ accounts }: Relay): string {
+  const folder = resolve(values.data);
+  const { count, since } = accounts;
+  if (since === undefined) return `begins anew in ${folder}, without any account`;
+  const month = new Date(since).toLocaleDateString("en-GB", { month: "long", year: "numeric" });
+  return `goes on in ${folder}: ${counted(count, "account")}, since ${month}`;
 }
 
 async function start(): Promise<Relay> {
@@ -181,7 +220,6 @@ async function start(): Promise<Relay> {
       else if (code === "EADDRINUSE") giveUp(`Port ${ownPort} is taken. Another relay may be running there.`);
       else if (code === "EACCES" && syscall === "listen")
         giveUp(`The system keeps port ${ownPort} for itself. On Windows, that mostly ends with a restart.`);
-      else if (code === "SQLITE_BUSY") giveUp(`Another relay uses ${folder}.`);
       else throw error;
     }
   }

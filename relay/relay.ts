@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import type { Clock } from "#platform/clock.ts";
+import type { FolderHold } from "#platform/node/files/folder-hold.ts";
 import { machineClock } from "#platform/node/machine-clock.ts";
 import { Accounts } from "./accounts/accounts.ts";
 import { Blocks } from "./accounts/blocks.ts";
@@ -20,6 +21,7 @@ import { Blobs } from "./blobs/blobs.ts";
 import { Board } from "./board/board.ts";
 import { CallServer, type CallServerOptions, type Serving } from "./call-server/call-server.ts";
 import { Cloud } from "./cloud/cloud.ts";
+import { putBackLately } from "./copies/put-back-note.ts";
 import { Approvals } from "./devices/approvals.ts";
 import { DeviceLists } from "./devices/device-lists.ts";
 import { Devices } from "./devices/devices.ts";
@@ -36,11 +38,14 @@ import { Orgs } from "./orgs/orgs.ts";
 import { PageFiles } from "./pages/page-files.ts";
 import { Envelopes } from "./queues/envelopes.ts";
 import { Online } from "./queues/online.ts";
+import { handoverMs } from "./server/disk/database.ts";
+import { hold } from "./server/disk/hold.ts";
 import { Spare } from "./server/disk/spare.ts";
 import { Store } from "./server/disk/store.ts";
 import { Sweeps } from "./server/disk/sweeps.ts";
 import { remembered, steps } from "./server/disk/tables.ts";
 import { type Limits, usualLimits } from "./server/limits.ts";
+import { Reminders } from "./server/reminders.ts";
 import { HttpDoor } from "./server/requests/http.ts";
 import { Refusal } from "./server/requests/refusal.ts";
 import { Sockets } from "./server/requests/sockets.ts";
@@ -81,6 +86,8 @@ export interface RelayOptions {
   staging?: (relay: Relay) => Staging;
   /** Told of faults of the relay's own, never of what somebody sent. */
   log?: (what: string, error: unknown) => void;
+  /** Told what whoever runs the relay has to see to. */
+  remind?: (text: string) => void;
 }
 
 const features = [
@@ -108,6 +115,7 @@ abstract class RelayBase {
   readonly online = new Online();
   protected readonly spare: Spare;
   readonly disk: DiskShare;
+  readonly reminders: Reminders;
 
   constructor(protected readonly options: RelayOptions) {
     this.clock = options.clock ?? machineClock((error) => this.failed("timer", error));
@@ -117,6 +125,7 @@ abstract class RelayBase {
     this.rates = new Rates(this.clock);
     this.disk = new DiskShare(options.folder, this.limits, () => this.expected);
     this.shares = new Shares(this.limits);
+    this.reminders = new Reminders(this.clock, options.remind ?? ((text) => console.error(`relay: ${text}`)));
   }
 
   /** What uploads that have begun will still bring. */
@@ -182,14 +191,11 @@ export class Relay extends RelayBase {
     Object.values(this).filter((group) => group?.sweep),
     this.#stores,
   );
-  #looksForRoom = this.clock.every(10 * minute, () => {
-    this.spare.takeAgain();
-    // Senders keep what isn't taken and try again, so nobody else would tell.
-    if (!this.disk.takesMessages) this.failed("disk", "too little room is left, so no message is taken");
-  });
+  #looks = this.clock.every(10 * minute, () => this.#look());
 
   private constructor(
     private readonly server: Server,
+    private readonly held: FolderHold,
     options: RelayOptions,
   ) {
     super(options);
@@ -218,14 +224,17 @@ export class Relay extends RelayBase {
     await new Promise<void>((resolve, reject) => {
       server.once("error", reject).listen(options.port, options.host ?? "127.0.0.1", resolve);
     });
+    let held: FolderHold | undefined;
     try {
-      // Opens the database only once it has the port: another relay that has the port has the file too.
-      const relay = new Relay(server, options);
+      // Only once it has the port: another relay that has the port has the folder too. Two on one would each miss what the other was given.
+      held = hold(options.folder, handoverMs, `Another relay uses ${options.folder}.`);
+      const relay = new Relay(server, held, options);
       await relay.turn.start(options);
       await relay.callServer.start(options, relay.#serving);
       relay.#started();
       return relay;
     } catch (error) {
+      held?.end();
       server.close();
       throw error;
     }
@@ -271,7 +280,7 @@ export class Relay extends RelayBase {
   }
 
   async stop(): Promise<void> {
-    this.#looksForRoom.stop();
+    this.#looks.stop();
     await this.#sweeps.stop();
     this.rotations.end();
     this.turn.stop();
@@ -285,10 +294,21 @@ export class Relay extends RelayBase {
     await Promise.all([this.blobs, this.zidure, this.cloud].map(({ files }) => files.stop()));
     await Promise.all(this.#stores.map((store) => store.close()));
     this.board.close();
+    this.held.end();
+  }
+
+  /** Senders keep what isn't taken and try again, so nobody else would tell. */
+  #look(): void {
+    const { folder } = this.options;
+    this.spare.giveWhenFull();
+    this.spare.takeAgain();
+    const refused = this.disk.refused;
+    this.reminders.remind("room", refused && `Little room is left on the disk of ${folder}: ${refused}.`);
+    this.reminders.remind("older copy", putBackLately(folder, this.clock.now()));
   }
 
   #started(): void {
-    this.spare.takeAgain();
+    this.#look();
     for (const store of this.#stores) store.serve();
     this.board.serve();
   }

@@ -1,5 +1,6 @@
 import { spawnSync } from "node:child_process";
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -36,18 +37,30 @@ export async function install() {
       process.exit(1);
     }
     console.log("Installing what Velmura needs. This takes a moment, and only the first time…");
+    // npm begins by removing what is there. Elsewhere, the old packages stay until the new ones are whole.
+    const fresh = join(root, "dist/packages");
+    rmSync(fresh, { recursive: true, force: true });
+    mkdirSync(fresh);
+    for (const name of ["package.json", "package-lock.json", ".npmrc"])
+      if (existsSync(join(root, name))) copyFileSync(join(root, name), join(fresh, name));
+    const { status } = npmCi(fresh, ["--include=dev", "--include=optional", "--loglevel=error"], "inherit");
+    if (status !== 0) {
+      rmSync(fresh, { recursive: true, force: true });
+      process.exit(status ?? 1);
+    }
+    writeFileSync(join(fresh, "node_modules/.installed"), lock);
     setPackagesAside();
-    const { status } = npmCi(root, ["--include=dev", "--include=optional", "--loglevel=error"], "inherit");
-    if (status !== 0) process.exit(status ?? 1);
-    writeFileSync(installed, lock);
+    renameSync(join(fresh, "node_modules"), join(root, "node_modules"));
+    rmSync(fresh, { recursive: true });
   });
 }
 
-/** A Velmura that runs has yet to load some of the old packages, and npm begins by removing them. */
+/** A Velmura that runs has yet to load some of the old packages. */
 function setPackagesAside() {
   const [packages, kept] = [join(root, "node_modules"), join(root, "dist/kept")];
+  if (!existsSync(packages)) return;
   const running = existsSync(kept) ? readdirSync(kept).filter((name) => Number(name)) : [];
-  if (running.length === 0 || !existsSync(packages)) return;
+  if (running.length === 0) return rmSync(packages, { recursive: true });
   const old = join(kept, `packages-${Date.now()}`);
   try {
     renameSync(packages, old);

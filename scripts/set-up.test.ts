@@ -60,6 +60,20 @@ test("what builds Velmura is installed also where npm is told to leave it out, o
   expect(await readdir(join(folder, "node_modules"))).toEqual(expect.arrayContaining(["binary", "vite"]));
 });
 
+test("an update whose packages can't be had leaves those that are there, and the version before starts", async () => {
+  expect(await start()).toMatch(/up\n$/);
+  const lock = await readFile(join(folder, "package-lock.json"), "utf8");
+  const missing = { version: "2.0.0", resolved: "file:not-there.tgz", integrity: "sha512-AAAA" };
+  const packages = { "": { devDependencies: { vite: "2.0.0" } }, "node_modules/vite": missing };
+  await write("package.json", { type: "module", engines: { node: ">=20" }, ...packages[""] });
+  await write("package-lock.json", { lockfileVersion: 3, requires: true, packages });
+  expect(await start()).not.toContain("up");
+  await writePackage(">=20.1 <21 || >=22.14");
+  await write("package-lock.json", lock);
+  expect(await start()).toBe("up\n");
+  expect(await readdir(join(folder, "node_modules"))).toEqual(expect.arrayContaining(["binary", "vite"]));
+});
+
 /** Has the checkout bring a Node.js 99.5, which is this one under that name. */
 async function bringNode() {
   const version =

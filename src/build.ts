@@ -1,4 +1,11 @@
-import settings from "./build-settings.json" with { type: "json" };
+import usualSettings from "./build-settings.json" with { type: "json" };
+
+/** Whoever publishes builds has a file of their own beside ours, which no later version touches. */
+const ownFile = import.meta.glob<Partial<typeof usualSettings>>("./own-settings.json", {
+  eager: true,
+  import: "default",
+});
+const settings = { ...usualSettings, ...Object.values(ownFile)[0] };
 
 /**
  * Where to reach a host in place of asking for its name, by that name. Such hosts count as public, and may have

@@ -17,7 +17,7 @@ type Sender = Pick<Phone, "app">;
 /** Seals bytes in one piece and puts them on the relay. Gives the fields by which a body names them. */
 export async function uploaded({ app }: Sender, plain: Uint8Array, holders?: number): Promise<Json> {
   const { blob, keyB64: key } = await sealMedia(plain);
-  const blobId = await app.relay.uploadBlob("application/octet-stream", blob, holders);
+  const blobId = await app.relay.uploadBlob("application/octet-stream", blob, { holders });
   return { blobId, key, size: plain.length };
 }
 

@@ -20,7 +20,7 @@ export async function startRelay(
 ): Promise<TestRelay> {
   const faults: string[] = [];
   const log = (what: string, error: unknown) => faults.push(`${what}: ${error}`);
-  const relay = await startWithSwitches({ port: 0, log, ...options });
+  const relay = await startWithSwitches({ port: 0, log, remind() {}, ...options });
   onTestFinished(async () => {
     await relay.stop();
     if (faults.length > 0) throw new Error(`the relay failed:\n${faults.join("\n")}`);

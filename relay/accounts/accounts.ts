@@ -67,6 +67,17 @@ export class Accounts {
     return this.relay.store.get("SELECT 1 FROM accounts WHERE id = ?", account) !== undefined;
   }
 
+  get count(): number {
+    return this.relay.store.get<{ all: number }>('SELECT count(*) AS "all" FROM accounts')?.all ?? 0;
+  }
+
+  /** When the first of those that are there was made. */
+  get since(): number | undefined {
+    return (
+      this.relay.store.get<{ at: number | null }>("SELECT min(made_at) AS at FROM accounts")?.at ?? undefined
+    );
+  }
+
   madeAt(account: string): number {
     const sql = "SELECT made_at AS at FROM accounts WHERE id = ?";
     return this.relay.store.get<{ at: number }>(sql, account)?.at ?? 0;
@@ -96,9 +107,10 @@ export class Accounts {
 
   /** Whoever runs the relay may keep it to those who are there. */
   #refuseWhenFull(): void {
-    const { limits, store } = this.relay;
+    const { limits, reminders } = this.relay;
     const cap = limits.accounts;
-    const all = store.get<{ count: number }>("SELECT count(*) AS count FROM accounts");
-    if (all && all.count >= cap) throw new Refusal(403, "beta_full", { cap });
+    if (this.count < cap) return;
+    reminders.remind("closed", `Somebody wanted to join, and --accounts ${cap} takes nobody new.`);
+    throw new Refusal(403, "beta_full", { cap });
   }
 }

@@ -88,6 +88,14 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
   await clock.jump(hours(24 * 366));
   expect((await stranger.call(`GET /api/b/${open}`)).status).toBe(404);
 
+  // What is needed for a week stays no longer, however often it is read.
+  const brief = await upload("&weeks=1");
+  const isThere = async () => (await stranger.call(`GET /api/b/${brief}`)).status;
+  await clock.jump(hours(24 * 6.9));
+  expect(await isThere()).toBe(200);
+  await clock.jump(hours(24 * 0.2));
+  expect(await isThere()).toBe(404);
+
   expect((await a.call("POST /api/blobs", new Uint8Array(101))).body).toEqual({
     error: "too_large",
     max_bytes: 100,

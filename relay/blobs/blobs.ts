@@ -19,6 +19,8 @@ interface BlobRow {
   size: number;
   part_size: number;
   holders: number | null;
+  /** For how long it is needed, where its sender knows that. */
+  weeks: number | null;
   until: number;
   root: string | null;
   whole: number;
@@ -32,6 +34,7 @@ const partSize = 4 * sealedChunk;
 const deliveryTime = 60 * day;
 /** A blob whose downloads aren't counted, such as a group's picture, stays so long after it was last asked for. */
 const openTime = 365 * day;
+const mostWeeks = 52;
 /** An upload is given up so long after its last part. */
 const uploadTime = day;
 /**
@@ -54,12 +57,12 @@ export class Blobs {
   readonly calls: Calls = {
     "POST /api/blobs": (call) => {
       this.relay.tokens.caller(call);
-      const { type, holders } = describedIn(call);
+      const described = describedIn(call);
       const { oneRequestBytes } = this.relay.limits;
       const [file] = call.kept;
       if (!file || file.size > oneRequestBytes) throw tooLarge(oneRequestBytes);
-      const whole = { type, size: file.size, part_size: file.size, holders, root: null, whole: 1 };
-      const { id, name } = this.#open(whole);
+      const whole = { size: file.size, part_size: file.size, root: null, whole: 1 };
+      const { id, name } = this.#open({ ...described, ...whole });
       this.#keep(id, 0, file.name);
       return new Answer(201, { id: name });
     },
@@ -79,6 +82,7 @@ export class Blobs {
         size,
         part_size: partSize,
         holders: body.maybeWhole("holders") ?? null,
+        weeks: null,
         root: body.text("root"),
         whole: 0,
       });
@@ -117,7 +121,7 @@ export class Blobs {
         // Damage on the way is noticed here, before anybody is told of the file.
         const root = b64u(sha256(...parts.map(({ digests }) => digests)));
         if (root !== blob.root) throw new Refusal(422, "bad_root");
-        const until = this.relay.clock.now() + lifetimeOf(blob.holders);
+        const until = this.relay.clock.now() + lifetimeOf(blob);
         this.relay.store.run("UPDATE blobs SET whole = 1, until = ? WHERE id = ?", until, blob.id);
       }
       return new Answer(201, { id: name });
@@ -216,16 +220,17 @@ export class Blobs {
   }
 
   /** Makes room for a blob, and the name under which it can be read. */
-  #open({ type, size, part_size, holders, root, whole }: Omit<BlobRow, "id" | "capability" | "until">) {
+  #open(described: Omit<BlobRow, "id" | "capability" | "until">) {
+    const { type, size, part_size, holders, weeks, root, whole } = described;
     // The type is sent as a header when the blob is read, so it must be plain ASCII.
     if (!/^[\x20-\x7e]{1,200}$/.test(type)) throw new Refusal(422, "bad_type");
     const { clock, store } = this.relay;
     const id = b64u(randomBytes(15));
     const capability = b64u(randomBytes(24));
-    const lifetime = whole ? lifetimeOf(holders) : uploadTime;
+    const until = clock.now() + (whole ? lifetimeOf(described) : uploadTime);
     store.run(
-      "INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      ...[id, digestOf(capability), type, size, part_size, holders, clock.now() + lifetime, root, whole],
+      "INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+      ...[id, digestOf(capability), type, size, part_size, holders, weeks, until, root, whole],
     );
     return { id, name: `${id}.${capability}` };
   }
@@ -243,7 +248,7 @@ export class Blobs {
     if (!blob?.whole) throw new Refusal(404, "not_found");
     const { clock, store } = this.relay;
     const until = clock.now() + openTime;
-    if (!blob.holders && until - blob.until > day)
+    if (!blob.holders && !blob.weeks && until - blob.until > day)
       store.run("UPDATE blobs SET until = ? WHERE id = ?", until, blob.id);
     return blob;
   }
@@ -283,7 +288,8 @@ export class Blobs {
   }
 }
 
-function lifetimeOf(holders: BlobRow["holders"]): number {
+function lifetimeOf({ holders, weeks }: Pick<BlobRow, "holders" | "weeks">): number {
+  if (weeks) return weeks * 7 * day;
   return holders ? deliveryTime : openTime;
 }
 
@@ -292,14 +298,18 @@ function isJson({ headers }: Pick<Call, "headers">): boolean {
 }
 
 /** What is said of a file: beside it in JSON, or in the address. */
-function describedIn(call: Call): { type: string; holders: number | null } {
-  if (isJson(call)) {
-    const { body } = call;
-    return { type: body.text("content_type"), holders: body.maybeWhole("holders") ?? null };
-  }
-  const holders = Number(call.query.get("holders"));
-  const type = call.query.get("content_type") ?? "application/octet-stream";
-  return { type, holders: Number.isSafeInteger(holders) && holders > 0 ? holders : null };
+function describedIn(call: Call): Pick<BlobRow, "type" | "holders" | "weeks"> {
+  const { query } = call;
+  const isText = isJson(call);
+  const count = (name: string, most: number) => {
+    const given = isText ? call.body.maybeWhole(name) : Number(query.get(name));
+    return given && Number.isSafeInteger(given) && given > 0 ? Math.min(given, most) : null;
+  };
+  return {
+    type: isText ? call.body.text("content_type") : (query.get("content_type") ?? "application/octet-stream"),
+    holders: count("holders", Number.MAX_SAFE_INTEGER),
+    weeks: count("weeks", mostWeeks),
+  };
 }
 
 /** JSON with the bytes as base64, piece by piece. */

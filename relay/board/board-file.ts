@@ -63,10 +63,7 @@ CREATE TABLE reports (
 
 export type BoardFile = Sqlite.Database;
 
-/**
- * The board has a file of its own: the relay's store holds no plain text, and is locked while the relay runs, whereas
- * this one can be read meanwhile. Writes are rare, so each is on disk when it returns.
- */
+/** The board has a file of its own, since the relay's store holds no plain text. Writes are rare, so each is on disk when it returns. */
 export function openBoardFile(folder: string): BoardFile {
   return openDatabase(boardFileIn(folder), [tables]);
 }

@@ -184,7 +184,10 @@ test("a ticket takes one log of up to 1 MB, and --board prints it beside a runni
   expect(await attach('"'.repeat(900_000))).toBe(200);
   expect(await attach("another")).toBe(409);
 
-  const { stdout } = await relayCommand(relay, "--board");
+  const list = (await relayCommand(relay, "--board")).stdout;
+  const [line = "", name = ""] = /^(\w{8}) · .*$/m.exec(list) ?? [];
+  expect(line).toMatch(/ · issue · \\u001b\[2J\\u202e$/);
+  const { stdout } = await relayCommand(relay, "--board", name);
   expect(stdout).toContain(
     `  | \\u001b[2J\\u202e\n  | \n  | a\n  | Ticket B\n  log:\n  | ${'"'.repeat(900_000)}\n`,
   );
@@ -208,7 +211,7 @@ test("a reply stands on the support page for whoever has the ticket's code, whic
   await page.getByText("Nobody has replied yet.").waitFor();
 
   const { stdout } = await relayCommand(relay, "--board");
-  const name = /Ticket (\S+)(?=.*\n {2}\| Lost)/.exec(stdout)?.[1] ?? "";
+  const name = /(\S+) · .* · Lost/.exec(stdout)?.[1] ?? "";
   await relayCommand(relay, "--reply", name, "--note", "<b>Found</b>\nBehind you");
   await look(` ${code.toLowerCase().replaceAll("-", "")}`);
   await page.getByText("<b>Found</b>\nBehind you").waitFor();

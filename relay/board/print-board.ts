@@ -8,34 +8,93 @@ import type { ReportEntry } from "./report.ts";
 
 type Row<Texts extends string, Numbers extends string> = Record<Texts, string> & Record<Numbers, number>;
 type Ticket = Row<"code" | "category" | "title" | "body" | "build", "at"> & { log: string | null };
-type Review = Row<"feedback" | "platform" | "build", "day" | "rating">;
+type Review = Row<"feedback" | "platform" | "build", "day" | "rating" | "rowid">;
 type KeptReport = Row<"id" | "reporter" | "about" | "reason" | "scope" | "entries", "at">;
 
-/** The lines that show the board in this folder to whoever runs it. The relay may be running meanwhile. */
-export function* printBoard(folder: string): Generator<string> {
-  if (!existsSync(boardFileIn(folder))) return yield `There is no board in ${folder}.`;
+/** About what a terminal shows in one. */
+const longestLine = 120;
+
+interface Kind<Kept> {
+  readonly table: string;
+  /** What its line in the list takes. */
+  readonly columns: string;
+  readonly nameOf: (row: Kept) => string;
+  readonly briefly: (row: Kept) => string;
+  readonly whole: (row: Kept, file: BoardFile) => string[];
+}
+
+const tickets: Kind<Ticket> = {
+  table: "tickets",
+  columns: "code, at, category, title",
+  nameOf: ({ code }) => ticketName(code),
+  briefly: ({ at, category, title }) => `${dayOf(at)} · ${category} · ${title}`,
+  whole: (ticket, file) => ticketLines(ticket, repliesTo(file, ticket.code)),
+};
+
+const reviews: Kind<Review> = {
+  table: "reviews",
+  columns: "day, rating, feedback",
+  nameOf: ({ rowid }) => ticketName(`review ${rowid}`),
+  briefly: ({ day, feedback, rating }) => `${dayOf(day)} · ${rating}/5 · ${feedback}`,
+  whole: reviewLines,
+};
+
+const reports: Kind<KeptReport> = {
+  table: "reports",
+  columns: "id, at, about, reason",
+  nameOf: ({ id }) => id.slice(0, 8),
+  briefly: ({ about, at, reason }) => `${dayOf(at)} · about ${about} · ${reason}`,
+  whole: reportLines,
+};
+
+const kinds: readonly Kind<never>[] = [tickets, reviews, reports];
+
+/** One line for each post on the board in this folder, the newest first. The relay may be running meanwhile. */
+export function listBoard(folder: string): string[] {
+  return readBoard(folder, (file) =>
+    kinds.flatMap((kind) => {
+      const rows = rowsOf(file, kind);
+      const lines = rows.map((row) => harmless(inOneLine(`${kind.nameOf(row)} · ${kind.briefly(row)}`)));
+      return [`== ${rows.length} ${kind.table} ==`, ...lines, ""];
+    }),
+  );
+}
+
+/** All of one post, by the name that the list gives it. */
+export function printPost(folder: string, name: string): string[] {
+  return readBoard(folder, (file) => {
+    for (const kind of kinds)
+      for (const row of rowsOf(file, kind)) {
+        if (kind.nameOf(row) !== name) continue;
+        const { rowid } = row as { rowid: number };
+        const whole = file.prepare<[number], never>(`SELECT rowid, * FROM ${kind.table} WHERE rowid = ?`);
+        return kind.whole(whole.get(rowid) ?? row, file).map(harmless);
+      }
+    return [`Nothing on the board is called ${name}.`];
+  });
+}
+
+function readBoard(folder: string, read: (file: BoardFile) => string[]): string[] {
+  if (!existsSync(boardFileIn(folder))) return [`There is no board in ${folder}.`];
   const file = openBoardFile(folder);
   try {
-    yield* section(file, "tickets", (ticket: Ticket) => ticketLines(ticket, repliesTo(file, ticket.code)));
-    yield* section(file, "reviews", reviewLines);
-    yield* section(file, "reports", reportLines);
+    return read(file);
   } finally {
     file.close();
   }
 }
 
-function* section<Kept>(file: BoardFile, table: string, linesOf: (row: Kept) => string[]): Generator<string> {
-  // Row by row: a read that stayed open while a pager waits would hold up the relay's next sweep.
-  const ids = file.prepare<[], number>(`SELECT rowid FROM ${table} ORDER BY rowid`).pluck().all();
-  const byId = file.prepare<[number], Kept>(`SELECT * FROM ${table} WHERE rowid = ?`);
-  yield `== ${ids.length} ${table} ==`;
-  for (const id of ids) {
-    const row = byId.get(id);
-    if (!row) continue;
-    yield "";
-    for (const line of linesOf(row)) yield harmless(line);
-  }
-  yield "";
+function rowsOf(file: BoardFile, { columns, table }: Kind<never>): never[] {
+  return file.prepare<[], never>(`SELECT rowid, ${columns} FROM ${table} ORDER BY rowid DESC`).all();
+}
+
+function inOneLine(text: string): string {
+  const [line = ""] = text.split("\n");
+  return line.length < text.length || line.length > longestLine ? `${line.slice(0, longestLine)}…` : line;
+}
+
+function dayOf(time: number): string {
+  return iso(time).slice(0, "2026-12-31".length);
 }
 
 function ticketLines({ at, body, build, category, code, log, title }: Ticket, replies: Reply[]): string[] {
@@ -49,7 +108,7 @@ function ticketLines({ at, body, build, category, code, log, title }: Ticket, re
 }
 
 function reviewLines({ build, day, feedback, platform, rating }: Review): string[] {
-  return [`Review ${rating}/5 · ${iso(day).slice(0, 10)} · ${platform} · ${build}`, ...quoted(feedback)];
+  return [`Review ${rating}/5 · ${dayOf(day)} · ${platform} · ${build}`, ...quoted(feedback)];
 }
 
 function reportLines({ about, at, entries, id, reason, reporter, scope }: KeptReport): string[] {

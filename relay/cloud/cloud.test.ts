@@ -173,6 +173,27 @@ test("a backup is there once all of it is, and what was given up leaves nothing"
   }
 });
 
+test("what nobody has asked for in two years goes, and nothing of people who still come", async () => {
+  const { caller, clock, files } = await cloud();
+  const [present, gone] = [caller(), caller()];
+  for (const owner of [present, gone]) {
+    await owner.store(new Uint8Array(5));
+    await owner.call("profile", { data: "c2VhbGVk" });
+  }
+  await clock.jump(hours(24 * 700));
+  expect((await present.call("list")).said.items).toHaveLength(1);
+  expect(await files()).toHaveLength(2);
+  await clock.jump(hours(24 * 40));
+  await clock.skip(hours(1));
+  await expect.poll(files).toHaveLength(1);
+  expect([(await present.call("get", { name })).status, (await present.call("profile_get")).status]).toEqual([
+    200, 200,
+  ]);
+  expect([(await gone.call("get", { name })).status, (await gone.call("profile_get")).status]).toEqual([
+    404, 404,
+  ]);
+});
+
 test("nobody fills the disk or the relay's time without end", async () => {
   const { caller, relay } = await cloud({
     ...{ cloudBackupBytes: 100, cloudBytesEach: 150, cloudCallsPerMinute: 150, cloudWritesPerMinute: 45 },

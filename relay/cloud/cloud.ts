@@ -19,6 +19,8 @@ const backupName = /^\d{14}-[0-9a-f]{8}\.vlmb$/;
 const linksAtOnce = 64;
 const largestProfile = 10_000;
 const clockMayDiffer = 5 * minute;
+/** What nobody has asked for in so long belongs to somebody who has left. */
+const unaskedLast = 730 * day;
 /** Far longer than one part takes. */
 const longestPause = 15 * minute;
 
@@ -62,7 +64,10 @@ export class Cloud extends CloudBase {
       const run = regions.includes(region) && this.#operations.get(operation);
       if (!run) throw new Refusal(404, "not_found");
       const owner = { region, key: this.#signerOf(call, operation), address: call.address };
-      return this.store.whole(() => run(owner, call.body));
+      return this.store.whole(() => {
+        this.#noteAsked(owner);
+        return run(owner, call.body);
+      });
     },
   };
 
@@ -79,22 +84,35 @@ export class Cloud extends CloudBase {
     ["wipe", (owner) => this.#wipe(owner)],
   ]);
 
-  /** Drops uploads that were given up. */
-  sweep(): Pieces {
-    const sql = "SELECT * FROM backups WHERE NOT whole AND begun <= ? LIMIT ?";
-    return this.store.inPieces((most) => {
-      const given = this.store.all<BackupRow>(sql, this.relay.clock.now() - day, most);
-      this.#drop(given);
-      return given.length;
-    });
+  /** Drops uploads that were given up, and what belongs to people who have left. */
+  *sweep(): Pieces {
+    const { store } = this;
+    const now = this.relay.clock.now();
+    const forget = (from: string, before: number) =>
+      store.inPieces((most) => store.run(`DELETE FROM ${from} AND asked <= ? LIMIT ?`, before, most).changes);
+    yield* forget("backups WHERE NOT whole", now - day);
+    yield* forget("backups WHERE whole", now - unaskedLast);
+    yield* forget("profiles WHERE true", now - unaskedLast);
+    this.files.clear();
   }
 
   /** What uploads that have begun will still bring. One of which nothing has come for an hour takes no room from others. */
   get expected(): number {
     const sql = `SELECT coalesce(sum(max(0, size - ${partSize} * come)), 0) AS bytes FROM
-      (SELECT size, begun, (SELECT count(*) FROM parts WHERE backup = id) AS come FROM backups WHERE NOT whole)
-      WHERE come > 0 OR begun > ?`;
+      (SELECT size, asked, (SELECT count(*) FROM parts WHERE backup = id) AS come FROM backups WHERE NOT whole)
+      WHERE come > 0 OR asked > ?`;
     return this.store.get<{ bytes: number }>(sql, this.relay.clock.now() - hour)?.bytes ?? 0;
+  }
+
+  /** To the day, so that most calls write nothing. */
+  #noteAsked({ key, region }: Owner): void {
+    const now = this.relay.clock.now();
+    const theirs = "region = ? AND owner = ? AND asked <= ?";
+    for (const which of [
+      `backups SET asked = ? WHERE whole AND ${theirs}`,
+      `profiles SET asked = ? WHERE ${theirs}`,
+    ])
+      this.store.run(`UPDATE ${which}`, now, region, key, now - day);
   }
 
   /** The signature is of the very bytes that came. */
@@ -125,7 +143,7 @@ export class Cloud extends CloudBase {
     disk.take("backups", owner.address, size);
     const id = b64u(randomBytes(15));
     this.store.run(
-      "INSERT INTO backups (id, region, owner, name, size, begun) VALUES (?, ?, ?, ?, ?, ?)",
+      "INSERT INTO backups (id, region, owner, name, size, asked) VALUES (?, ?, ?, ?, ?, ?)",
       ...[id, owner.region, owner.key, name, size, clock.now()],
     );
     return { upload_id: id, part_size: partSize, parts: Math.ceil(size / partSize) };
@@ -138,7 +156,7 @@ export class Cloud extends CloudBase {
 
   /** A computer that was switched off in the middle of an upload doesn't give it up, and begins another. */
   #dropCutOff(owner: Owner): void {
-    const sql = "SELECT * FROM backups WHERE NOT whole AND begun <= ? AND region = ? AND owner = ?";
+    const sql = "SELECT * FROM backups WHERE NOT whole AND asked <= ? AND region = ? AND owner = ?";
     const since = this.relay.clock.now() - longestPause;
     for (const upload of this.store.all<BackupRow>(sql, since, owner.region, owner.key))
       this.#abort(owner, upload);
@@ -154,7 +172,7 @@ export class Cloud extends CloudBase {
     const count = Math.max(0, last - from + 1);
     const links = Array.from({ length: count }, (_, index) => from + index);
     // Over a slow line, a large one takes days.
-    this.store.run("UPDATE backups SET begun = ? WHERE id = ?", this.relay.clock.now(), upload.id);
+    this.store.run("UPDATE backups SET asked = ? WHERE id = ?", this.relay.clock.now(), upload.id);
     return { parts: links.map((n) => ({ n, url: this.links.linkTo(upload, n) })) };
   }
 
@@ -170,7 +188,7 @@ export class Cloud extends CloudBase {
     );
     if (kept.length !== count || !kept.every(({ file, n }) => tags.get(n) === `"${file}"`))
       throw new Refusal(400, "bad_parts");
-    this.store.run("UPDATE backups SET whole = 1 WHERE id = ?", upload.id);
+    this.store.run("UPDATE backups SET whole = 1, asked = ? WHERE id = ?", this.relay.clock.now(), upload.id);
     return {};
   }
 
@@ -181,9 +199,13 @@ export class Cloud extends CloudBase {
 
   #keepProfile(owner: Owner, given: Given): Fields {
     this.#limitWrites(owner);
+    const { clock, disk } = this.relay;
     const data = given.text("data", largestProfile);
-    this.relay.disk.take("files", owner.address, data.length);
-    this.store.run("INSERT OR REPLACE INTO profiles VALUES (?, ?, ?)", ...[owner.region, owner.key, data]);
+    disk.take("files", owner.address, data.length);
+    this.store.run(
+      "INSERT OR REPLACE INTO profiles VALUES (?, ?, ?, ?)",
+      ...[owner.region, owner.key, data, clock.now()],
+    );
     return {};
   }
 

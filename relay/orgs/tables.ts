@@ -74,4 +74,4 @@ CREATE INDEX portals_by_end ON portals (until);
 /** The schema's migrations, in order. Add a step for each change. */
 export const orgSteps: readonly string[] = [tables];
 
-export const orgsFile = { name: "orgs.db", shared: true };
+export const orgsFile = { name: "orgs.db" };

@@ -6,6 +6,11 @@ export function quoted(text: string): string[] {
   return text ? text.split("\n").map((line) => `  | ${line}`) : [];
 }
 
+/** "1 account", "2 accounts" */
+export function counted(count: number, what: string): string {
+  return `${count} ${what}${count === 1 ? "" : "s"}`;
+}
+
 /** A line that can be shown in a terminal, whoever wrote it. */
 export function harmless(line: string): string {
   return line.replace(steering, escaped);

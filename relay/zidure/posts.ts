@@ -31,6 +31,14 @@ const newcomerPosts = 3;
 type Found = Pick<PostRow, "n" | "id" | "parent"> & { bytes: number };
 const sizes = "SELECT n, id, parent, octet_length(body) AS bytes FROM posts WHERE echo = ?";
 
+/** What is known of a post that has changed. `whole`: not only its counts. */
+type Changed = Pick<PostRow, "n" | "id" | "amp" | "views" | "reverbs" | "resounds" | "hype"> & {
+  readonly bytes: number;
+  readonly whole: number;
+};
+
+const byTime = (one: ShownRow, other: ShownRow) => one.created - other.created || one.n - other.n;
+
 /** A post as it was sent, with all of its fields read. */
 type Draft = ReturnType<typeof readDraft>;
 
@@ -60,9 +68,18 @@ export class Posts {
     "GET /api/echo/{echo}/posts": (call) => {
       const echo = this.zidure.echo(call.part(0));
       this.zidure.tokens.expectAttune(call.headers, echo.id);
-      const { shown } = this.zidure;
-      const rows = this.#thread(echo, call.query.get("post")?.split(",") ?? []);
-      return { posts: rows.map((row) => shown.post(row)) };
+      const { shown, store } = this.zidure;
+      const { query } = call;
+      const most = Math.min(Number(query.get("latest")) || newest, newest);
+      const since = Number(query.get("since")) || 0;
+      const news = since > 0 ? this.#news(echo.id, since, most) : undefined;
+      const rows = news?.rows ?? this.#thread(echo, query.get("post")?.split(",") ?? [], most);
+      const last = store.get<{ seq: number }>("SELECT seq FROM sqlite_sequence WHERE name = 'changes'");
+      return {
+        posts: rows.map((row) => shown.post(row)),
+        until: last?.seq ?? 0,
+        ...(news && { since, counts: news.counts }),
+      };
     },
 
     "GET /api/echo/{echo}/posts/{post}/status": (call) => {
@@ -80,13 +97,40 @@ export class Posts {
     return this.zidure.shown.post(row);
   }
 
-  /** Oldest first: the newest posts, those that somebody has open, and whatever they answer. */
-  #thread({ id: echo, kind }: EchoRow, opened: readonly string[]): ShownRow[] {
+  /**
+   * What has changed since an earlier answer: posts as a whole, and others of which only the counts are new. Nothing where that is more
+   * than the answer would have without it.
+   */
+  #news(echo: string, since: number, most: number): { rows: ShownRow[]; counts: Fields[] } | undefined {
     const { store } = this.zidure;
-    const latest = store.all<Found>(
-      `${sizes} AND status IN ('live', 'removed') ORDER BY created DESC, n DESC LIMIT ${newest}`,
-      echo,
+    const changed = store.all<Changed>(
+      `SELECT p.n, p.id, p.amp, p.views, p.reverbs, p.resounds, p.hype, octet_length(p.body) AS bytes,
+        max(c.what = 'post') AS whole
+        FROM changes c JOIN posts p ON p.n = c.post
+        WHERE c.echo = ? AND c.n > ? AND p.status IN ('live', 'removed') GROUP BY p.n LIMIT ${most + 1}`,
+      ...[echo, since],
     );
+    const posts = changed.filter(({ whole }) => whole);
+    const rows = changed.length > most ? [] : readFitting(store, posts);
+    if (changed.length > most || rows.length < posts.length) return undefined;
+    const counts = changed
+      .filter(({ whole }) => !whole)
+      .map(({ amp, hype, id, resounds, reverbs, views }) => ({ id, amp, views, reverbs, resounds, hype }));
+    return { rows: rows.sort(byTime), counts };
+  }
+
+  /**
+   * Oldest first: the newest posts, as many that answer nothing, those that somebody has open, and whatever they answer. Of a Vazad that is
+   * over, there is only what people have answered.
+   */
+  #thread({ id: echo, kind }: EchoRow, opened: readonly string[], most: number): ShownRow[] {
+    const { now, store } = this.zidure;
+    const lasting = `${sizes} AND (expires IS NULL OR expires > ?)`;
+    const order = `ORDER BY created DESC, n DESC LIMIT ${most}`;
+    const latest = [
+      ...store.all<Found>(`${lasting} AND status IN ('live', 'removed') ${order}`, echo, now),
+      ...store.all<Found>(`${lasting} AND status = 'live' AND parent IS NULL ${order}`, echo, now),
+    ];
     const around = opened.slice(0, mostOpened).flatMap((post) => this.#withReplies(echo, post));
     const found = new Map([...around, ...latest].map((post) => [post.id, post]));
     // The parents of those that are added here follow.
@@ -103,7 +147,7 @@ export class Posts {
       );
     // Anybody may reply, and leaves the posts themselves their room.
     const rows = [...read(false), ...read(true)];
-    return rows.sort((one, other) => one.created - other.created || one.n - other.n);
+    return rows.sort(byTime);
   }
 
   /** A post with what is below it. */

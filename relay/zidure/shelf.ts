@@ -1,3 +1,4 @@
+import { mostFlashbacks } from "#records/zidure/public-post.ts";
 import type { Store } from "../server/disk/store.ts";
 import { day } from "../server/times.ts";
 
@@ -218,8 +219,23 @@ export class Shelf {
       "SELECT * FROM posts WHERE expires IS NOT NULL AND NOT wiped AND expires <= ? LIMIT ?",
       ...[now, most],
     );
-    for (const post of ended) this.#wipe(post);
+    for (const post of ended) {
+      this.#wipe(post);
+      this.#forgetFlashes(post.echo, now);
+    }
     return ended.length;
+  }
+
+  /** Deletes those that their author's devices no longer list, with all that was answered to them. */
+  #forgetFlashes(echo: string, now: number): void {
+    const forgotten = `WITH RECURSIVE forgotten (n, id) AS (
+        SELECT n, id FROM (SELECT n, id FROM posts WHERE echo = ? AND expires <= ? ORDER BY expires DESC LIMIT -1 OFFSET ${mostFlashbacks})
+        UNION SELECT p.n, p.id FROM posts p JOIN forgotten ON p.parent = forgotten.id WHERE p.echo = ?)
+      SELECT n FROM forgotten`;
+    for (const post of this.each(this.store.all(forgotten, echo, now, echo))) {
+      this.#endWait(post);
+      this.store.run("DELETE FROM posts WHERE n = ?", post.n);
+    }
   }
 
   /** Deletes all that there is of an echo, and what its owner said elsewhere. */

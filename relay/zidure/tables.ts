@@ -122,8 +122,38 @@ CREATE INDEX open_posts ON posts (echo, created, n) WHERE open AND status = 'liv
 CREATE INDEX open_posts_by_rank ON posts (form, rank) WHERE open AND status = 'live' AND parent IS NULL;
 CREATE INDEX flashes_by_end ON posts (expires) WHERE expires IS NOT NULL AND NOT wiped;
 -- Whoever follows many @handles asks for the live Flashes of all of them at once.
-CREATE INDEX flashes_of_echo ON posts (echo, expires) WHERE expires IS NOT NULL AND NOT wiped;
+CREATE INDEX flashes_of_echo ON posts (echo, expires) WHERE expires IS NOT NULL;
 CREATE INDEX reposts ON posts (ref_id, pn) WHERE ref_id IS NOT NULL;
+
+-- What is new of each post, for devices that have the earlier ones. what: "post", or "counts" for those alone.
+CREATE TABLE changes (
+  n INTEGER PRIMARY KEY AUTOINCREMENT,
+  echo TEXT NOT NULL,
+  post INTEGER NOT NULL REFERENCES posts ON DELETE CASCADE,
+  what TEXT NOT NULL,
+  UNIQUE (post, what)
+) STRICT;
+CREATE INDEX changes_of_echo ON changes (echo, n);
+CREATE TRIGGER post_made AFTER INSERT ON posts WHEN new.kind <> 'sealed' BEGIN
+  INSERT INTO changes (echo, post, what) VALUES (new.echo, new.n, 'post');
+END;
+-- Posts bring along what they quote, which may be taken back.
+CREATE TRIGGER post_changed AFTER UPDATE OF pn, status, body ON posts BEGIN
+  INSERT OR REPLACE INTO changes (echo, post, what) SELECT echo, n, 'post' FROM posts
+    WHERE (n = new.n OR (ref_id = new.id AND ref_echo = new.echo)) AND kind <> 'sealed';
+END;
+CREATE TRIGGER post_counted AFTER UPDATE OF amp, views, reverbs, resounds, hype ON posts WHEN new.kind <> 'sealed' BEGIN
+  INSERT OR REPLACE INTO changes (echo, post, what) VALUES (new.echo, new.n, 'counts');
+END;
+-- They also show the face of whoever wrote them. Somebody may have written thousands, and the latest are enough.
+CREATE TRIGGER voice_face_changed AFTER UPDATE OF title, pav, avatar, verified ON echoes WHEN new.kind = 'voice' BEGIN
+  INSERT OR REPLACE INTO changes (echo, post, what) SELECT echo, n, 'post' FROM posts
+    WHERE pn = new.conductor AND kind <> 'sealed' ORDER BY created DESC LIMIT 200;
+END;
+CREATE TRIGGER mark_face_changed AFTER UPDATE OF pav, pph ON members BEGIN
+  INSERT OR REPLACE INTO changes (echo, post, what) SELECT echo, n, 'post' FROM posts
+    WHERE pn = new.pn AND kind <> 'sealed' ORDER BY created DESC LIMIT 200;
+END;
 
 -- Only of posts that feeds may show.
 CREATE TABLE hashtags (
@@ -265,4 +295,4 @@ export const zidureSteps: readonly string[] = [
   [tables, openingsTable, adsTables, communityTables, walletTables].join("\n"),
 ];
 
-export const zidureFile = { name: "zidure.db", shared: true, remembered: ["notices", "requests"] };
+export const zidureFile = { name: "zidure.db", remembered: ["changes", "notices", "requests"] };

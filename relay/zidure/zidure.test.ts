@@ -491,7 +491,6 @@ test("a Vazad loses its words after a day, and what no post took goes too", asyn
   await clock.jump(hours(24));
   expect(await eve.thread(ana.id)).toMatchObject([
     { id: vazad, body: "", media: [], tags: [], kind: "flash", reverbs: 1 },
-    { id: gone },
     { body: "Nice" },
   ]);
   expect([await live(), (await stats()).flashes[0]]).toMatchObject([{ flashes: [] }, counts]);
@@ -499,6 +498,78 @@ test("a Vazad loses its words after a day, and what no post took goes too", asyn
   await clock.skip(hours(1));
   expect((await eve.call(`GET /api/echo/${ana.id}/media/${id}`)).status).toBe(404);
   expect(await kept(relay)).not.toContain("Only for #today");
+});
+
+test("Vazads that are over take no post's place, and go once their author can no longer look them up", async () => {
+  const { clock, relay, users } = await publicSide({ publicPostsPerHour: 1000 }, "ana", "");
+  const [ana, eve] = users;
+  await ana.post(ana.id, { body: "To stay" });
+  const flash = async (body: string) => (await ana.post(ana.id, { body, kind: "flash" })).body.id;
+  const first = await flash("first");
+  const { id: parent } = (await eve.post(ana.id, { body: "Nice", parent: first })).body;
+  await ana.post(ana.id, { body: "Thanks", parent });
+  const { store } = relay.zidure;
+  const columns = store
+    .all<{ name: string }>(
+      "SELECT name FROM pragma_table_info('posts') WHERE name NOT IN ('n', 'id', 'expires')",
+    )
+    .map(({ name }) => name);
+  store.run(
+    `INSERT INTO posts (id, expires, ${columns}) WITH RECURSIVE count (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM count LIMIT 299)
+      SELECT i, expires + i, ${columns} FROM posts, count WHERE body = 'first'`,
+  );
+  await clock.skip(hours(26));
+  const shown = async (query: string) =>
+    (await eve.in(ana.id, `GET /posts?${query}`)).body.posts.map(({ body }: { body: string }) => body);
+  expect(await shown("latest=1")).toEqual(["To stay", "", "Nice", "Thanks"]);
+  const counted = async () =>
+    (await eve.call(`GET /api/echo/${ana.id}/flash_stats?ids=${first}`)).body.flashes;
+  expect(await counted()).toMatchObject([{ replies: 1 }]);
+  await flash("last");
+  await clock.skip(hours(26));
+  expect([await counted(), await shown("since=0")]).toEqual([[], ["To stay"]]);
+});
+
+test("whoever has a profile's posts gets only what has changed since", async () => {
+  const { clock, relay, users } = await publicSide({}, "ana", "bob", "");
+  const [ana, bob, eve] = users;
+  const post = async (user: PublicUser, body: string, more = {}) =>
+    (await user.post(user.id, { body, ...more })).body.id;
+  const [liked, gone, left] = [await post(ana, "Liked"), await post(ana, "Gone"), await post(ana, "Left")];
+  const quoted = await post(bob, "Quoted");
+  const quoting = await post(ana, "Look", { ref: { kind: "quote", echo: bob.id, id: quoted } });
+  let until = 0;
+  const news = async () => {
+    const { body } = await eve.in(ana.id, `GET /posts?since=${until}`);
+    until = body.until;
+    return body;
+  };
+  expect((await news()).posts).toHaveLength(4);
+  expect(await news()).toEqual({ posts: [], counts: [], since: until, until });
+  await eve.in(ana.id, `POST /posts/${liked}/amplify`, { vote: "a" });
+  await ana.moderate(ana.id, "remove", gone);
+  await bob.moderate(bob.id, "remove", quoted);
+  await clock.skip(minutes(1));
+  const added = await post(ana, "New");
+  const { counts, posts } = await news();
+  expect(counts).toEqual([{ id: liked, amp: 1, views: 0, reverbs: 0, resounds: 0, hype: 0 }]);
+  expect(posts).toMatchObject([
+    { id: gone, removed: true, body: "" },
+    { id: quoting },
+    { id: added, body: "New" },
+  ]);
+  expect(posts[1]).not.toHaveProperty("ref_post");
+
+  // Whoever wrote them shows another face there.
+  relay.zidure.store.run("UPDATE echoes SET title = 'Anna' WHERE id = ?", ana.id);
+  expect((await news()).posts).toContainEqual(
+    expect.objectContaining({ id: left, voice: expect.objectContaining({ title: "Anna" }) }),
+  );
+  // More than there is to have without it.
+  until = 1;
+  expect((await eve.in(ana.id, `GET /posts?since=1&latest=1`)).body).toMatchObject({
+    posts: [{ id: added }],
+  });
 });
 
 test("the public side's file names no account, and no token", async () => {

@@ -6,7 +6,7 @@ import { dataHome } from "#platform/node/files/data-home.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { shippedFolder } from "#relay/downloads/published-files.ts";
 import { newKey, readKey } from "./key.ts";
-import { publishLanguage, publishPack, signShipped } from "./packs.ts";
+import { publishLanguage, publishPack, publishShipped, signShipped } from "./packs.ts";
 import { PublishedFolder } from "./published-folder.ts";
 import { publishRelease } from "./release.ts";
 import { publishVideos } from "./videos.ts";
@@ -17,7 +17,7 @@ const usage = `npm run publish -- WHAT [options]
   language FILE     a language pack, from its texts in JSON
   pack FOLDER       reactions, stickers or a safety model, from its manifest.json and the files beside it
   videos FOLDER     the learning videos, from their catalog.json and the files that it names
-  shipped           nothing, but sign the packs in this checkout anew, after the key has changed
+  shipped           nothing, but sign the packs in the sources of Velmura anew
 
   --to DIR          the "published" folder; without it, that of this computer's relay
   --origin URL      where devices reach that folder; without it, where this build looks
@@ -49,7 +49,7 @@ async function main(): Promise<string> {
   if (!keyFile) throw new Error("VELMURA_PUBLISHER_KEY must name the file of the private key.");
   if (values["new-key"]) {
     const publicHalf = await newKey(keyFile);
-    return `The key is in ${keyFile}. Set "publisherKey" in src/build-settings.json to\n${publicHalf}`;
+    return `The key is in ${keyFile}. Set "publisherKey" in src/own-settings.json to\n${publicHalf}`;
   }
 
   const release = { build, origin: new URL(values.origin).origin, program: programFolder };
@@ -67,6 +67,10 @@ async function main(): Promise<string> {
     const checkout = new PublishedFolder(join(programFolder, "assets/published"), key);
     return `Signed ${(await signShipped(checkout)).join(", ")} in ${checkout.folder}`;
   }
-  const to = new PublishedFolder(resolve(values.to), key, shippedFolder);
+  // Devices take no packs but those with the key of their build, also from a relay that comes with it.
+  const shipped = new PublishedFolder(shippedFolder, key);
+  await signShipped(shipped);
+  const to = new PublishedFolder(resolve(values.to), key);
+  await publishShipped(to, shipped);
   return `Published ${await publish(to, source)} in ${to.folder}`;
 }

@@ -1,11 +1,9 @@
-import { existsSync } from "node:fs";
 import { readdir, readFile, rm } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { asObjects } from "#core/json.ts";
-import { orNone } from "#core/or-none.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { concatBytes, type KeyPair } from "#crypto/primitives/primitives.ts";
-import { packMagic, payloadOf, verifiedPayload } from "#crypto/primitives/signed-pack.ts";
+import { concatBytes } from "#crypto/primitives/primitives.ts";
+import { packMagic, payloadOf } from "#crypto/primitives/signed-pack.ts";
 import { parseMmPack } from "#features/faces/packs/mm-pack.ts";
 import { readPack } from "#features/faces/packs/sticker-pack.ts";
 import { sha256Hex } from "#features/updates/manifest-signature.ts";
@@ -31,6 +29,8 @@ const reactions: Shelf = { folder: "/downloads/packs", list: "packs", by: "id", 
 
 const safety: Shelf = { folder: "/downloads/packs/safety", list: "packs", by: "platform", mostMegabytes: 32 };
 
+const allShelves = [reactions, safety, languages];
+
 /** By the "kind" of a pack's manifest. Plain stickers have none, and no index: people are given the file. */
 const shelves = new Map<unknown, Shelf & { entryOf(manifest: Fields): Fields }>([
   ["doridezede", { ...reactions, entryOf: reactionEntry }],
@@ -51,7 +51,6 @@ export async function publishLanguage(to: PublishedFolder, file: string): Promis
   const texts = await readFile(file, "utf8");
   const { code, name, english } = LangPack.parse(texts, "");
   const pack = signedPack(to, { kind: "lang" }, new Map([["strings.json", utf8(texts)]]));
-  await layOutShipped(to, languages);
   return shelve(to, languages, pack, { code, name, english });
 }
 
@@ -71,40 +70,31 @@ export async function publishPack(to: PublishedFolder, folder: string): Promise<
   const pack = signedPack(to, manifest, files);
   // Safety models have files in folders. All others are read as a device does before it unpacks them.
   if (manifest.kind !== "safety") readPack(payloadOf(pack));
-  if (shelf) {
-    const entry = shelf.entryOf(manifest);
-    if (shelf.folder === reactions.folder) await layOutShipped(to, reactions);
-    return shelve(to, shelf, pack, entry);
-  }
+  if (shelf) return shelve(to, shelf, pack, shelf.entryOf(manifest));
   const file = fileOf(String(manifest.id), pack);
   await to.put(`/downloads/packs/${file}`, pack);
   return file;
 }
 
 /**
- * A first index begins with the packs that come with the build. The relay would show them no more beside one without them, and
- * another web server never has them.
+ * Lays out the packs that came with the build: a relay shows no others beside an index, and another web server never has them. Where the
+ * owner has published one by the same name, that stays.
  */
-async function layOutShipped(to: PublishedFolder, shelf: Shelf): Promise<void> {
-  const index = `${shelf.folder}/index.json`;
-  if (!to.shipped || existsSync(join(to.folder, index))) return;
-  for (const { entry, pack } of await packsIn(to.shipped, shelf)) {
-    if (!isSignedBy(to.key, pack))
-      throw new Error(`"${entry.name}" has another key's signature. First run: npm run publish -- shipped`);
-    await to.put(`${shelf.folder}/${entry.file}`, pack);
+export async function publishShipped(to: PublishedFolder, shipped: PublishedFolder): Promise<void> {
+  for (const shelf of allShelves) {
+    const there = await entriesOf(to, shelf);
+    for (const { entry, pack } of await packsIn(shipped, shelf)) {
+      const known = there.find((one) => one[shelf.by] === entry[shelf.by]);
+      if (!known || known.shipped) await shelve(to, shelf, pack, { ...entry, shipped: true });
+    }
   }
-  await to.put(index, await readFile(join(to.shipped, index)));
-}
-
-function isSignedBy({ pub }: KeyPair, pack: Uint8Array): boolean {
-  return orNone(() => verifiedPayload(pack, pub)) !== undefined;
 }
 
 /** Replaces the signatures of all packs there by those of the folder's key. Gives the names of their files. */
 export async function signShipped(to: PublishedFolder): Promise<string[]> {
   const files: string[] = [];
-  for (const shelf of [reactions, safety, languages])
-    for (const { entry, pack } of await packsIn(to.folder, shelf)) {
+  for (const shelf of allShelves)
+    for (const { entry, pack } of await packsIn(to, shelf)) {
       const file = await shelve(to, shelf, signed(to, payloadOf(pack)), entry);
       if (file !== entry.file) await rm(join(to.folder, shelf.folder, String(entry.file)));
       files.push(file);
@@ -113,15 +103,16 @@ export async function signShipped(to: PublishedFolder): Promise<string[]> {
 }
 
 /** The packs that are published on that shelf, with what its index says of them. */
-async function packsIn(published: string, shelf: Shelf): Promise<{ entry: Fields; pack: Uint8Array }[]> {
-  const folder = join(published, shelf.folder);
-  const index = await readJsonFile(join(folder, "index.json"));
+async function packsIn(published: PublishedFolder, shelf: Shelf) {
+  const folder = join(published.folder, shelf.folder);
+  const entries = await entriesOf(published, shelf);
   return Promise.all(
-    asObjects(index[shelf.list]).map(async (entry) => ({
-      entry,
-      pack: await readFile(join(folder, String(entry.file))),
-    })),
+    entries.map(async (entry) => ({ entry, pack: await readFile(join(folder, String(entry.file))) })),
   );
+}
+
+async function entriesOf(published: PublishedFolder, { folder, list }: Shelf): Promise<Fields[]> {
+  return asObjects((await published.read(`${folder}/index.json`))[list]);
 }
 
 /** Named by its content, so that an index that a device has fetched before stays true. */
@@ -153,7 +144,7 @@ async function shelve(to: PublishedFolder, shelf: Shelf, pack: Uint8Array, facts
   if (typeof name !== "string" || !/^\w[\w-]{0,39}$/.test(name)) throw new Error(`"${by}" is no plain name.`);
   if (pack.length > mostMegabytes * 2 ** 20) throw new Error(`The pack is larger than ${mostMegabytes} MB.`);
   const [file, sha256] = [fileOf(name, pack), sha256Hex(pack)];
-  const entries = asObjects((await to.read(`${folder}/index.json`))[list]);
+  const entries = await entriesOf(to, shelf);
   const known = entries.findIndex((entry) => entry[by] === name);
   entries[known < 0 ? entries.length : known] = { ...facts, file, bytes: pack.length, sha256 };
   await to.put(`${folder}/${file}`, pack);

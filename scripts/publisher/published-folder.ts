@@ -10,8 +10,6 @@ export class PublishedFolder {
   constructor(
     readonly folder: string,
     readonly key: KeyPair,
-    /** A folder of the same kind with the packs that come with the build. */
-    readonly shipped?: string,
   ) {}
 
   sign(bytes: Uint8Array): Uint8Array {

@@ -17,8 +17,7 @@ import { publisher } from "#test/languages.ts";
 import { builtWith, runPublish } from "#test/publisher.ts";
 import { reactionPack } from "#test/reaction-pack.ts";
 import { openWindow } from "#test/window.ts";
-import { readKey } from "./key.ts";
-import { publishPack, signShipped } from "./packs.ts";
+import { publishLanguage, publishPack, publishShipped, signShipped } from "./packs.ts";
 import { PublishedFolder, readJsonFile } from "./published-folder.ts";
 import { publishVideos } from "./videos.ts";
 
@@ -42,9 +41,6 @@ test("a language goes from a fresh key and the script through the relay to the s
   await expect(runPublish(programFolder, keyFile, ...command)).rejects.toThrow("but the build trusts");
   expect(existsSync(relay.published.folder)).toBe(false);
   const program = await builtWith({ ...build, publisherKey });
-  await expect(runPublish(program, keyFile, ...command)).rejects.toThrow("npm run publish -- shipped");
-  const key = await readKey(keyFile, publisherKey);
-  await signShipped(new PublishedFolder(join(program, "dist/node/published"), key));
   await runPublish(program, keyFile, ...command);
 
   await page.reload();
@@ -87,18 +83,22 @@ test("a pack replaces its older version in the index, in its place, and one that
   expect(await to.read("/downloads/packs/index.json")).toMatchObject(index);
 });
 
-test("an owner's first pack stands beside those of the build, once these have the owner's signature", async () => {
-  const checkout = new PublishedFolder(await emptyFolder(), publisher);
-  await cp(shippedFolder, checkout.folder, { recursive: true });
-  const to = new PublishedFolder(await emptyFolder(), publisher, checkout.folder);
+test("an owner's packs stand beside those of the build, all with the owner's signature, and no later build replaces them", async () => {
+  const shipped = new PublishedFolder(await emptyFolder(), publisher);
+  await cp(shippedFolder, shipped.folder, { recursive: true });
+  await signShipped(shipped);
+  // The files with the old signatures are gone.
+  expect(await readdir(join(shipped.folder, "downloads/packs"))).toHaveLength(5);
+  const to = new PublishedFolder(await emptyFolder(), publisher);
+  await publishShipped(to, shipped);
   const { files, manifest } = reactionPack();
   const own = await folderWith({ "manifest.json": manifest });
   for (const [name, content] of Object.entries(files)) await writeFile(join(own, name), content);
-  await expect(publishPack(to, own)).rejects.toThrow("npm run publish -- shipped");
-  expect(await readdir(to.folder)).toEqual([]);
-
-  await signShipped(checkout);
   await publishPack(to, own);
+  const texts = { code: "de", name: "Deutsch", english: "German", strings: { Language: "Zunge" } };
+  const german = await publishLanguage(to, join(await folderWith({ "texts.json": texts }), "texts.json"));
+  await publishShipped(to, shipped);
+
   const index = readPackIndex(await to.read("/downloads/packs/index.json")) ?? [];
   expect(index.map(({ name }) => name)).toEqual(["Velmu", "Nubix", "Faces"]);
   for (const { file, sha256 } of index) {
@@ -106,11 +106,12 @@ test("an owner's first pack stands beside those of the build, once these have th
     expect(sha256Hex(pack)).toBe(sha256);
     verifiedPayload(pack, publisher.pub);
   }
-  // The files with the old signatures are gone.
-  expect(await readdir(join(checkout.folder, "downloads/packs"))).toHaveLength(5);
-  const { packs } = await checkout.read("/downloads/packs/safety/index.json");
+  const { langs } = await to.read("/downloads/packs/lang/index.json");
+  expect(langs).toHaveLength(6);
+  expect(langs).toContainEqual(expect.objectContaining({ code: "de", file: german }));
+  const { packs } = await to.read("/downloads/packs/safety/index.json");
   const [{ file }] = packs as [{ file: string }];
-  verifiedPayload(await readFile(join(checkout.folder, "downloads/packs/safety", file)), publisher.pub);
+  verifiedPayload(await readFile(join(to.folder, "downloads/packs/safety", file)), publisher.pub);
 });
 
 test("the index of the videos is signed under its label, and vouches for each file", async () => {

@@ -8,6 +8,7 @@ import { isNoticeTask, ScheduledNotices } from "#features/notifications/schedule
 import { MediaGuard } from "#features/safety/model/media-guard.ts";
 import { LostRun } from "#features/security/lost/lost-run.ts";
 import { PinCost } from "#features/security/pin/app-pin.ts";
+import { SeedVault } from "#features/security/recovery/seed-vault.ts";
 import { Updates } from "#features/updates/updates.ts";
 import { CountedBlobs } from "#net/health/counted-blobs.ts";
 import { NetMeter } from "#net/health/net-meter.ts";
@@ -22,7 +23,7 @@ import { GlobalStore } from "#storage/global-store.ts";
 import { SecureStore } from "#storage/secure-store.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { LangStore } from "#ui/language/lang-store.ts";
-import { emptyOwedVault, eraseAccount } from "./accounts/erase-account.ts";
+import { eraseAccount } from "./accounts/erase-account.ts";
 import { AppState } from "./app-state.ts";
 import { QuietGate } from "./quiet/quiet-gate.ts";
 import { QuietSwitch } from "./quiet/quiet-switch.ts";
@@ -123,7 +124,7 @@ export class Program extends ChangeNotifier {
       if (left === present && lostRun.lostPhase === "securing") lostRun.end(allGone);
     }
     const opened = slot ?? (await accountSlots.slotToOpen());
-    await Promise.all([bootHint.load(opened), emptyOwedVault(parts)]);
+    await Promise.all([bootHint.load(opened), new SeedVault(parts).forgetOwed()]);
     return new Program(platform, build, gate, accountSlots, bootHint, lostRun, opened, startedAt);
   }
 

@@ -61,7 +61,9 @@ test("a relay that is started by hand is where this user's applications look for
   const relay = spawn(process.execPath, [join(programFolder, "dist/node/relay.js")]);
   onTestFinished(() => void relay.kill("SIGKILL"));
   const [line] = await once(relay.stdout, "data");
-  expect(String(line)).toBe(`The relay is at http://127.0.0.1:${port}\n`);
+  expect(String(line)).toContain(
+    `The relay is at http://127.0.0.1:${port} and begins anew in ${relayFolder()}`,
+  );
 });
 
 test("another user's relay that is slow to answer isn't taken for one's own", async () => {

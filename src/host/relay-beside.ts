@@ -2,12 +2,12 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
-import Sqlite from "better-sqlite3-multiple-ciphers";
 import { type DiallerTable, localCallServer, relayPort } from "#build";
 import { orNone } from "#core/or-none.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { logError } from "#platform/log-error.ts";
 import { notedRelayPort, relayFolder } from "#platform/node/files/data-home.ts";
+import { isHeld } from "#platform/node/files/folder-hold.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import type { Platform } from "#platform/platform.ts";
 
@@ -38,7 +38,7 @@ export async function ownRelay(): Promise<string> {
     const answer = await ask(urlHere(), 4000).catch((error: Error) => error);
     // While another user's programs wait in the background, their relay may be slow to answer.
     const isThere = answer instanceof Response ? answer.ok : answer.name === "TimeoutError";
-    return isThere && !isInUse();
+    return isThere && !isHeld(relayFolder());
   };
   // The port between two relays is for the call server of one.
   while (await isOthers()) port -= 2;
@@ -49,19 +49,6 @@ export async function ownRelay(): Promise<string> {
   // A full disk keeps nobody from their chats.
   if (port !== noted) orNone(note);
   return urlHere();
-}
-
-/** Whether a relay runs on this user's files: while it does, nobody else can read its database. */
-function isInUse(): boolean {
-  const db = orNone(() => new Sqlite(join(relayFolder(), "relay.db"), { readonly: true, timeout: 0 }));
-  try {
-    db?.pragma("schema_version");
-    return false;
-  } catch {
-    return true;
-  } finally {
-    db?.close();
-  }
 }
 
 /**

@@ -33,10 +33,11 @@ export interface OwnPrompt {
   missed(): void;
 }
 
-/** One text in the system's key ring, where it outlives Velmura's folder. */
+/** Texts in the system's key ring, where they outlive Velmura's folder. Whoever uses this computer as the same user shares them. */
 export interface Vault {
   /** False where there is no key ring. */
-  put(text: string): Promise<boolean>;
-  peek(): Promise<string | undefined>;
-  clear(): Promise<void>;
+  put(name: string, text: string): Promise<boolean>;
+  all(): Promise<readonly string[]>;
+  /** Succeeds also when there is none of this name. */
+  remove(name: string): Promise<void>;
 }

@@ -148,6 +148,12 @@ export type PlatformErrorCode =
   | "over"
   | "failed";
 
+/**
+ * A file in `support` of this name says that what was kept on this computer can't be opened any more, and was set aside. Whoever has
+ * read that removes it.
+ */
+export const setAsideMark = "set-aside";
+
 /** Files inside Velmura's own folder; nothing outside it can be reached. Paths are absolute, with "/". */
 export interface Files {
   readonly documents: string;

@@ -13,6 +13,7 @@ export type DecisionKind =
   | "originals"
   | "picture"
   | "pieces"
+  | "planned"
   | "presence"
   | "protect"
   | "status"

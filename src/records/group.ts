@@ -52,6 +52,8 @@ export interface Group {
   echo?: EchoMeta | undefined;
   /** The latest state that came with a signature. */
   signed?: SignedState | undefined;
+  /** Since when each member has been in it, as this device has heard, by the relay's clock. */
+  joined?: Readonly<Record<string, number>> | undefined;
 }
 
 /** The user included. */

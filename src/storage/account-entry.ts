@@ -15,7 +15,7 @@ export interface AccountEntry {
 }
 
 /** How people tell their accounts apart. */
-export function accountLabel({ handle, accountId, orgName }: AccountEntry): string {
+export function accountLabel({ handle, accountId, orgName }: Partial<AccountEntry>): string {
   const named = accountId && accountId.length >= 6 ? `Account ${accountId.slice(0, 6)}` : "Account";
   const own = handle ? `:${handle}` : named;
   const org = shownName(orgName);

@@ -9,7 +9,7 @@ type GlobalName =
   | "org_pending"
   | "fresh_start_notice"
   | "ab_owner"
-  /** The hash of a deleted account's words that the key ring hasn't given up yet. */
+  /** What the key ring hasn't given up yet of accounts that were deleted. */
   | "vault_owed";
 
 /** The few values that all accounts of this computer share. */

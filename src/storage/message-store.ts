@@ -363,6 +363,8 @@ export class MessageStore {
   readonly loadUnsealed = this.#reads(undelivered.loadUnsealed);
   readonly countUnsent = this.#reads(undelivered.countUnsent);
   readonly loadDelivered = this.#reads(undelivered.loadDelivered);
+  readonly loadForgotten = this.#reads(undelivered.loadForgotten);
+  readonly loadUnconfirmed = this.#reads(undelivered.loadUnconfirmed);
 
   readonly searchMessages = this.#reads(search.searchMessages);
 
@@ -391,6 +393,7 @@ export class MessageStore {
   readonly deletionsAmong = this.#reads(deletions.deletionsAmong);
   readonly wereTakenAway = this.#reads(deletions.wereTakenAway);
   readonly lastSentFrom = this.#reads(search.lastSentFrom);
+  readonly writtenSince = this.#reads(search.writtenSince);
   readonly hasWritten = this.#reads(search.hasWritten);
   readonly firstTs = this.#reads(search.firstTs);
   readonly largestNumber = this.#reads(search.largestNumber);

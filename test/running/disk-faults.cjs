@@ -73,6 +73,7 @@ const { closeSync, openSync, renameSync, rmSync, statfsSync, writeSync } = fs;
 const pathsByDescriptor = new Map();
 
 guard(fs.promises, ["writeFile", "appendFile", "link"], failIfNoRoom);
+guard(fs.promises, ["copyFile"], (_, to) => failIfNoRoom(to));
 guard(fs.promises, ["link"], failIfOtherDrive);
 guard(fs.promises, ["rename", "rm", "unlink", "mkdir"], failIfFrozen);
 

@@ -11,7 +11,7 @@ export class Credentials {
   prompts = 0;
   /** How many bytes of PRF the provider gives, when it creates a passkey and when it is asked for one. */
   prfLength = { create: 32, assertion: 32 };
-  inVault: string | undefined;
+  readonly inVault = new Map<string, string>();
   /** The key ring is locked, and the user doesn't open it. */
   ringIsClosed = false;
   #newest: Uint8Array | undefined;
@@ -36,18 +36,18 @@ export class Credentials {
       verify: async () => this.#prompt(),
     },
     vault: {
-      put: async (text) => {
+      put: async (name, text) => {
         this.#useRing();
-        this.inVault = text;
+        this.inVault.set(name, text);
         return true;
       },
-      peek: async () => {
+      all: async () => {
         this.#useRing();
-        return this.inVault;
+        return [...this.inVault.values()];
       },
-      clear: async () => {
+      remove: async (name) => {
         this.#useRing();
-        this.inVault = undefined;
+        this.inVault.delete(name);
       },
     },
   };

@@ -16,17 +16,23 @@ const packages = [
   "openssh-client",
   "vsftpd",
   "libwrap0",
+  "gnome-keyring",
+  "libgck-1-0",
+  "libgcr-base-3-1",
+  "dbus-daemon",
+  "libapparmor1",
+  "libdbus-1-3",
 ];
 const cache = join(homedir(), ".cache/velmura-test-servers");
 const kept = join(cache, packages.join("+"));
 
 /**
- * Fetches them for the tests of backup places. They are only unpacked: Debian starts what it installs, open to the
+ * Fetches them for the tests of backup places and key rings. They are only unpacked: Debian starts what it installs, open to the
  * network.
  */
 export function fetchServers(): void {
   if (existsSync(kept) || !existsSync("/usr/bin/apt-get")) return;
-  console.log("Fetching servers for the tests of backups…");
+  console.log("Fetching servers for the tests…");
   mkdirSync(cache, { recursive: true });
   const work = mkdtempSync(join(cache, "unfinished-"));
   const run = (command: string, ...args: string[]) =>

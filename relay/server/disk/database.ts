@@ -1,24 +1,14 @@
 import { closeSync, mkdirSync, openSync } from "node:fs";
 import { dirname } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
+import { Unable } from "../unable.ts";
 
-/** How long a start waits for the relay before it to let go of a file. */
-const handoverMs = 10_000;
+/** How long a start waits for the relay before it to let go of its files. */
+export const handoverMs = 10_000;
 /** How long a running relay does. Nobody else is answered meanwhile. */
 const briefMs = 100;
 
-/** What is said to whoever started this, in place of a trace. */
-export class NewerFile extends Error {
-  constructor(file: string) {
-    super(
-      `${file} was written by a newer version of Velmura, and is left as it is. Start that version, or put back a copy from before the update.`,
-    );
-  }
-}
-
 export interface Opening {
-  /** Nobody else can open it meanwhile. */
-  readonly alone?: boolean;
   /** Fails soon while somebody else is writing, so that the caller can let them go on and try again. */
   readonly briefly?: boolean;
   readonly settings?: readonly string[];
@@ -36,16 +26,15 @@ export interface Opening {
 export function openDatabase(
   file: string,
   steps: readonly string[],
-  { alone = false, briefly = false, settings = [], remembered = [] }: Opening = {},
+  { briefly = false, settings = [], remembered = [] }: Opening = {},
 ): Sqlite.Database {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
   // The folder may be one that others can read.
   closeSync(openSync(file, "a", 0o600));
   const db = new Sqlite(file, { timeout: briefly ? briefMs : handoverMs });
   try {
-    if (alone) db.pragma("locking_mode = EXCLUSIVE");
     // Some settings are written into the file.
-    if (stepsIn(db) > steps.length) throw new NewerFile(file);
+    if (stepsIn(db) > steps.length) throw newer(file);
     // Without the full one, macOS leaves what is synced in the cache of the drive.
     const lasting = ["journal_mode = WAL", "synchronous = FULL", "fullfsync = ON", "secure_delete = ON"];
     for (const setting of [...settings, ...lasting]) db.pragma(setting);
@@ -62,6 +51,12 @@ export function openDatabase(
     db.close();
     throw error;
   }
+}
+
+function newer(file: string): Unable {
+  return new Unable(
+    `${file} was written by a newer version of Velmura, and is left as it is. Start that version, or put back a copy from before the update.`,
+  );
 }
 
 /** For a file that requests wait for, once the relay has started. */

@@ -138,7 +138,7 @@ export class Files {
   }
 }
 
-async function synced(path: string): Promise<void> {
+export async function synced(path: string): Promise<void> {
   const file = await open(path, "r+");
   try {
     await file.sync();

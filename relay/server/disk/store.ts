@@ -30,8 +30,6 @@ interface Group {
 
 export interface StoreFile extends Pick<Opening, "briefly" | "remembered"> {
   readonly name?: string;
-  /** Commands open it while the relay runs. */
-  readonly shared?: boolean;
 }
 
 /**
@@ -47,12 +45,10 @@ export class Store {
   constructor(
     folder: string,
     steps: readonly string[],
-    { name = "relay.db", shared = false, briefly = false, remembered = [] }: StoreFile = {},
+    { name = "relay.db", briefly = false, remembered = [] }: StoreFile = {},
   ) {
-    // Two relays on one file would each miss what the other was given.
-    const alone = !shared;
     const settings = ["auto_vacuum = INCREMENTAL", "foreign_keys = ON"];
-    this.#db = openDatabase(join(folder, name), steps, { alone, briefly, settings, remembered });
+    this.#db = openDatabase(join(folder, name), steps, { briefly, settings, remembered });
   }
 
   /** From here on, requests wait for what is asked. */
@@ -202,7 +198,7 @@ export class Store {
   }
 }
 
-/** For commands: does all of the work on a shared file, or none of it, also while the relay runs. */
+/** For commands: does all of the work on one of these files, or none of it, also while the relay runs. */
 export async function besideRelay<T>(
   folder: string,
   steps: readonly string[],

@@ -325,6 +325,7 @@ CREATE TABLE blobs (
   size INTEGER NOT NULL,
   part_size INTEGER NOT NULL,
   holders INTEGER,
+  weeks INTEGER,
   until INTEGER NOT NULL,
   root TEXT,
   whole INTEGER NOT NULL

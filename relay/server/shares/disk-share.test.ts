@@ -1,7 +1,7 @@
 import { statfsSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { mediaChunksOf } from "#crypto/media/media-key.ts";
-import { minutes, TestClock } from "#test/clock.ts";
+import { TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
 import { PublicUser } from "#test/zidure/public-user.ts";
@@ -57,11 +57,10 @@ test("on a full disk a message gets no answer, so that it is sent again, and wha
 });
 
 test("whoever runs the relay is told that its disk has no room for messages", async () => {
-  const [clock, log] = [new TestClock(), vi.fn()];
+  const [clock, remind] = [new TestClock(), vi.fn()];
   const limits = { messagesSpareBytes: Number.MAX_SAFE_INTEGER };
-  await startRelay({ clock, folder: await emptyFolder(), limits, log });
-  await clock.skip(minutes(10));
-  expect(log).toHaveBeenCalledExactlyOnceWith("disk", expect.stringMatching(/no message is taken/));
+  await startRelay({ clock, folder: await emptyFolder(), limits, remind });
+  expect(remind).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/nobody can send anything/));
 });
 
 test("nobody gets the first half of a batch that found no room for the rest, or loses what comes next", async () => {

@@ -87,8 +87,13 @@ export class DiskShare {
     if (bytes + 2 * this.limits.messagesSpareBytes > this.#free) throw new Refusal(507, "no_room");
   }
 
-  get takesMessages(): boolean {
-    return this.#free > this.limits.messagesSpareBytes;
+  /** What there is no room for any more, in words. */
+  get refused(): string | undefined {
+    const free = this.#free;
+    if (free <= this.#spared("messages")) return "nobody can send anything";
+    if (free <= this.#spared("files"))
+      return "texts still go, but no photos, videos and files, and no backups";
+    return free <= this.#spared("backups") ? "no backups are taken" : undefined;
   }
 
   get #stillExpected(): number {

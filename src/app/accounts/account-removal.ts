@@ -3,6 +3,7 @@ import { mayBeDone } from "#net/api/insist.ts";
 import { RelayPinRequired } from "#net/api/pin-errors.ts";
 import { RelayAccountGone, RelayException } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
+import { accountLabel } from "#storage/account-entry.ts";
 import { tr } from "#ui/language/tr.ts";
 import type { AppState } from "../app-state.ts";
 import type { Program } from "../program.ts";
@@ -57,6 +58,7 @@ export async function deleteAccountEverywhere(
     return "This device holds no account session, so the relay cannot be asked. Delete the identity on this device instead.";
   }
   if (accountPin.accountPinSet && pin === undefined) return askPin;
+  const name = accountLabel(accounts.own);
   const hadPasskey = recovery.passkey.passkeyRecovery;
   const cancelled = await recovery.passkey.removePasskeyRecovery();
   if (cancelled) return cancelled;
@@ -85,9 +87,8 @@ export async function deleteAccountEverywhere(
   await app.aside("deletion_unmarked", secureStore.deletedEverywhere.save(true));
   // Only the words reach them, which go next.
   while (!(await app.backups.cloud.wipeCloudBackups())) if (!(await waitForCloud?.())) break;
-  if (await accounts.deleteIdentity()) {
-    program.app.snacks.showVelmuraSnack(tr("account_deleted"), { kind: "success" });
-  }
+  if (await accounts.deleteIdentity())
+    program.app.snacks.showVelmuraSnack([tr("account_deleted"), name], { kind: "success" });
   return undefined;
 }
 

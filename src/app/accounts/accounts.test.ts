@@ -43,22 +43,19 @@ async function withTwoAccounts() {
   await phone.platform.tasks.schedule({ name: "pin_reset_ready", slot, at: Number.MAX_SAFE_INTEGER });
   const before = await stored(phone.platform);
 
-  /** The empty application that is open now begins anew. Gives what else lies there. */
+  /** The other account isn't taken for a newcomer's. Gives what else lies there. */
   async function leftOnDisk({ app, platform, program }: Phone): Promise<string[]> {
-    expect([app.slot, app.identity, app.onboarding.onboarded]).toEqual([slot, undefined, false]);
-    expect(await app.secureStore.relayUrl.read(), "another one could never be named").toBeUndefined();
+    expect([program.accountSlots.showChooser, app.identity]).toEqual([true, undefined]);
     expect(program.accountSlots.entries).toMatchObject([{ slot: "" }]);
     const after = await stored(platform);
     const changed = [...before.keys()].filter((where) => before.get(where) !== after.get(where));
-    const shared = ["flv:beta:g:accounts", "support/tasks.json"];
+    const shared = ["flv:beta:g:accounts", "flv:beta:g:signed_in", "support/tasks.json"];
     expect(changed.filter((where) => !where.includes(slot) && !shared.includes(where))).toEqual([]);
     const tasks = JSON.parse(fromUtf8(await platform.files.read(`${platform.files.support}/tasks.json`)));
     expect(tasks.filter((task: Task) => task.slot === slot)).toEqual([]);
     const left = [...after.keys()].filter((where) => where.includes(slot));
     expect(left.filter((where) => before.has(where) && !changed.includes(where))).toEqual([]);
-    const names = left.map((where) => where.replace(/.*[/:]/, ""));
-    const ofNewOne = [`boot-${slot}.hint`, "velmura.npk"];
-    return names.filter((name) => !ofNewOne.includes(name));
+    return left.map((where) => where.replace(/.*[/:]/, ""));
   }
   return { phone, history, leftOnDisk };
 }
@@ -152,7 +149,7 @@ test("a wipe on a full disk takes the keys too, once its deleted history has mad
   expect(await leftOnDisk(phone)).toEqual([]);
 });
 
-test("a wipe that is cut off goes on with the next start, and leaves whoever comes after it", async () => {
+test("a wipe that is cut off goes on with the next start", async () => {
   const { phone, leftOnDisk } = await withTwoAccounts();
   const disks: string[] = [];
   const keepDisk = async () => {
@@ -161,24 +158,15 @@ test("a wipe that is cut off goes on with the next start, and leaves whoever com
     disks.push(disk);
   };
   const { accounts, devices, storage } = phone.app;
-  const { files, secrets } = phone.platform;
+  const { files } = phone.platform;
   const { revokeDevice } = devices;
   const { remove } = files;
-  const { remove: removeKey } = secrets;
   devices.revokeDevice = (id) => keepDisk().then(() => revokeDevice.call(devices, id));
   files.remove = async (path) => {
     if (path === storage.root || path.endsWith(".hint")) await keepDisk();
     await remove.call(files, path);
   };
-  secrets.remove = async (key) => {
-    if (key.endsWith("g:leaving")) throw new Error("the disk is full");
-    await removeKey.call(secrets, key);
-  };
   await accounts.deleteIdentity();
-  Object.assign(secrets, { remove: removeKey });
-  await phone.register();
-  await phone.restart();
-  expect(phone.app.onboarding.onboarded).toBe(true);
 
   expect(disks).toHaveLength(3);
   for (const disk of disks) {
@@ -187,6 +175,21 @@ test("a wipe that is cut off goes on with the next start, and leaves whoever com
     await again.start();
     expect(await leftOnDisk(again)).toEqual([]);
   }
+});
+
+test("a wipe whose end couldn't be noted leaves whoever comes after it", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { secrets } = phone.platform;
+  const { remove } = secrets;
+  secrets.remove = async (key) => {
+    if (key.endsWith("g:leaving")) throw new Error("the disk is full");
+    await remove.call(secrets, key);
+  };
+  await phone.app.accounts.deleteIdentity();
+  secrets.remove = remove;
+  await phone.register();
+  await phone.restart();
+  expect(phone.app.onboarding.onboarded).toBe(true);
 });
 
 test("a kill while an account is deleted everywhere leaves nothing of it after the next start", async () => {

@@ -70,13 +70,18 @@ export class Accounts extends Family {
     return this.app.program.accountSlots.entries;
   }
 
+  /** The open one, as it stands among the others. */
+  get own(): AccountEntry {
+    const { handles, orgs, relayAccountId: accountId, slot } = this.app;
+    const { id: orgId, name: orgName } = orgs.membership ?? {};
+    return { slot, accountId, handle: handles.myHandle, orgId, orgName, at: 0 };
+  }
+
   /** So that it can be chosen once somebody else is signed in. */
   async rememberAccount(): Promise<void> {
-    const { ended, handles, orgs, program, relayAccountId: accountId, slot } = this.app;
-    const { id: orgId, name: orgName } = orgs.membership ?? {};
+    const { ended, program } = this.app;
     // Work that finishes after the account was removed must not list it again.
-    if (ended.aborted) return;
-    await program.accountSlots.remember({ slot, accountId, handle: handles.myHandle, orgId, orgName });
+    if (!ended.aborted) await program.accountSlots.remember(this.own);
   }
 
   /** Opens another account and leaves this one untouched. The caller has checked that the user may open it. */
@@ -147,24 +152,27 @@ export class Accounts extends Family {
    * The account's data stays here, encrypted, until its user signs in again. Returns the reason when it can't log out.
    */
   async logOut(): Promise<string | undefined> {
-    const { devices, log, secureStore, slot } = this.app;
+    const { devices, log, secureStore } = this.app;
     if (!(await secureStore.mnemonic.read())) {
       return devices.linkedWithoutWords ? withoutWords : "There is no account to log out of.";
     }
-    await this.rememberAccount();
     log("lifecycle", "account_logout");
-    await this.#go(slot, false, { isLeft: true });
+    await this.askWhoIsThere();
     return undefined;
   }
 
-  /**
-   * Closes an account for which the relay has no seat, and asks whose turn it is. One to which nobody could come back doesn't stay
-   * among the others.
-   */
-  async showChooser(): Promise<void> {
-    const { appLock, program, recovery, slot } = this.app;
-    if (appLock.hasAppPin || !recovery.phraseNeedsSaving) return this.#go(slot, false);
-    await program.accountSlots.setActive(slot, false);
+  /** Closes this account for whoever has the next turn. */
+  async askWhoIsThere(): Promise<void> {
+    const { onboarding, quiet, slot } = this.app;
+    if (quiet.decoyActive) return quiet.endForOthers();
+    if (onboarding.onboarded) await this.rememberAccount();
+    await this.#go(slot, false, { isLeft: true });
+  }
+
+  /** The same for an account for which the relay has no seat. One to which nobody could come back doesn't stay among the others. */
+  async leaveWithoutSeat(): Promise<void> {
+    const { appLock, recovery } = this.app;
+    if (appLock.hasAppPin || !recovery.phraseNeedsSaving) return this.askWhoIsThere();
     await this.deleteIdentity();
   }
 
@@ -185,7 +193,8 @@ export class Accounts extends Family {
 
   /**
    * Takes the account off this computer, with or without a connection. Afterwards the application is open anew, as
-   * `program.app`, and begins with the terms. False when something couldn't be deleted, which the user is told there.
+   * `program.app`, and asks the others whose turn it is, or begins with the terms when there are none. False when something
+   * couldn't be deleted, which the user is told there.
    */
   deleteIdentity(): Promise<boolean> {
     this.#deletion ??= deleteIdentity(this.app);

@@ -1,9 +1,8 @@
 import { decodePending } from "#features/orgs/records/pending.ts";
-import { hashOfWords, ringPatience, SeedVault } from "#features/security/recovery/seed-vault.ts";
+import { SeedVault } from "#features/security/recovery/seed-vault.ts";
 import { keptRoom } from "#platform/database.ts";
 import { logError } from "#platform/log-error.ts";
-import type { Platform } from "#platform/platform.ts";
-import { GlobalStore } from "#storage/global-store.ts";
+import { type Platform, PlatformError } from "#platform/platform.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { rowFileName } from "#storage/rows/row-file.ts";
 import { SecureStore } from "#storage/secure-store.ts";
@@ -31,8 +30,9 @@ async function eraseOnce(
   slot: string,
 ): Promise<string[]> {
   const secureStore = new SecureStore(platform, build.flavour, slot);
+  const hasOthers = accountSlots.entries.some((entry) => entry.slot !== slot);
   // An address in place of the program's own relay stays, as of a cell: the next account in this slot uses it too.
-  const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
+  const kept = slot === accountSlots.scope && !hasOthers ? { but: secureStore.relayUrl.name } : {};
   const failed: string[] = [];
   const steps: Record<string, () => Promise<void>> = {
     start: () => accountSlots.startLeaving(slot),
@@ -48,6 +48,10 @@ async function eraseOnce(
     tasks: () => platform.tasks.cancelAll(slot),
     hint: () => bootHint.forget(slot),
     entry: () => accountSlots.forget(slot),
+    // Whoever has another account here would take the terms for the way to it, and begin a new one.
+    turn: async () => {
+      if (slot === accountSlots.scope && hasOthers) await accountSlots.setActive(slot, false);
+    },
     // It names the organisation that this account was to join.
     pending: async () => {
       if (decodePending(await accountSlots.orgPending())?.slot === slot)
@@ -74,34 +78,14 @@ async function eraseOnce(
   return failed;
 }
 
-/** The key ring may have this account's words from before it moved to others. Whether it answers counts only where it should have some. */
+/** Whether the key ring answers counts only where it should have this account's words. */
 async function emptyVault(
-  { build, platform }: Pick<Parts, "build" | "platform">,
+  parts: Pick<Parts, "build" | "platform">,
   { bioRecovery, mnemonic }: SecureStore,
 ): Promise<void> {
-  const vault = new SeedVault(platform);
   const words = await mnemonic.read();
-  if (!(await bioRecovery.read())) return vault.forget(words).catch(() => {});
-  try {
-    await platform.clock.within(ringPatience, () => vault.clear());
-  } catch (error) {
-    // The keys go next, and then nothing else says whose words these are.
-    if (words) await new GlobalStore(platform.secrets, build.flavour).write("vault_owed", hashOfWords(words));
-    throw error;
-  }
-}
-
-/** Takes words out of the key ring that it was closed for when their account was deleted. Until that works, each start tries again. */
-export async function emptyOwedVault({ build, platform }: Pick<Parts, "build" | "platform">): Promise<void> {
-  const store = new GlobalStore(platform.secrets, build.flavour);
-  const owed = await store.read("vault_owed");
-  if (owed === undefined) return;
-  try {
-    await new SeedVault(platform).forgetByHash(owed);
-    await store.write("vault_owed", undefined);
-  } catch (error) {
-    logError(platform.log, "seed_vault", error);
-  }
+  if (!words || (await new SeedVault(parts).forget(words)) || !(await bioRecovery.read())) return;
+  throw new PlatformError("denied", "the key ring is closed, and keeps the words for now");
 }
 
 /** With their journals, the copies that were set aside as unreadable, and the room that is kept for them: another account takes it anew. */

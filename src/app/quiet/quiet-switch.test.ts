@@ -155,6 +155,33 @@ test("the way back leads through the lock, and the real PIN or the words end a l
   }
 });
 
+test("somebody else at the lock of the quiet session is shown what a start would show, and the secret still opens it", async () => {
+  const { a, b } = await armed();
+  await a.app.quiet.setDuressSecret("502816");
+  await armLock(a);
+  await a.app.accounts.addAccountFromSignedIn();
+  await a.register();
+  await a.app.accounts.switchFromSignedIn("");
+  const typeSecret = async () => {
+    const opened = a.app.appLock.tryUnlockWithPin("502816");
+    await a.clock.skip(1000);
+    expect([await opened, a.app.quiet.decoyActive]).toEqual([true, true]);
+  };
+  await typeSecret();
+  await a.app.appLock.lockNow();
+  await a.app.accounts.askWhoIsThere();
+  const { accountSlots } = a.program;
+  expect([a.app.quiet.decoyActive, accountSlots.showChooser, accountSlots.entries.length]).toEqual([
+    false,
+    true,
+    2,
+  ]);
+  await a.app.accounts.switchToAccount("");
+  expect(a.app.appLock.locked).toBe(true);
+  await typeSecret();
+  expect(await textsAt(a, b)).toEqual(["after"]);
+});
+
 test("PINs that are guessed in the quiet session count in the real one", async () => {
   const { a } = await armed();
   await armLock(a);

@@ -111,15 +111,11 @@ export class QuietSwitch {
     await program.app.appLock.close();
     await program.replaceApp(
       async () => {
-        this.#session?.netMeter.stop();
-        this.#session = undefined;
-        this.gate.open();
+        await this.#end(waiting);
         return waiting.slot;
       },
       async (real) => {
         real.home.resume(waiting.place);
-        if (waiting.reminders)
-          await real.secureStore.scheduledNotices.save(waiting.reminders).catch(() => {});
         await load(real);
         await this.#comeBack(waiting.unmute);
         if (!real.start.isClosed) real.appLock.noteOpened();
@@ -127,6 +123,39 @@ export class QuietSwitch {
       },
     );
     return !program.app.start.isClosed;
+  }
+
+  /** Signs the real account out, and asks whose turn it is. */
+  async leaveToOthers(): Promise<void> {
+    const { program } = this;
+    const waiting = this.#waiting;
+    if (!waiting) return;
+    this.#waiting = undefined;
+    await program.app.appLock.close();
+    await program.replaceApp(
+      async () => {
+        await this.#end(waiting);
+        // On a full disk, the real account opens behind its lock.
+        await program.accountSlots.setActive(waiting.slot, false).catch(() => {});
+        return program.accountSlots.slotToOpen();
+      },
+      async (app) => {
+        await load(app);
+        await this.#comeBack(waiting.unmute);
+      },
+    );
+  }
+
+  /** The machine is open again, and the real account has its reminders back. */
+  async #end({ reminders, slot }: Waiting): Promise<void> {
+    this.#session?.netMeter.stop();
+    this.#session = undefined;
+    this.gate.open();
+    if (reminders)
+      await this.program
+        .secureStoreOf(slot)
+        .scheduledNotices.save(reminders)
+        .catch(() => {});
   }
 
   /** The quiet session doesn't have the words, but they open its lock like the real one. */

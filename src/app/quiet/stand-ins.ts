@@ -36,7 +36,7 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
       ...{ manifest: noBackups, writeDelta: noBackups, openForeign: noBackups },
       chainIn: async () => undefined,
     },
-    vault: { put: async () => false, peek: async () => undefined, clear: nothing },
+    vault: { put: async () => false, all: async () => [], remove: nothing },
     http: { send: offline, webSocket: offline, client: async (how) => gate.clientWith(how) },
     net: {
       dial: offline,

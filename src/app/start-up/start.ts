@@ -13,7 +13,7 @@ const longestStart = 8000;
 export class Start extends Family {
   /** The first screen can be shown. */
   bootstrapped = false;
-  /** This is a new installation, and the keys of the one before are still here. */
+  /** This is a new installation, or somebody asked for it, and accounts of an earlier one can come back. */
   reinstallRecovery = false;
   /** Read before all else, since the first screen and the lock depend on it. */
   #known: Known | undefined;
@@ -104,17 +104,22 @@ export class Start extends Family {
    * it would bypass the lock: the history must be gone as well.
    */
   async #noticeReinstall(): Promise<void> {
-    const { log, messageStore, onboarding, program, recovery, secureStore } = this.app;
+    const { log, messageStore, onboarding, program, recovery } = this.app;
     const { comingBack } = recovery;
     if (this.keysOutOfReach || (await program.platform.files.stat(this.#marker))) return;
-    const hasWords = (await secureStore.mnemonic.read()) !== undefined;
-    if (onboarding.onboarded) {
-      this.reinstallRecovery =
-        hasWords && comingBack.bioRecovery && (await messageStore.databaseBytes()) === 0;
-    } else this.reinstallRecovery = await comingBack.lookIntoVault();
-    log("lifecycle", "fresh_install", { gate: this.reinstallRecovery, vault: comingBack.hasVaultSeed });
-    // The vault's offer stands until it is answered, also when the window is closed first.
-    if (!comingBack.hasVaultSeed) await this.#markInstalled();
+    const { onboarded } = onboarding;
+    const isNew = !onboarded || (comingBack.bioRecovery && (await messageStore.databaseBytes()) === 0);
+    const gate = isNew && (await comingBack.look());
+    this.reinstallRecovery = gate;
+    log("lifecycle", "fresh_install", { gate, vault: gate && !onboarded });
+    // The offer stands until it is answered, also when the window is closed first.
+    if (!gate) await this.#markInstalled();
+  }
+
+  /** For somebody who asks for what a new installation offers by itself. */
+  offerReturn(): void {
+    this.reinstallRecovery = true;
+    this.app.changed();
   }
 
   /** The user has taken the account of the earlier installation back, or has turned it down. */
@@ -123,7 +128,6 @@ export class Start extends Family {
     this.app.changed();
     await this.#markInstalled();
     if (this.app.identity) this.app.aside("open_fail", this.#open());
-    await this.app.recovery.comingBack.cameOtherwise();
   }
 
   #markInstalled(): Promise<void> {

@@ -91,6 +91,10 @@ interface DeviceTrustInput {
   readonly own?: boolean;
   /** The account gives devices that come back a certificate of after their removal. Earlier versions don't. */
   readonly datesReturns?: boolean;
+}
+
+/** For a certificate that a device itself shows. */
+interface ShownCertInput extends Omit<DeviceTrustInput, "list" | "devices" | "datesReturns"> {
   /** When the device left, if what it shows is from before that. Seconds. */
   readonly leftAt?: number | undefined;
 }
@@ -168,11 +172,13 @@ function forgetsRemoval(
   });
 }
 
+/** `mayBeOther`: it needn't be the very certificate that the list names. */
 function judge(
   id: string,
   { cert, spk }: DeviceRow,
   list: DeviceListParts,
-  { account, keys, leftAt, now, own = false }: DeviceTrustInput,
+  { account, keys, leftAt, now, own = false }: ShownCertInput,
+  mayBeOther = own,
 ): DeviceRefusal | (CertifiedDevice & { hasLapsed: boolean }) {
   if (!keys.ed) return "no_key";
   const isObject = typeof cert === "object" && cert !== null;
@@ -180,7 +186,7 @@ function judge(
   const parts = deviceCertMsg.parseCert(text);
   const isSigned = () => isObject && signed(cert, ctxCert, keys);
   const isNamed = names(list, id, text) || (leftAt !== undefined && parts?.deviceId === id && isSigned());
-  if (!isNamed && !(own && parts?.deviceId === id && letsIn(list, parts, text, { isSigned, now }))) {
+  if (!isNamed && !(mayBeOther && parts?.deviceId === id && letsIn(list, parts, text, { isSigned, now }))) {
     if (list.revoked.has(id)) return "revoked";
     if (!list.certs.has(id)) return "unlisted";
     return isObject ? "cert_not_listed" : "no_cert";
@@ -221,15 +227,16 @@ function letsIn(
 }
 
 /** Judges the certificate that a device shows of itself. Nothing when it is good under the pinned list. */
-function judgeCert(
-  cert: SignedCert,
-  input: Omit<DeviceTrustInput, "list" | "devices">,
-): DeviceRefusal | "no_list" | undefined {
+function judgeCert(cert: SignedCert, input: ShownCertInput): DeviceRefusal | "no_list" | undefined {
   const id = deviceCertMsg.parseCert(textOf(cert))?.deviceId;
   if (id === undefined) return "cert_parse";
-  const { list, spks, verdicts } = evaluate({ ...input, devices: [{ device_id: id, cert }] });
+  const list = deviceCertMsg.parseList(input.pinned ?? "");
   if (!list) return "no_list";
-  return spks.has(id) ? undefined : (verdicts.get(id) ?? "unlisted");
+  // It may have waited at the relay since before it was last renewed, and names the same keys.
+  const isListed = list.certs.has(id) && !list.revoked.has(id);
+  const verdict = judge(id, { cert }, list, input, input.own || isListed);
+  if (typeof verdict === "string") return verdict;
+  return verdict.hasLapsed ? "expired" : undefined;
 }
 
 /**

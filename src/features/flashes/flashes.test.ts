@@ -1,3 +1,4 @@
+import { readdir } from "node:fs/promises";
 import { expect, test, vi } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
@@ -61,6 +62,18 @@ test("a text reaches a friend, whose view, reaction and reply come back and stay
   expect(chat.messages.map(({ replyToText, replyToWire, text }) => [text, replyToText, replyToWire])).toEqual(
     ["👏", "👩‍❤️‍💋‍👩", "lovely"].map((text) => [text, "Vazad · by the sea", `story:${posted.id}`]),
   );
+});
+
+test("a friend sees a photo for a day, and the relay doesn't keep it for long after that", async () => {
+  const { a, b } = await friends();
+  expect(await a.app.flashes.posting.postImageStory(png(4, 4))).toBeUndefined();
+  await a.clock.settle();
+  const [item] = b.app.flashes.list.storiesOf(idOf(a));
+  const files = () => readdir(a.relay.blobs.files.folder);
+  const before = await files();
+  expect(item && (await b.app.flashes.media.fetchStoryImage(item))).toBeDefined();
+  await a.clock.jump(hours(24 * 7));
+  await expect.poll(async () => (await files()).length).toBe(before.length - 1);
 });
 
 test("its author learns of a view and a reaction that were made right after a start without a connection", async () => {

@@ -114,7 +114,8 @@ export class Posting extends Family {
       const { platform } = program;
       const plain = kind === "image" ? await unmarked(platform, bytes) : untagged(bytes);
       const { blob, keyB64: blobKey } = await platform.seals.seal(plain);
-      return { kind, blobId: await relay.uploadBlob(contentType, blob), blobKey, contentType };
+      const blobId = await relay.uploadBlob(contentType, blob, { weeks: 1 });
+      return { kind, blobId, blobKey, contentType };
     } catch (error) {
       logError(this.app.log, "story_post_fail", error, { kind });
       return notPosted;

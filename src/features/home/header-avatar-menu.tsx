@@ -115,12 +115,10 @@ function entriesOf(app: AppState): MenuEntry<Action["run"]>[] {
 }
 
 /** The open account may not be remembered yet, or under a handle that the user has changed since. */
-function accountsOf({ handles, program, slot }: AppState): readonly AccountEntry[] {
-  const { entries } = program.accountSlots;
-  const handle = handles.myHandle;
-  return entries.some((entry) => entry.slot === slot)
-    ? entries.map((entry) => (entry.slot === slot ? { ...entry, handle } : entry))
-    : [{ slot, handle, at: 0 }, ...entries];
+function accountsOf({ accounts: { accountsOnPhone, own } }: AppState): readonly AccountEntry[] {
+  return accountsOnPhone.some(({ slot }) => slot === own.slot)
+    ? accountsOnPhone.map((entry) => (entry.slot === own.slot ? own : entry))
+    : [own, ...accountsOnPhone];
 }
 
 const accountItem = (app: AppState) => (entry: AccountEntry, index: number) => {

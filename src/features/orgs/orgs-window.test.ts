@@ -116,3 +116,24 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   await launched(bea);
   await picture(bea, "12-removed");
 });
+
+test("whoever finds a work account that somebody else has begun reads whose it is, and goes back to their own", {
+  timeout,
+}, async () => {
+  const { page } = await atHome({ width: 390, height: 760 });
+  await inWindow(page, async ({ accountPin, accounts }) => {
+    await accountPin.setVelmuraPin("314159");
+    await accounts.startOrgAccount((slot) => ({ slot, mode: "create", name: "Acme & Sons", sector: "ngo" }));
+  });
+  await page.getByText("A work account for Acme & Sons").waitFor();
+  await launched(page);
+  await picture(page, "13-begun");
+  await button(page, "Go back").click();
+  await page.getByRole("heading", { name: "Who is this?" }).waitFor();
+  expect(
+    await inWindow(page, async ({ program: { accountSlots } }) => [
+      accountSlots.entries.map(({ slot }) => slot),
+      await accountSlots.orgPending(),
+    ]),
+  ).toEqual([[""], undefined]);
+});

@@ -30,7 +30,7 @@ test("a small blob goes up as it is, or as text to a relay that wants that", asy
     seen.push([url, headers.authorization, isText ? await json(request) : [...(await buffer(request))]]);
     reply(response, statuses.shift() ?? 500, { id: "new" });
   });
-  expect(await relay.uploadBlob("image/png", new Uint8Array([1, 2]), 3)).toBe("new");
+  expect(await relay.uploadBlob("image/png", new Uint8Array([1, 2]), { holders: 3 })).toBe("new");
   expect(seen).toEqual([
     ["/api/blobs?content_type=image%2Fpng&holders=3", "Bearer t", [1, 2]],
     ["/api/blobs", "Bearer t", { content_type: "image/png", ciphertext: "AQI=", holders: 3 }],

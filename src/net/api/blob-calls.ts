@@ -39,6 +39,14 @@ interface SealedFile {
   holders?: number | undefined;
 }
 
+interface BlobUse {
+  /** How many accounts are to hold it, this one too. The relay deletes it once they do. */
+  readonly holders?: number | undefined;
+  /** For how long it is needed, in place of that. The relay knows whose upload it is, and is to learn no more than a round number. */
+  readonly weeks?: number | undefined;
+  readonly signal?: AbortSignal;
+}
+
 /** An upload in parts, which a later try can go on with. The relay remembers it for a day after the last part. */
 export interface BegunUpload {
   at?:
@@ -72,13 +80,12 @@ export const blobCalls = {
 function uploadBlob(
   contentType: string,
   sealed: Uint8Array | { path: string; length: number },
-  holders?: number,
-  signal?: AbortSignal,
+  { holders, signal, weeks }: BlobUse = {},
 ): Operation<string> {
   const question = { to: "POST /api/blobs", as: "account" } as const;
   return async (given) => {
     const relay = endingWith(signal, given);
-    const query = { content_type: contentType, holders: holders?.toString() };
+    const query = { content_type: contentType, holders: holders?.toString(), weeks: weeks?.toString() };
     const raw = await requestFor(relay, { ...question, query, headers: asBytes });
     const reply = await paced(relay).send({
       ...raw,
@@ -87,7 +94,7 @@ function uploadBlob(
     if (reply.status !== 400) return resultOf(reply, storedOrTooLarge);
     // An older relay takes it only as text.
     const bytes = "path" in sealed ? await relay.files.read(sealed.path) : sealed;
-    const body = { content_type: contentType, ciphertext: toBase64(bytes), holders };
+    const body = { content_type: contentType, ciphertext: toBase64(bytes), holders, weeks };
     const text = await requestFor(relay, { ...question, body });
     return resultOf(await paced(relay).send(text), storedOrTooLarge);
   };

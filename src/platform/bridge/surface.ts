@@ -150,7 +150,7 @@ export const surface = {
   streams: { open: "openStream" } satisfies Every<Streams>,
   openStream: { address: "fact", close: "last" } satisfies Every<OpenStream>,
   secrets: { readAll: "data", read: "data", write: "data", remove: "data" } satisfies Every<Secrets>,
-  vault: { put: "data", peek: "data", clear: "data" } satisfies Every<Vault>,
+  vault: { put: "data", all: "data", remove: "data" } satisfies Every<Vault>,
   http: { send: "httpAnswer", webSocket: "webSocket", client: "httpClient" } satisfies Every<Http>,
   httpClient: { send: "httpAnswer", webSocket: "webSocket", close: "last" } satisfies Every<HttpClient>,
   httpAnswer: {

@@ -73,12 +73,17 @@ export interface EchoPost {
   liked: boolean;
 }
 
+/** What others have done with a post. */
+export type PostCounts = Pick<EchoPost, "id" | "amp" | "views" | "reverbs" | "resounds" | "hype">;
+
 /** A post together with the echo that it is in, as feeds show it. */
 export interface WaveCard {
   readonly post: EchoPost;
   readonly echo: PublicEcho;
 }
 
+/** So many of their own past Flashes somebody can look at, with their numbers. */
+export const mostFlashbacks = 300;
 /** A post, one that it quotes, and nothing below that. */
 const deepestCard = 2;
 /** Reading a key is slow, and lists of thousands ask for the tag of each post with every change. */
@@ -118,6 +123,11 @@ export const EchoRef = {
     const [echo, id, kind] = [json.filled("echo"), json.filled("id"), json.get("kind")];
     return echo && id && (kind === "resound" || kind === "quote") ? { kind, echo, id } : undefined;
   },
+};
+
+export const PostCounts = {
+  /** Fails for whatever isn't one. */
+  fromJson: (value: unknown): PostCounts => countsIn(new PublicFields(value)),
 };
 
 export const PnPhoto = {
@@ -225,13 +235,10 @@ function readPost(value: unknown, depth: number): EchoPost {
   const answered = asObject(json.get("answered"));
   const hasCard = refPost && asObject(refPost.echo) && depth < deepestCard;
   return {
-    id: json.short("id") ?? json.text("id"),
+    ...countsIn(json),
     ...writtenIn(json),
     answered: answered && writtenIn(new PublicFields(answered)),
     body: json.short("body", longestPost) ?? "",
-    amp: json.whole("amp", 0),
-    views: json.whole("views", 0),
-    reverbs: json.whole("reverbs", 0),
     removed: json.flag("removed"),
     status: json.short("status") ?? "live",
     title: json.short("title")?.trim() || undefined,
@@ -243,8 +250,6 @@ function readPost(value: unknown, depth: number): EchoPost {
     ref: EchoRef.fromJson(json.get("ref")),
     refPost: hasCard ? readCard(refPost, depth + 1) : undefined,
     refCut: refPost?.cut === true,
-    resounds: json.whole("resounds", 0),
-    hype: json.whole("hype", 0),
     tags: json.texts("tags"),
     at: json.texts("at"),
     created: json.whole("created", 0),
@@ -253,6 +258,17 @@ function readPost(value: unknown, depth: number): EchoPost {
     expiresMs: json.wholeOrNone("expires"),
     form: json.get("form") === "chapter" ? "chapter" : "clip",
     liked: false,
+  };
+}
+
+function countsIn(json: PublicFields): PostCounts {
+  return {
+    id: json.short("id") ?? json.text("id"),
+    amp: json.whole("amp", 0),
+    views: json.whole("views", 0),
+    reverbs: json.whole("reverbs", 0),
+    resounds: json.whole("resounds", 0),
+    hype: json.whole("hype", 0),
   };
 }
 

@@ -33,6 +33,7 @@ interface MemberRow {
   is_admin: number;
   /** Among the admins, whose order counts when two of them change a group at once. */
   admin_place: number | null;
+  joined_ts: number | null;
 }
 
 export function writeGroup(db: Database, group: Group): void {
@@ -57,8 +58,9 @@ export function writeGroup(db: Database, group: Group): void {
   for (const member of group.members) {
     const place = group.admins.indexOf(member);
     db.run(
-      "INSERT OR REPLACE INTO group_members (gid, account_id, is_admin, admin_place) VALUES (?, ?, ?, ?)",
-      ...[group.id, member, flag(place >= 0), place >= 0 ? place : null],
+      `INSERT OR REPLACE INTO group_members (gid, account_id, is_admin, admin_place, joined_ts)
+        VALUES (?, ?, ?, ?, ?)`,
+      ...[group.id, member, flag(place >= 0), place >= 0 ? place : null, group.joined?.[member] ?? null],
     );
   }
 }
@@ -90,7 +92,11 @@ export function loadGroups(db: Database): Map<string, Group> {
     });
   }
   const members = db.all<MemberRow>("SELECT * FROM group_members ORDER BY rowid");
-  for (const { account_id, gid } of members) groups.get(gid)?.members.push(account_id);
+  for (const { account_id, gid, joined_ts } of members) {
+    const group = groups.get(gid);
+    group?.members.push(account_id);
+    if (group && joined_ts !== null) group.joined = { ...group.joined, [account_id]: joined_ts };
+  }
   for (const { account_id, gid } of members
     .filter(({ is_admin }) => is_admin === 1)
     .sort((one, other) => (one.admin_place ?? 0) - (other.admin_place ?? 0)))

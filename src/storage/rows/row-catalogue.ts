@@ -198,6 +198,9 @@ export abstract class RowCatalogue extends Family {
   /** Own messages that the user has taken back from the others and kept here, by their wire ids. */
   readonly withdrawn = this.byChat("velmura.withdrawn", textSet, "nothing", "here");
 
+  /** Who is back and may still lack what the user has written, and since when. */
+  readonly lacking = this.byPerson("velmura.lacking", integer, "nothing", "here");
+
   /** What the other side was last told to delete, by wire id, and when. */
   readonly unsent = this.byChat("velmura.unsent", mapOf(asInteger), "nothing", "here");
 
@@ -256,7 +259,7 @@ export abstract class RowCatalogue extends Family {
     "velmura.call_schedules",
     { read: scheduleFromJson, write: scheduleToJson },
     "nothing",
-    "here",
+    "planned",
   );
 
   /** What the user has decided for all of their devices, by kind and subject. */

@@ -14,7 +14,8 @@ interface ReminderCardProps {
   text: Words;
   /** What can be done about it. */
   action?: { label: Words; onTap: () => void } | undefined;
-  onClose: () => void;
+  /** Without it, the card stays for as long as what it says is true. */
+  onClose?: () => void;
   testIds?: { card?: string; action?: string; close?: string };
 }
 
@@ -37,7 +38,9 @@ export function ReminderCard({
           <Text {...worded(text)} as="p" />
           {action && <TextButton label={action.label} onPressed={action.onTap} testId={testIds.action} />}
         </div>
-        <IconButton icon="close" size={18} label="Dismiss" data-testid={testIds.close} onClick={onClose} />
+        {onClose && (
+          <IconButton icon="close" size={18} label="Dismiss" data-testid={testIds.close} onClick={onClose} />
+        )}
       </div>
     </GlassCard>
   );

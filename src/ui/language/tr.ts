@@ -52,19 +52,18 @@ const texts = {
   delete_identity: "Delete my identity on this device",
   delete_identity_sub:
     "Erase this identity and all messages from this device only — your other devices keep working, and the 12 words still bring you back",
-  delete_confirm_title: "Delete your identity on this device?",
   delete_confirm_body:
     "This wipes your identity, keys, and every message from this device. It cannot be undone here — you can return only with your recovery phrase (and your encrypted backup, if you kept one).",
   delete_confirm_cta: "Delete from this device",
-  identity_deleted: "Identity and all data erased from this device.",
+  identity_deleted: "{0} and all its data were erased from this device.",
   delete_account_everywhere: "Delete my account everywhere",
   delete_account_everywhere_sub:
     "Remove your account from Velmura's relay and every device, then erase this one. Nothing can bring it back — not even the 12 words",
-  delete_everywhere_title: "Delete your account everywhere?",
+  delete_everywhere_title: "Delete {0} everywhere?",
   delete_everywhere_body:
     "Your account leaves the relay: linked devices can no longer connect, your keys are removed, and a passkey recovery, if you set one, is deleted. Then this device is wiped and your recovery phrase will open nothing.",
   delete_everywhere_cta: "Delete everywhere",
-  account_deleted: "Your account is gone from Velmura, and this device is erased.",
+  account_deleted: "{0} is gone from Velmura, and erased from this device.",
   what_we_know: "What we know about you",
   kv_name: "Name",
   kv_age: "Age & gender",

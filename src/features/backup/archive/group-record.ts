@@ -1,4 +1,4 @@
-import { asInteger, asObject, asText, asTexts } from "#core/json.ts";
+import { asInteger, asMap, asObject, asText, asTexts } from "#core/json.ts";
 import type { Json } from "#platform/platform.ts";
 import { echoMetaFromJson, echoMetaToJson, type Group, newGroup } from "#records/group.ts";
 import { isAccountName } from "#records/wire-names.ts";
@@ -17,7 +17,7 @@ export function groupFromBackup(value: unknown): Group | undefined {
   );
   if (!record || !id || createdBy === undefined || epoch === undefined || !members || !admins)
     return undefined;
-  const { description, echo, ended, flags, name, photo, pins, signed } = record;
+  const { description, echo, ended, flags, joined, name, photo, pins, signed } = record;
   const { blobId, key } = asObject(photo) ?? {};
   const { e, meta, sig } = asObject(signed) ?? {};
   const state = asObject(meta);
@@ -29,5 +29,6 @@ export function groupFromBackup(value: unknown): Group | undefined {
     flags: asInteger(flags) ?? 0,
     echo: echoMetaFromJson(echo),
     signed: typeof e === "number" && state && typeof sig === "string" ? { e, meta: state, sig } : undefined,
+    joined: Object.fromEntries(asMap(joined, asInteger)),
   });
 }

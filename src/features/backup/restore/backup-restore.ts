@@ -7,7 +7,6 @@ import { errorText } from "#platform/log-text.ts";
 import { type ChosenFile, isFullDisk } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { Formers } from "#records/former-keys.ts";
-import { othersExcept } from "#records/group.ts";
 import { readKeysOfWords } from "#storage/backup-key.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import { formerKeysField, inMb } from "../archive/backup-archives.ts";
@@ -350,11 +349,11 @@ export class BackupRestore extends Family {
    * everybody is asked.
    */
   async #hearWhatHasChanged({ chats }: Opened): Promise<void> {
-    const { book, conversations, profile, relayAccountId } = this.app;
+    const { book, conversations, profile } = this.app;
     await applyEarlyToImported(this.app);
     const people = Array.from(chats.values(), ({ id }) => {
       const { contact, group } = conversations.byId(id) ?? {};
-      return group ? othersExcept(group, relayAccountId) : (contact?.accountId ?? []);
+      return group?.members ?? contact?.accountId ?? [];
     });
     await profile.ask(people.flat());
     await book.askOthers();

@@ -82,6 +82,34 @@ test("a weekly call reminds everybody each week, on each device, and whoever is 
   expect(last && c.app.calls.vidovArs.scheduleOf(last)?.cancelled).toBe(true);
 });
 
+test.each(["a friend’s", "the user’s own"])(
+  "a computer that was off for 45 days lists %s calls as they stand: one was cancelled, and one moved",
+  async (whose) => {
+    const { a, b } = await friends();
+    const b2 = await b.another();
+    await a.clock.skip(minutes(1));
+    const [by, to] = whose === "a friend’s" ? [a, b] : [b, a];
+    const { vidovArs } = by.app.calls;
+    const start = a.clock.now() + week;
+    for (const name of ["Board", "Choir"])
+      await vidovArs.scheduleCall(planAt(start, { name, repeat: "weekly" }), [chatOf(by, to)]);
+    await a.clock.skip(minutes(1));
+    await b2.stop();
+    for (const one of [...vidovArs.callSchedules.values()])
+      if (one.name === "Board") await vidovArs.cancelSchedule(one);
+      else await vidovArs.updateSchedule(one, { ...one, at: start + minutes(90) });
+    await a.clock.skip(minutes(1));
+    await a.clock.jump(45 * (week / 7));
+    await a.clock.skip(minutes(60));
+    await b2.start();
+    await a.clock.skip(minutes(2));
+    const listed = ({ app }: Phone) =>
+      app.calls.vidovArs.schedulesUpcoming.map(({ next, schedule: { name } }) => [name, next]);
+    expect(listed(b)).toEqual([["Choir", expect.any(Number)]]);
+    expect(listed(b2)).toEqual(listed(b));
+  },
+);
+
 test.each([
   ["a crash", (phone: Phone) => phone.kill().then(() => phone.start())],
   [

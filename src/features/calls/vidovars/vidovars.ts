@@ -1,9 +1,11 @@
+import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { Rounds } from "#core/serial.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { sendCard } from "#features/cards/send-card.ts";
 import type { ReadMessage } from "#features/messaging/kinds/read-message.ts";
+import { cutTo, time } from "#features/messaging/kinds/wire-fields.ts";
 import type { PlaceAndTime } from "#features/messaging/receiving/received-message.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import type { CallReminder } from "#features/notifications/scheduled-notices.ts";
@@ -12,6 +14,7 @@ import { logError } from "#platform/log-error.ts";
 import {
   type CallRepeat,
   type CallSchedule,
+  callRepeats,
   cut,
   decodeScheduleCard,
   encodeScheduleCard,
@@ -35,6 +38,17 @@ export interface CallPlan {
   readonly repeat: CallRepeat;
   readonly video: boolean;
 }
+
+/** All that can change of a planned call, as one device of the user tells another. */
+export const planAsItStands = v.object({
+  name: cutTo(longestName),
+  agenda: cutTo(longestAgenda),
+  at: time,
+  repeat: v.picklist(callRepeats),
+  video: v.boolean(),
+  cancelled: v.boolean(),
+});
+type PlanAsItStands = v.InferOutput<typeof planAsItStands>;
 
 /** A planned call, and when it is held next; nothing for one that is over. */
 export interface Planned {
@@ -264,6 +278,13 @@ export class VidovArs extends Family {
     return { ...read, notice: (_, lang) => lang.tx(words, card.name) };
   }
 
+  /** As another device of the user knows it. The relay may have dropped the card that told this one. */
+  async follow(id: string, plan: PlanAsItStands, writtenAt: number): Promise<void> {
+    const held = this.app.rows.callSchedules.get(id);
+    const told = held && { ...held, ...plan, writtenAt };
+    if (told && latestOf(told, held) === told) await this.#keep(told);
+  }
+
   /** The cards that came with a copy of the history fill the list, as new ones do. */
   async takeRestored(): Promise<void> {
     const { conversations, messageStore, relayAccountId: me = "", rows } = this.app;
@@ -293,8 +314,11 @@ export class VidovArs extends Family {
 
   async #drop(gone: readonly CallSchedule[]): Promise<void> {
     if (gone.length === 0) return;
-    const { notices, rows } = this.app;
-    for (const { id } of gone) rows.callSchedules.delete(id);
+    const { book, notices, rows } = this.app;
+    for (const { id } of gone) {
+      rows.callSchedules.delete(id);
+      book.forget("planned", id);
+    }
     this.app.changed();
     for (const { id } of gone) await notices.scheduled.cancelScheduleReminder(id);
     await rows.saved();
@@ -376,7 +400,7 @@ export class VidovArs extends Family {
 
   /** Settles once it is on the disk. One that can't be kept is as it was before. */
   async #keep(schedule: CallSchedule): Promise<void> {
-    const { notices, rows } = this.app;
+    const { book, notices, rows } = this.app;
     const before = rows.callSchedules.get(schedule.id);
     rows.callSchedules.set(schedule.id, schedule);
     this.app.changed();
@@ -387,8 +411,12 @@ export class VidovArs extends Family {
       this.app.changed();
       throw error;
     }
-    // An earlier one may be on the screen, and no longer true.
-    if (before) await notices.scheduled.cancelScheduleReminder(schedule.id);
+    if (before) {
+      const { cancelled, id, writtenAt } = schedule;
+      book.heard("planned", id, { ...tidied(schedule), cancelled }, writtenAt);
+      // An earlier one may be on the screen, and no longer true.
+      await notices.scheduled.cancelScheduleReminder(id);
+    }
     this.remind();
   }
 

@@ -101,6 +101,16 @@ const decisions: Readonly<
     },
     seen: ({ app }) => app.recovery.pieces.shareHolders.map(({ acc }) => acc),
   },
+  planned: {
+    decide: async (at, { friend }, again) => {
+      const { vidovArs } = at.app.calls;
+      const plan = { name: "Board", agenda: "", repeat: "none", video: false } as const;
+      const tomorrow = at.clock.now() + hours(24);
+      if (!again) await vidovArs.scheduleCall({ ...plan, at: tomorrow }, [chatOf(at, friend)]);
+      else for (const one of vidovArs.callSchedules.values()) await vidovArs.cancelSchedule(one);
+    },
+    seen: ({ app }) => app.calls.vidovArs.schedulesUpcoming.map(({ schedule: { name } }) => name),
+  },
   presence: {
     decide: async ({ app: { presence } }, { friend }, again) => {
       if (again) await presence.sharing.setShareLastSeen(false);

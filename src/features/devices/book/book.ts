@@ -144,7 +144,7 @@ export class Book extends Family {
   }
 
   async #meet(): Promise<void> {
-    const { clock, connection, conversations, devices, profile, secureStore, storeBoot } = this.app;
+    const { clock, connection, conversations, devices, losses, profile, secureStore, storeBoot } = this.app;
     if (!storeBoot.isOpen || !devices.deviceRecordKnown) return;
     const known = await secureStore.bookDevices.read();
     const ids = devices.siblingDevices().map(({ device_id }) => device_id);
@@ -161,12 +161,14 @@ export class Book extends Family {
     if (ids.length > 0 && (isNew || away > longestAway)) await this.askOthers();
     if (isNew) await secureStore.bookKinds.save(kinds);
     if (metAt > 0 && away > retentionWindow) {
+      if (ids.length > 0) await losses.note("missed_chats");
       // What the relay still has comes first, or friends would send that again.
       await clock.sleep(untilHeard);
       // It may be locked by now, or have asked after another refresh.
       if (!storeBoot.isOpen || (await secureStore.bookMetAt.read()) !== metAt) return;
       // The relay has dropped what they told this device meanwhile, and they take it for told.
-      await profile.ask(conversations.all.flatMap(({ contact }) => contact.accountId ?? []));
+      const peopleOf = ({ contact, group }: Conversation) => group?.members ?? contact.accountId ?? [];
+      await profile.ask(conversations.all.flatMap(peopleOf));
     }
     if (away > day) await secureStore.bookMetAt.save(now);
   }

@@ -1,5 +1,6 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
+import { planAsItStands } from "#features/calls/vidovars/vidovars.ts";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { type ToldMembership, toldMembership, toldOf } from "#features/orgs/records/told.ts";
 import { blockedWholly, everyPart } from "#features/people/contacts/blocks.ts";
@@ -90,7 +91,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
         ...blocks.blockFlags,
         ...Array.from(blocks.blockedPeers, (account) => [account, blockedWholly] as const),
       ]),
-    take: ({ blocks }, account, parts) => blocks.follow(account, parts ?? 0),
+    take: ({ blocks }, account, parts, at) => blocks.follow(account, parts ?? 0, at),
   }),
   /** By which the user can be found. */
   numbers: row({
@@ -159,6 +160,12 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     cameLate: tellAgain,
     pack: ({ avatars }, picture) => avatars.own.packed(picture),
     weightOf: (picture) => picture?.name ?? "",
+  }),
+  /** By planned call, whoever has planned it. On a device without its card there is nothing to change. */
+  planned: row({
+    form: planAsItStands,
+    here: () => none,
+    take: ({ calls }, id, plan, at) => plan && calls.vidovArs.follow(id, plan, at),
   }),
   /** From whom the user hides that they are online, or when they were, and whether anybody may know it. */
   presence: row({

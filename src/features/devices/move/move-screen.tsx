@@ -2,14 +2,14 @@ import type { ReactNode } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { NextBackups } from "#features/backup/screens/next-backups.tsx";
 import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
-import { wordsNote } from "#features/security/words/words-note.tsx";
+import { confirmRemoval } from "#features/security/owner/confirm-removal.tsx";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
 import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
@@ -184,16 +184,11 @@ async function removeFromHere(here: Place): Promise<void> {
   // The new device has had the words for a moment only, or has left the account since.
   await devices.refreshDevices();
   if (here.gone || linking.move.missing.length > 0) return;
-  const sure = await velmuraConfirm(here, {
-    icon: "phonelinkErase",
-    title: `Remove your account from this ${word}?`,
+  const sure = await confirmRemoval(here, accounts.own, {
     body: "Your account and all its chats are deleted here. Your new device has them.\n\nPings and texts for later stay behind, and so does what you have put into notebooks here since your chats went.",
-    extra: await wordsNote(here),
     confirmLabel: `Remove from this ${word}`,
-    cancelLabel: "Cancel",
-    danger: true,
   });
-  if (sure && !here.gone && (await showOnlyAdmin(here))) await showBusy(here, accounts.deleteIdentity());
+  if (sure && (await showOnlyAdmin(here))) await showBusy(here, accounts.deleteIdentity());
 }
 
 function Over({ why, onDone }: { why: string; onDone: () => void }) {

@@ -77,6 +77,26 @@ test.each(["linked", "lan"] as const)("two devices give each other what they lac
   expect(await storedAt(a, b)).toEqual([]);
 });
 
+test("a device that was off for over a month says that the other one has more, until they have synced", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  const isMissing = () => tablet.app.losses.has("missed_chats");
+  for (const days of [20, 40]) {
+    await tablet.stop();
+    await say(b, a, `${days}`);
+    await a.clock.jump(hours(24 * days));
+    await a.clock.skip(hours(1));
+    await tablet.start();
+    await a.clock.skip(minutes(1));
+    expect(isMissing()).toBe(days === 40);
+  }
+  expect(await textsAt(tablet, b)).toEqual(["20"]);
+  await sync("linked", tablet, a);
+  expect(await textsAt(tablet, b)).toEqual(["20", "40"]);
+  expect(isMissing()).toBe(false);
+});
+
 test("files that are gone on one device come back from the other one, but for those that were deleted there", async () => {
   const { a, b } = await friends();
   const tablet = await a.another();

@@ -301,6 +301,7 @@ export class DeviceSync extends Family {
       const session = await this.#sessionOver(transport, run);
       const result = await session.run();
       this.#set(run, { ...result, stage: "done" });
+      await this.app.losses.close("missed_chats");
     } finally {
       run.link?.dispose();
       await run.server?.close();

@@ -101,7 +101,7 @@ test("what is no face set leaves the old one, and the next text arrives", async 
   const whole = faceOf(90);
   const upload = async (bytes: Uint8Array, more: object = {}) => {
     const { blob, keyB64: key } = await sealMedia(bytes);
-    const blobId = await a.app.relay.uploadBlob("image/jpeg", blob, 1);
+    const blobId = await a.app.relay.uploadBlob("image/jpeg", blob, { holders: 1 });
     await sendBody(a, b, { face: { blobId, key, contentType: "image/jpeg", size: bytes.length, ...more } });
   };
   await upload(whole, { size: 524_289 });

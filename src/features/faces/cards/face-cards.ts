@@ -217,7 +217,12 @@ export class FaceCards extends Family implements Retriable {
     const faceSet = await storage.readSealed(path, storage.avatarKeyFor(path));
     if (!faceSet) return undefined;
     const { blob, keyB64: key } = await program.platform.seals.seal(faceSet);
-    return { blobId: await relay.uploadBlob(contentType, blob, 1), key, contentType, size: faceSet.length };
+    return {
+      blobId: await relay.uploadBlob(contentType, blob, { holders: 1 }),
+      key,
+      contentType,
+      size: faceSet.length,
+    };
   }
 
   /** Within the person's turn. The old file goes once no row on the disk names it. */

@@ -57,7 +57,7 @@ test("a contact's own face comes into their reaction and onto their avatar, and 
   const sendFace = async (face: FaceCard) => {
     const bytes = encodeFaceSet({ style: "toon", moods: new Map([["neutral", face]]) });
     const { blob, keyB64: key } = await sealMedia(bytes);
-    const blobId = await friend.app.relay.uploadBlob("image/jpeg", blob, 1);
+    const blobId = await friend.app.relay.uploadBlob("image/jpeg", blob, { holders: 1 });
     await send({ face: { blobId, key, contentType: "image/jpeg", size: bytes.length } });
   };
   /** What the bubble shows where the face goes. */

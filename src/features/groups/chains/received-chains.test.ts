@@ -30,5 +30,5 @@ test("whoever was away for longer than the relay keeps letters reads at once wha
   await days(27);
   c.wire.mend();
   await c.clock.skip(minutes(2));
-  expect(await textsAt(c, gid)).toEqual(["Still there?"]);
+  expect((await textsAt(c, gid)).sort()).toEqual(["Still there?", "Under a new chain"]);
 });

@@ -128,7 +128,7 @@ test("a member changes nothing but by leaving, and on the way out takes nothing 
     photo: { blobId: "b", key: "k" },
   };
   await sendBody(c, b, stateBody(c, { ...left, ...spoilt, members: [idOf(b)], admins: [idOf(b)] }, "leave"));
-  expect(groupAt(b, gid)).toEqual({ ...left, signed: expect.anything() });
+  expect(groupAt(b, gid)).toEqual({ ...left, joined: expect.anything(), signed: expect.anything() });
 });
 
 test("a stranger's odd states make no group, and break nothing", async () => {

@@ -106,25 +106,6 @@ export class Courses extends Family {
     return groupAfter(settled, recent);
   }
 
-  /**
-   * The members who were in the group at that time, by the relay's clock, and ever since; nobody where it isn't known any more. This device
-   * has to have been on the account by then, or it has heard of the group later.
-   */
-  membersSince(group: Group, time: number): string[] {
-    const { connection, devices, peerDevices, relayAccountId = "" } = this.app;
-    const { t = 0 } = peerDevices.peerDevSeen.get(relayAccountId)?.get(devices.deviceId ?? "") ?? {};
-    const since = Math.max(connection.sharedNow - keptFor, connection.toShared(t * 1000));
-    const { counted } = this.standingOf(group);
-    const later = counted.filter(({ one }) => one.at > time);
-    // So many changes may have pushed out earlier ones.
-    const isKnown = later.length < counted.length || counted.length < mostRecent / 2;
-    if (!isKnown || time < since) return [];
-    const before = later[0]?.before ?? group;
-    return group.members.filter((one) =>
-      [before, ...later.map(({ after }) => after)].every((then) => isMember(then, one)),
-    );
-  }
-
   /** They were in the group, and aren't any more. */
   isFormer(group: Group, account: string): boolean {
     const { recent, settled } = this.of(group);

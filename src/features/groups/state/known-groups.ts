@@ -48,15 +48,18 @@ export class KnownGroups extends Family {
   }
 
   /**
-   * Puts `next` in the place of the group, or begins the group and its chat. It changes in memory only once it is on the
+   * Puts `changed` in the place of the group, or begins the group and its chat. It changes in memory only once it is on the
    * disk, and this fails when it can't be kept. Gives its chat; none for a group that the user has no use for any more.
    */
   async keep(
-    next: Group,
+    changed: Group,
     { at, course, items = [], notices = [] }: WithChange = {},
   ): Promise<Conversation | undefined> {
-    const { clock, groups, messageStore, outbox, outgoing, storeBoot } = this.app;
-    const group = groups.groupOf(next.id);
+    const { clock, connection, groups, messageStore, outbox, outgoing, storeBoot } = this.app;
+    const group = groups.groupOf(changed.id);
+    // Whoever was out in between has joined anew.
+    const joinedAt = (member: string) => [member, group?.joined?.[member] ?? connection.sharedNow];
+    const next = { ...changed, joined: Object.fromEntries(changed.members.map(joinedAt)) };
     const hadChat = groups.groupConvo(next.id) !== undefined;
     if (group && !hadChat && !this.#goesOn(next)) return void (await this.#drop(next.id));
     const sortTs = hadChat ? undefined : clock.now();

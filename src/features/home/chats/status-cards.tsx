@@ -2,6 +2,7 @@ import { memo, type ReactNode } from "react";
 import { moveNews } from "#features/devices/move/move-texts.ts";
 import { openMove } from "#features/devices/move/open-move.ts";
 import { renewalWarning } from "#features/devices/screen/device-texts.ts";
+import { showDeviceSync } from "#features/devices/sync/show-sync.ts";
 import { TurnedAwayCard } from "#features/devices/turned-away/turned-away-card.tsx";
 import { showLegal } from "#features/legal/show-legal.ts";
 import { ringAsk, ringBlocker } from "#features/notifications/delivery-snapshot.ts";
@@ -65,6 +66,13 @@ const historyLost: Status = {
   tone: "danger",
   title: "Your earlier chats are gone from this device",
   body: "The file that held them is missing, so a new history has begun. If you have a backup, restore it from Settings → Back-Up & Storage → Back-up & Restore.",
+};
+
+const missedChats: Status = {
+  icon: "sync",
+  tone: "brand",
+  title: "This device was off for over a month",
+  body: "Some of what came meanwhile is only on your other devices. Sync with one of them to have it here too.",
 };
 
 const backupsEnded: Status = {
@@ -132,6 +140,7 @@ export const StatusCards = memo(function StatusCards() {
       keysLost: losses.has("missing_keys"),
       setAside: losses.has("damaged_history"),
       historyLost: losses.has("missing_history"),
+      missedChats: losses.has("missed_chats"),
       turnedAway: connection.turnedAway,
       backupsEnded: newWords.rotationNews.backupsEnded,
       daysLinked: connection.turnedAway ? undefined : devices.certDaysLeft,
@@ -156,6 +165,11 @@ export const StatusCards = memo(function StatusCards() {
       {due.keysLost && <StatusCard {...keysLost} onClose={closeLoss("missing_keys")} />}
       {due.setAside && <StatusCard {...setAside} onClose={closeLoss("damaged_history")} />}
       {due.historyLost && <StatusCard {...historyLost} onClose={closeLoss("missing_history")} />}
+      {due.missedChats && (
+        <StatusCard {...missedChats} onClose={closeLoss("missed_chats")}>
+          <VelmuraRowAction label="Sync my devices" onTap={() => attempt(here, () => showDeviceSync(here))} />
+        </StatusCard>
+      )}
       {due.unknownAccount && <UnknownAccountCard />}
       {due.newAccount && <NewAccountCard />}
       {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}

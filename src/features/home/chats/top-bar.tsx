@@ -1,14 +1,13 @@
 import { memo } from "react";
 import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
+import { confirmRemoval } from "#features/security/owner/confirm-removal.tsx";
 import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
-import { wordsNote } from "#features/security/words/words-note.tsx";
 import { showDiagnostics } from "#features/settings/diagnostics/show-diagnostics.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { MyAvatar } from "#ui/avatars/avatar.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -119,18 +118,14 @@ function markAllRead(here: Place): void {
 async function confirmWipe(here: Place): Promise<void> {
   if (!(await showOnlyAdmin(here))) return;
   const { accounts, program } = here.app;
-  const sure = await velmuraConfirm(here, {
-    icon: "warning",
-    title: "Delete identity?",
+  const sure = await confirmRemoval(here, accounts.own, {
     body: withWallet(
       here,
       "This wipes this device’s keys, messages, and profile. It cannot be undone here — you can return only with your recovery phrase, or start over with a fresh identity. :Handles keep their copy until you tell them otherwise.",
     ),
-    extra: await wordsNote(here),
     confirmLabel: "Delete",
-    danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const allGone = await accounts.deleteIdentity();
   // This page has gone with its account, so the application that is open now tells it.
   if (allGone) program.app.snacks.showVelmuraSnack("Identity deleted.", { kind: "success" });

@@ -87,7 +87,7 @@ export class Upload {
       return relay.uploadBlobV2({ path, key, contentType, holders }, onProgress, signal, this.begun);
     }
     if (length <= media.limits.oneRequestBytes)
-      return relay.uploadBlob(contentType, { path, length }, holders, signal);
+      return relay.uploadBlob(contentType, { path, length }, { holders, signal });
     log("error", "upload_fail", { v: 1, err: "over_one_request" });
     throw new RelayTooLarge(media.limits.oneRequestBytes);
   }

@@ -67,14 +67,17 @@ export class Profile extends Family {
   }
 
   /**
-   * Has these people tell this device again what they have changed and taken back, since it has missed that. Whoever the gate turns away isn't
-   * asked. Done once the questions are on the disk.
+   * Has these people tell this device again what it has missed: messages that never came, and what was changed and taken back. Whoever the
+   * gate turns away isn't asked. Done once the questions to friends are on the disk.
    */
   async ask(accounts: Iterable<string>): Promise<void> {
-    const { controls, devices, gate } = this.app;
+    const { controls, devices, gate, relayAccountId } = this.app;
     // Since 0, they repeat all their changes, but no message that has arrived.
     const changes = { op: "rekey_ping", dev: devices.deviceId, since: 0 };
-    const friends = [...new Set(accounts)].filter((account) => gate.admits(account));
+    const all = [...new Set(accounts)].filter((account) => account !== relayAccountId);
+    const friends = all.filter((account) => gate.admits(account));
+    for (const fellow of all.filter((account) => !friends.includes(account)))
+      await controls.sendControl(fellow, changes, { late: noLimit, exception: "member" });
     await controls.queueAll(
       friends.flatMap((to) => [
         { to, ctl: { op: "profile_req" } },
@@ -210,7 +213,7 @@ export class Profile extends Family {
     const contentType = "image/jpeg";
     const { blob, keyB64: key } = await program.platform.seals.seal(picture);
     // Only its reader will hold it, so the relay deletes it once their devices have it.
-    const blobId = await relay.uploadBlob(contentType, blob, 1);
+    const blobId = await relay.uploadBlob(contentType, blob, { holders: 1 });
     return { blobId, key, contentType, size: picture.length };
   }
 

@@ -27,6 +27,7 @@ test("a text for later goes when its time has come, also after a start", async (
   await a.stop();
   await a.clock.skip(seconds(60));
   await a.start();
+  await a.clock.skip(seconds(20));
   const chat = a.app.conversations.byId(atA.contact.id);
   expect(a.app.scheduled.scheduledFor(atA.contact.id)).toMatchObject([{ text: "tomorrow" }]);
   expect(chat?.messages.slice(-2)).toMatchObject([{ text: "second", replyToText: "hm?" }, { text: "third" }]);
@@ -48,6 +49,7 @@ test("a text for tomorrow waits until then on a clock that starts days ahead", a
 
 test("an end in the middle neither loses nor doubles a text for later", async () => {
   const { a, atA, atB } = await friends();
+  await a.clock.skip(seconds(10));
   const { linkCards, scheduled } = a.app;
   await scheduled.scheduleSend(atA, "once", a.clock.now());
   linkCards.sendMessageWithCard = async function (...message) {
@@ -55,8 +57,10 @@ test("an end in the middle neither loses nor doubles a text for later", async ()
     throw new Error("the end");
   };
   await expect(scheduled.sweepScheduledSends()).rejects.toThrow("the end");
-  await a.restart();
-  await a.clock.settle();
+  await a.stop();
+  await a.clock.jump(hours(30));
+  await a.start();
+  await a.clock.skip(seconds(30));
   expect(atB.messages).toMatchObject([{ text: "once" }]);
   expect(a.app.conversations.byId(atA.contact.id)?.messages).toMatchObject([{ text: "once" }]);
   expect(a.app.scheduled.scheduledSends).toEqual([]);
@@ -105,21 +109,59 @@ test("a text for later quotes what its author still says when its time has come"
   ]);
 });
 
-test("a text for somebody who is blocked when its time comes waits, and the chat says so once", async () => {
+test("a text for somebody who is blocked when its time comes waits for the user, and the chat says so once", async () => {
   const { a, b, atA } = await friends();
+  const { contact } = atA;
   await a.app.scheduled.scheduleSend(atA, "later", a.clock.now() + seconds(30));
   await a.app.blocks.setBlocked(idOf(b), true);
   await a.clock.skip(minutes(2));
   await a.restart();
   await a.clock.skip(minutes(2));
-  expect(a.app.scheduled.scheduledFor(atA.contact.id)).toMatchObject([{ text: "later" }]);
+  const { blocks, scheduled } = a.app;
+  const [held = expect.fail("it is gone")] = scheduled.scheduledFor(contact.id);
   expect(chatOf(a, b).messages.map(({ text }) => text)).toEqual([
     expect.stringMatching(/^A scheduled text wasn’t sent, since you blocked/),
   ]);
-  await a.app.blocks.setBlocked(idOf(b), false);
-  await a.clock.skip(minutes(1));
+  expect(await scheduled.sendHeld(held)).toMatch(/since you blocked/);
+  await blocks.setBlocked(idOf(b), false);
+  expect(await scheduled.sendHeld(held)).toBeUndefined();
+  await a.clock.settle();
   expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["later"]);
-  expect(a.app.scheduled.scheduledSends).toEqual([]);
+  expect(scheduled.scheduledSends).toEqual([]);
+});
+
+test("what was planned for a computer that is off leaves at its start on the next day, and later only when the user sends it", async () => {
+  const { a, b, atA } = await friends();
+  const { contact } = atA;
+  await a.app.scheduled.scheduleSend(atA, "See you tonight!", a.clock.now() + hours(1));
+  await a.app.scheduled.scheduleSend(atA, "Happy birthday!", a.clock.now() + hours(108 * 24 - 12));
+  await a.stop();
+  await a.clock.jump(hours(108 * 24));
+  await a.start();
+  await a.clock.skip(minutes(2));
+  expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["Happy birthday!"]);
+  const notices = (await storedAt(a, b)).flatMap(({ system, text }) => (system ? text : []));
+  expect(notices).toEqual([
+    expect.stringMatching(/^A scheduled text wasn’t sent, since its time was more than/),
+  ]);
+  const [held = expect.fail("it is gone")] = a.app.scheduled.scheduledFor(contact.id);
+  await a.app.scheduled.sendHeld(held);
+  await a.clock.settle();
+  expect((await storedAt(b, a)).at(-1)?.text).toBe("See you tonight!");
+});
+
+test("what was planned on a computer that is off doesn't go to somebody who was blocked on another one meanwhile", async () => {
+  const { a, b, atA } = await friends();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  await a.app.scheduled.scheduleSend(atA, "See you!", a.clock.now() + hours(1));
+  await a.stop();
+  await tablet.app.blocks.setBlocked(idOf(b), true);
+  await a.clock.jump(hours(2));
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect(await storedAt(b, a)).toEqual([]);
+  expect(a.app.scheduled.scheduledSends).toMatchObject([{ text: "See you!", held: true }]);
 });
 
 test("a full disk neither brings back a text that was taken back nor loses one whose time has come", async () => {

@@ -30,14 +30,19 @@ export interface ScheduledSend {
    * passes for a repeat.
    */
   readonly mid: string;
-  /** Its time has come, it can't leave, and the chat has said why. */
+  /** Its time has come, it didn't leave, and the chat has said why. From then on it only goes when the user sends it. */
   readonly held?: boolean | undefined;
 }
 
 type Quote = Pick<TextOptions, "replyToText" | "replyToWire">;
 
+/** Whoever reads "See you tonight!" days later is misled by it. */
+const longestLate = 86_400_000;
+
+const late =
+  "A scheduled text wasn’t sent, since its time was more than a day ago. It waits below until you send or cancel it.";
 const blocked =
-  "A scheduled text wasn’t sent, since you blocked this :Handle. It goes when you unblock them, unless you cancel it.";
+  "A scheduled text wasn’t sent, since you blocked this :Handle. It waits below until you send or cancel it.";
 const noMember = "A scheduled text wasn’t sent, since you are no longer a member of this group.";
 const ended = "A scheduled text wasn’t sent, since this group has ended.";
 
@@ -49,11 +54,6 @@ export class Scheduled extends Family {
 
   override async load(): Promise<void> {
     await this.#ensureRead();
-  }
-
-  /** Before that, nobody could tell whether the clock here is right. */
-  override joined(): void {
-    this.app.aside("schedule_fail", this.sweepScheduledSends());
   }
 
   override async chatDeleted({ contact: { id } }: Conversation): Promise<void> {
@@ -109,6 +109,17 @@ export class Scheduled extends Family {
     await this.app.secureStore.scheduledSends.keep(this.scheduledSends);
   }
 
+  /** Sends one that was held. Gives a text for the user when they still can't write there. */
+  async sendHeld({ cid, id }: ScheduledSend): Promise<string | undefined> {
+    const conversation = this.app.conversations.byId(cid);
+    const entry = this.scheduledSends.find((one) => one.id === id);
+    if (!conversation || !entry) return undefined;
+    const obstacle = this.#obstacleIn(conversation);
+    if (!obstacle) await this.#sendIn(conversation, entry);
+    this.app.changed();
+    return obstacle;
+  }
+
   scheduledFor(conversation: string): ScheduledSend[] {
     return this.scheduledSends.filter(({ cid }) => cid === conversation);
   }
@@ -118,10 +129,8 @@ export class Scheduled extends Family {
   }
 
   async #sweep(): Promise<void> {
-    const { clock, connection, quiet, storeBoot } = this.app;
-    // A clock that was set ahead since would have them leave too early.
-    const isDue = ({ at, lead }: ScheduledSend) =>
-      at <= clock.now() && (lead === undefined || at - lead <= connection.toldByRelay);
+    const { connection, quiet, storeBoot } = this.app;
+    const isDue = (entry: ScheduledSend) => !entry.held && this.#lateness(entry) >= 0;
     if (quiet.decoyActive || !this.scheduledSends.some(isDue)) return;
     if (connection.channelJoined) await connection.checkClock();
     for (const { id } of this.scheduledSends.filter(isDue)) {
@@ -131,26 +140,39 @@ export class Scheduled extends Family {
     }
   }
 
+  /** For how long it has been due. A clock that was set ahead since would have it leave too early. */
+  #lateness({ at, lead }: ScheduledSend): number {
+    const { clock, connection } = this.app;
+    const here = clock.now() - at;
+    return lead === undefined ? here : Math.min(here, connection.toldByRelay - at + lead);
+  }
+
   async #send(entry: ScheduledSend): Promise<void> {
-    const { connection, conversations, log } = this.app;
+    const { connection, conversations, groups, log } = this.app;
     const conversation = conversations.byId(entry.cid);
     const isForOthers = conversation && addresseeOf(conversation) !== undefined;
-    // It can't leave now anyway, and the clock may have started ahead.
-    if (isForOthers && connection.isClockDoubtful && !connection.channelJoined) return;
-    const obstacle = conversation && this.#obstacleIn(conversation);
+    // The clock may have started ahead, and the user may have blocked its reader on another device.
+    if (isForOthers && (!connection.channelJoined || groups.states.isCatchingUp)) return;
+    const why =
+      conversation && (this.#obstacleIn(conversation) ?? (this.#lateness(entry) > longestLate && late));
     if (!conversation) {
       await this.#replace(entry.id);
       log("msg", "schedule_dropped_no_chat", {});
-    } else if (!obstacle) await this.#sendIn(conversation, entry);
-    else if (!entry.held) {
+    } else if (!why || (await this.#hasLeft(entry))) await this.#sendIn(conversation, entry);
+    else {
       await this.#replace(entry.id, { ...entry, held: true });
-      this.app.outgoing.insertSystemNotice(conversation, obstacle);
+      this.app.outgoing.insertSystemNotice(conversation, why);
       log("msg", "schedule_held", {});
-    } else return;
+    }
     this.app.changed();
   }
 
-  /** Why the user can't write there. Such a text stays where they find it, and goes once they can. */
+  /** An earlier run may have ended right after that. */
+  async #hasLeft({ cid, mid }: ScheduledSend): Promise<boolean> {
+    return (await this.app.messageStore.knownWire(cid, mid, byUser)) !== undefined;
+  }
+
+  /** Why the user can't write there. */
   #obstacleIn({ contact, group }: Conversation): string | undefined {
     const { blocks, groups } = this.app;
     if (blocks.isBlocked(contact.accountId)) return blocked;
@@ -159,9 +181,9 @@ export class Scheduled extends Family {
   }
 
   async #sendIn(conversation: Conversation, entry: ScheduledSend): Promise<void> {
-    const { linkCards, log, messageStore, storeBoot } = this.app;
-    const { cid, id, mid, perms, text } = entry;
-    const isThere = (await messageStore.knownWire(cid, mid, byUser)) !== undefined;
+    const { linkCards, log, storeBoot } = this.app;
+    const { id, mid, perms, text } = entry;
+    const isThere = await this.#hasLeft(entry);
     const quote = isThere ? undefined : await this.#quoteFor(conversation, entry);
     // The lock may have taken the chats meanwhile, or the user the text.
     if (!storeBoot.isOpen || !this.scheduledSends.some((one) => one.id === id)) return;

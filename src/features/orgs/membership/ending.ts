@@ -153,13 +153,8 @@ export class OrgEnding extends Family {
   }
 
   async #wipe(name: string, wasRemoved: boolean): Promise<void> {
-    const { accounts, log, program, slot } = this.app;
+    const { accounts, log, program } = this.app;
     log("lifecycle", "org_account_ended", { everywhere: wasRemoved });
-    // From here on the next start finishes this, whichever account it opens.
-    await this.app.aside("wipe_unmarked", program.accountSlots.startLeaving(slot));
-    // The user's other accounts are still there, and are what they should see next.
-    const others = program.accountSlots.entries.some((entry) => entry.slot !== slot);
-    if (others) await this.app.aside("wipe_unmarked", program.accountSlots.setActive(slot, false));
     await accounts.deleteIdentity();
     const { word } = program.platform.device;
     const why = wasRemoved

@@ -5,6 +5,7 @@ import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { b64u, fromBase64, toBase64, unb64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { pathOf } from "#net/address.ts";
+import { shownName } from "#records/shown-name.ts";
 import { newMembership } from "../records/membership.ts";
 import {
   decodePending,
@@ -33,6 +34,8 @@ export function isOrgName(name: string): boolean {
 export class OrgJoining extends Family {
   /** What became of the step that waited for this account to be set up, when it has failed for good. */
   finishError: string | undefined;
+  /** The organisation for which this account is being set up. */
+  beginsFor: string | undefined;
   #finishing = false;
   /** A restore code that got no answer yet. It works once, and the service doesn't tell what a used one was for. */
   readonly #unanswered = this.app.secureStore.org("org_code");
@@ -43,6 +46,8 @@ export class OrgJoining extends Family {
 
   override async load(): Promise<void> {
     this.finishError = await this.#unread.read();
+    const pending = await this.#pending();
+    this.beginsFor = pending && shownName(pending.info?.name ?? pending.name);
   }
 
   override joined(): void {
@@ -74,24 +79,28 @@ export class OrgJoining extends Family {
     await this.#amendPending({ isOld: true });
   }
 
-  /** Of what waits for the account in this slot, if anything does. */
-  async #amendPending(changes: Partial<OrgPending>): Promise<OrgPending | undefined> {
+  /** What waits for the account in this slot. */
+  async #pending(): Promise<OrgPending | undefined> {
     const { program, slot } = this.app;
     const pending = decodePending(await program.accountSlots.orgPending());
-    if (pending?.slot !== slot) return undefined;
-    await program.accountSlots.setOrgPending(encodePending({ ...pending, ...changes }));
+    return pending?.slot === slot ? pending : undefined;
+  }
+
+  async #amendPending(changes: Partial<OrgPending>): Promise<OrgPending | undefined> {
+    const pending = await this.#pending();
+    if (pending) await this.app.program.accountSlots.setOrgPending(encodePending({ ...pending, ...changes }));
     return pending;
   }
 
   /** Does what the user had begun before this account was there. What may pass is tried again with the next connection. */
   async finishPending(): Promise<void> {
-    const { accounts, log, onboarding, orgs, program, relayAccountId, slot } = this.app;
+    const { accounts, log, onboarding, orgs, program, relayAccountId } = this.app;
     // The organisation is told the account and its name, so both have to be there.
     if (this.#finishing || !onboarding.onboarded || !relayAccountId) return;
     this.#finishing = true;
     try {
-      const pending = decodePending(await program.accountSlots.orgPending());
-      if (pending?.slot !== slot) return;
+      const pending = await this.#pending();
+      if (!pending) return;
       const { mode } = pending;
       // When the last try was cut off, all may have been done but the note of it.
       const isDone = orgs.membership !== undefined && !pending.isOld;

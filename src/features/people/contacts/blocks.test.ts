@@ -3,7 +3,7 @@ import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
-import { phones } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { blockAudio, blockMessages, blockVideo } from "./blocks.ts";
 
@@ -73,6 +73,37 @@ test("what somebody writes once they are unblocked also reaches a device that wa
   const heard = tablet.app.conversations.all.map(({ messages }) => messages.at(-1)?.text);
   expect(heard).toEqual(expect.arrayContaining(["to you", "to all"]));
 });
+
+test.each([
+  ["told the relay before", async () => {}],
+  ["told the relay after", (phone: Phone) => phone.wire.cut()],
+])(
+  "what somebody writes once they are blocked doesn't stay on a computer that was off, which was %s",
+  async (_, hide) => {
+    const { a, b } = await friends();
+    const tablet = await b.another();
+    const gid = await makeGroup(b, [a]);
+    await say(a, b, "hello");
+    await a.clock.skip(minutes(1));
+    await tablet.stop();
+    await hide(b);
+    await b.app.blocks.setBlocked(idOf(a), true);
+    await a.clock.skip(minutes(1));
+    await say(a, b, "You can’t do this");
+    await a.app.outgoing.sendMessage(groupChat(a, gid), "Nobody can");
+    await a.clock.skip(minutes(1));
+    tablet.screen.allowed = true;
+    await tablet.start();
+    await a.clock.skip(minutes(1));
+    b.wire.mend();
+    await a.clock.skip(minutes(5));
+    const heard = [chatOf(tablet, a), groupChat(tablet, gid)].map(({ messages }) =>
+      messages.flatMap(({ system, text }) => (system ? [] : text)),
+    );
+    expect(heard).toEqual([["hello"], []]);
+    expect(tablet.screen.texts).toEqual([]);
+  },
+);
 
 test("who is blocked on a full disk stays blocked, also after a restart", async () => {
   const [phone] = await phones(1);

@@ -2,6 +2,8 @@ import { Family } from "#core/family.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Fields } from "#platform/platform.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { isMember } from "#records/group.ts";
 
 /** What of a person is turned away, as bits. */
 export const blockMessages = 1;
@@ -74,10 +76,25 @@ export class Blocks extends Family {
     await this.#decide(accountId, 0);
   }
 
-  /** As another device of the user, or a backup, has it. */
-  async follow(accountId: string, parts: BlockedParts): Promise<void> {
+  /**
+   * As another device of the user, or a backup, has it. What they have written since that was decided `at` goes: it came before this
+   * device knew. 0 stands for nobody knows when.
+   */
+  async follow(accountId: string, parts: BlockedParts, at = 0): Promise<void> {
     this.#put(accountId, parts);
     await this.#save();
+    if (at > 0 && this.blocksMessages(accountId)) await this.#dropWritten(accountId, at);
+  }
+
+  async #dropWritten(accountId: string, since: number): Promise<void> {
+    const { conversations, incoming, messageStore, relayAccountId = "" } = this.app;
+    await incoming.afterEarlierOf([accountId], relayAccountId);
+    const isTheirs = ({ contact, group }: Conversation) =>
+      contact.accountId === accountId || (this.isBlocked(accountId) && isMember(group, accountId));
+    for (const chat of conversations.all.filter(isTheirs)) {
+      const written = await messageStore.writtenSince(chat.contact.id, accountId, since);
+      if (written.length > 0) await conversations.deleteMessages(chat, written);
+    }
   }
 
   /** It counts at once. */

@@ -60,6 +60,7 @@ export class Handles extends Family {
     this.namesChanged();
     this.app.changed();
     void this.app.backups.snapshot.maybeUploadProfileSnapshot();
+    this.app.aside("seed_vault", this.app.recovery.comingBack.followHandle());
     return undefined;
   }
 

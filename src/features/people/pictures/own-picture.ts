@@ -58,7 +58,7 @@ export class OwnPicture extends Family implements Retriable {
       path && devices.hasOthers !== false && this.value?.name === name && (await avatars.files.read(path));
     if (!picture) return undefined;
     const { blob, keyB64: key } = await program.platform.seals.seal(picture);
-    return { name, blob: { blobId: await relay.uploadBlob("image/jpeg", blob, 1), key } };
+    return { name, blob: { blobId: await relay.uploadBlob("image/jpeg", blob, { holders: 1 }), key } };
   }
 
   /** Another device of the user has decided so, or this one before a kill. A new picture is fetched after that, unless it lies here. */

@@ -72,7 +72,8 @@ test("each refusal has its page, which Escape doesn't close, and none traps the 
   await signUp({ error: "desktop_signup_closed" });
   await covers(page, "Start on your phone");
   await page.getByRole("button", { name: "Start again" }).click();
-  await page.waitForFunction(() => window.velmura?.openings === 3 && window.velmura.app.storeBoot.dataReady);
+  await page.getByRole("button", { name: "Add account" }).click();
+  await page.getByTestId("eula-accept").waitFor();
 
   await signUp({ error: "beta_full", cap: 1500 });
   await covers(page, "Velmura Beta is full");

@@ -44,7 +44,7 @@ export function BetaFullScreen() {
     cap: accounts.betaFullCap ?? 0,
     hasOthers: accounts.accountsOnPhone.some((entry) => entry.slot !== slot),
   }));
-  const choose = useAction(() => app.accounts.showChooser());
+  const choose = useAction(() => app.accounts.leaveWithoutSeat());
   return (
     <BrandGate
       mascot="heart"

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { openWindow } from "#test/window.ts";
+import { atHome, inWindow } from "#test/at-home.ts";
+import { gone, openWindow } from "#test/window.ts";
 
 test("whoever has logged out comes back with a proof, or takes the account off this computer", {
   timeout: 120_000,
@@ -30,4 +31,70 @@ test("whoever has logged out comes back with a proof, or takes the account off t
   // Nobody is left, so a new account can begin in a place of its own.
   await expect.poll(openSlot, { timeout: 20_000 }).toMatch(/^a\w{6}$/);
   expect(await page.evaluate(() => window.velmura?.accountSlots.entries)).toEqual([]);
+});
+
+test("two who share a computer type their PINs once, and neither removes the other's account for their own", {
+  timeout: 180_000,
+}, async () => {
+  const { page } = await atHome({ width: 400, height: 800 });
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const way = (name: string) => page.getByRole("dialog").getByRole("button", { name }).first();
+  const home = page.getByTestId("home-screen");
+  const type = async (pin: string) => {
+    await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+    await page.keyboard.type(pin);
+  };
+  const withLock = (pin: string) =>
+    inWindow(
+      page,
+      async ({ accountPin, appLock, handles, onboarding }, pin) => {
+        accountPin.deferPinSetup();
+        await onboarding.quickStart();
+        await onboarding.markTourSeen();
+        await accountPin.setVelmuraPin(pin);
+        await appLock.setAppLockEnabled(true);
+        return { name: `:${handles.myHandle}`, words: onboarding.recoveryPhrase.join(" ") };
+      },
+      pin,
+    );
+  const ada = await withLock("314159");
+  await inWindow(page, ({ accounts }) => accounts.addAccountFromSignedIn());
+  const bea = await withLock("271828");
+  const askWho = async () => {
+    await inWindow(page, ({ appLock }) => appLock.lockNow());
+    await button("Somebody else?").click();
+    await page.getByRole("heading", { name: "Who is this?" }).waitFor();
+  };
+
+  await askWho();
+  await button(ada.name).click();
+  await way("Velmura PIN").click();
+  await page.getByText("Velmura is locked").waitFor();
+  await type("314159");
+  await home.waitFor();
+
+  await askWho();
+  const remove = async () => {
+    await button(bea.name).click();
+    await way("Remove from this computer").click();
+    const question = page.getByRole("dialog", { name: `Remove ${bea.name} from this computer?` });
+    await question.getByText("nothing will bring it back").waitFor();
+    await question.getByRole("button", { name: "Remove" }).click();
+    await type("314159");
+    await page.getByText(`That is not the PIN for ${bea.name}.`).waitFor();
+    await page.keyboard.press("Escape");
+    await page.getByRole("dialog", { name: `Remove ${bea.name} all the same?` }).waitFor();
+  };
+  await remove();
+  await button("Cancel").click();
+  await gone(page.getByRole("dialog"));
+  await remove();
+  await button("Remove for good").click();
+  await gone(button(bea.name));
+
+  await button(ada.name).click();
+  await way("Recovery phrase").click();
+  await page.getByPlaceholder("word word").fill(ada.words);
+  await button("Sign in").click();
+  await home.waitFor();
 });

@@ -3,13 +3,15 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
 import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { accountSignIn } from "../sign-in/account-sign-in.tsx";
+import { confirmRemoval } from "../owner/confirm-removal.tsx";
+import { openAccount } from "../sign-in/switch-account.ts";
 import styles from "./choose-account-screen.module.css";
 
 /** While nobody is signed in: whose turn is it? */
@@ -17,16 +19,11 @@ export function ChooseAccountScreen() {
   const here = usePlace();
   const { accounts, program } = useAppState();
   const entries = useApp((app) => app.accounts.accountsOnPhone);
-  const open = useAction((slot?: string) =>
-    slot === undefined ? accounts.addAccount() : accounts.switchToAccount(slot),
-  );
   const { word } = program.platform.device;
-
-  const pick = useAction(async (entry: AccountEntry) => {
-    const onRemove = () => showBusy(here, accounts.removeAccountFromPhone(entry));
-    const proved = await accountSignIn.verify(here, entry, { onRemove });
-    if (proved && !here.gone) await open.run(entry.slot);
-  });
+  const add = useAction(() => accounts.addAccount());
+  const pick = useAction((entry: AccountEntry) =>
+    openAccount(here, entry, { onRemove: () => remove(here, entry) }),
+  );
 
   return (
     <PageScaffold column="words">
@@ -47,9 +44,19 @@ export function ChooseAccountScreen() {
           ))}
         </ListPanel>
         <div className={styles.add}>
-          <GradientButton label="Add account" icon="arrowForward" busy={open.busy} onTap={() => open.run()} />
+          <GradientButton label="Add account" icon="arrowForward" busy={add.busy} onTap={add.run} />
         </div>
       </div>
     </PageScaffold>
   );
+}
+
+async function remove(here: Place, entry: AccountEntry): Promise<void> {
+  const { accounts, program } = here.app;
+  const { word } = program.platform.device;
+  const sure = await confirmRemoval(here, entry, {
+    body: `Everything this account keeps on this ${word} is deleted. It can be restored later with its 12 words or recovery code.`,
+    confirmLabel: "Remove",
+  });
+  if (sure) await showBusy(here, accounts.removeAccountFromPhone(entry));
 }

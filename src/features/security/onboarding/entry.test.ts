@@ -1,5 +1,10 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { bip39Words } from "#crypto/identity/recovery-words.ts";
+import { setAsideMark } from "#platform/platform.ts";
+import { atHome, inWindow } from "#test/at-home.ts";
+import { addAuthenticator } from "#test/servers/credentials.ts";
 import { openWindow } from "#test/window.ts";
 
 const unknown = `${"abandon ".repeat(11)}about`;
@@ -70,6 +75,33 @@ test("a newcomer has an account with one tap, and comes back to it with the word
   await settled();
   expect(await account()).toBe(first);
   await page.getByRole("heading", { name: "Restore identity" }).waitFor({ state: "detached" });
+});
+
+test("on a computer that was set up anew, people read where their account went, and pick it among those in the key ring", {
+  timeout: 120_000,
+}, async () => {
+  const { page, velmura } = await atHome();
+  await addAuthenticator(page);
+  await writeFile(join(velmura.folder, "support", setAsideMark), "");
+  const account = await inWindow(page, async ({ accounts, handles, program, recovery, relayAccountId }) => {
+    const kept: string[] = [];
+    const put = async (_: string, text: string) => kept.push(text) > 0;
+    Object.assign(program.platform, { vault: { put, all: async () => kept, remove: async () => {} } });
+    await handles.setHandle("Ana");
+    const refusal = await recovery.comingBack.setBioRecovery(true);
+    if (refusal) throw new Error(refusal);
+    await accounts.deleteIdentity();
+    return relayAccountId;
+  });
+  const tap = (name: string) => page.getByRole("button", { name }).click();
+  await tap("Bring my account back");
+  await tap("Come back on this computer");
+  await tap("This is not mine");
+  await tap("I already use Velmura");
+  await tap("Come back on this computer");
+  await tap(":Ana");
+  await page.getByRole("heading", { name: "Bring your chats back" }).waitFor();
+  expect(await inWindow(page, (app) => app.relayAccountId)).toBe(account);
 });
 
 test("the words are shown when nobody is watching, and saved once the user says so", {

@@ -27,7 +27,7 @@ const LinkDeviceScreen = lazyView(
   "LinkDeviceScreen",
 );
 
-type WayBack = "restore" | "link" | "signIn";
+type WayBack = "restore" | "link" | "signIn" | "comeBack";
 
 interface Term {
   icon: IconName;
@@ -131,6 +131,8 @@ export function EulaScreen() {
             </div>
           )}
           {!reviews && <FreshStartNotice />}
+          {!reviews && <SetAsideNotice />}
+          {!reviews && <BegunForWork />}
           <IconOrb name="shield" size={72} />
           <Text as="h1">Before we begin</Text>
           <Text as="p">A few honest things about how Velmura works. Please read them.</Text>
@@ -177,20 +179,27 @@ function Beside({ busy }: { busy: boolean }) {
 }
 
 async function alreadyUse(here: Place): Promise<void> {
-  const { onboarding, pages, program } = here.app;
+  const { accounts, onboarding, pages, recovery, start } = here.app;
   const title = "I already use Velmura";
-  const way = await showVelmuraSheet<object, WayBack>(here, WaysBack, {}, { title });
+  const inKeyRing = await recovery.comingBack.look();
+  const way = await showVelmuraSheet<WaysBackProps, WayBack>(here, WaysBack, { inKeyRing }, { title });
   if (way === "restore" || way === "link") {
     onboarding.acceptEula();
     pages.open(way === "link" ? LinkDeviceScreen : RestoreScreen, {}, { layer: here.layer });
   }
-  if (way === "signIn") {
-    await program.accountSlots.setActive(program.accountSlots.activeSlot, false);
-    await program.restart();
+  if (way === "comeBack") {
+    onboarding.acceptEula();
+    start.offerReturn();
   }
+  if (way === "signIn") await accounts.askWhoIsThere();
 }
 
-function WaysBack({ close }: PageProps<WayBack>) {
+interface WaysBackProps {
+  /** The system's key ring can bring somebody back. */
+  inKeyRing: boolean;
+}
+
+function WaysBack({ inKeyRing, close }: WaysBackProps & PageProps<WayBack>) {
   const { word, hasAccounts } = useApp(({ accounts, program }) => ({
     word: program.platform.device.word,
     hasAccounts: accounts.accountsOnPhone.length > 0,
@@ -209,6 +218,14 @@ function WaysBack({ close }: PageProps<WayBack>) {
         subtitle="Same account on this device — scan from the one you use"
         onTap={() => close("link")}
       />
+      {inKeyRing && (
+        <PanelRow
+          icon="fingerprint"
+          title={`Come back on this ${word}`}
+          subtitle="With your fingerprint or face, if you allowed that here before"
+          onTap={() => close("comeBack")}
+        />
+      )}
       {hasAccounts && (
         <PanelRow
           icon="login"
@@ -234,6 +251,46 @@ function FreshStartNotice() {
       text="Velmura Beta started fresh. Set up again — it takes a minute."
       onClose={dismiss.run}
       testIds={{ card: "fresh-start-notice" }}
+    />
+  );
+}
+
+/** For everybody who had an account on a computer that was set up anew. */
+function SetAsideNotice() {
+  const here = usePlace();
+  const { onboarding } = here.app;
+  const shown = useApp((app) => app.onboarding.wasSetAside);
+  const bringBack = useAction(() => alreadyUse(here));
+  const dismiss = useAction(() => onboarding.noteSetAside());
+  if (!shown) return null;
+  return (
+    <ReminderCard
+      icon="key"
+      warns
+      title="What was here can’t be opened"
+      text="Its key is gone from the system’s key ring, as after the system was set up anew. Your 12 words bring your account back, and a backup brings your chats."
+      action={{ label: "Bring my account back", onTap: bringBack.run }}
+      onClose={dismiss.run}
+    />
+  );
+}
+
+/** Somebody has begun a work account, and may have been called away since. */
+function BegunForWork() {
+  const { accounts } = usePlace().app;
+  const name = useApp(({ orgs }) => orgs.joining.beginsFor);
+  const goBack = useAction(() => accounts.deleteIdentity());
+  if (name === undefined) return null;
+  return (
+    <ReminderCard
+      icon="apartment"
+      warns
+      title={["A work account for {0}", name]}
+      text={[
+        "The account that you set up here is part of {0}. If somebody else has begun this, go back: they can begin it again.",
+        name,
+      ]}
+      action={{ label: "Go back", onTap: goBack.run }}
     />
   );
 }

@@ -5,7 +5,7 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import type { VelmuraInvite } from "#features/people/invites/invite-link.ts";
 import { RelayBetaFull, RelayDesktopSignupClosed, RelayRegionUnavailable } from "#net/api/relay-errors.ts";
-import { PlatformError } from "#platform/platform.ts";
+import { PlatformError, setAsideMark } from "#platform/platform.ts";
 import { hasNoAccount } from "../sign-in/sign-in.ts";
 import { checkPhrase } from "../words/boxes/phrase-check.ts";
 import { registerWithRelay } from "./registration.ts";
@@ -27,6 +27,8 @@ export class Onboarding extends Family {
   tourSlide = 0;
   /** The account that was here is gone, and the terms screen says so. */
   freshStartNotice = false;
+  /** What was kept on this computer can't be opened any more, so that everybody begins anew. */
+  wasSetAside = false;
   /** The user hasn't shown yet that they have the words; since when. */
   phrasePendingSince: number | undefined;
   phraseNudgeDismissed = false;
@@ -49,6 +51,7 @@ export class Onboarding extends Family {
     this.onboarded = await secureStore.onboarded.read();
     this.tourSeen = await secureStore.tourSeen.read();
     this.freshStartNotice = !this.onboarded && (await program.globalStore.read("fresh_start_notice")) === "1";
+    this.wasSetAside = !this.onboarded && (await program.platform.files.stat(this.#aside)) !== undefined;
     this.phrasePendingSince = await secureStore.phrasePending.read();
     this.phraseNudgeDismissed = await secureStore.phraseNudgeOff.read();
     this.app.relayAccountId = await secureStore.accountId.read();
@@ -210,11 +213,12 @@ export class Onboarding extends Family {
   }
 
   completeOnboarding(): void {
-    const { accounts, linking, orgs, secureStore, start } = this.app;
+    const { accounts, linking, orgs, recovery, secureStore, start } = this.app;
     this.onboarded = true;
     start.rememberHint();
     // Whichever way the user has come in, the account of the earlier installation isn't offered any more.
     if (start.reinstallRecovery) this.app.aside("welcome_back_fail", start.leaveWelcomeBack());
+    this.app.aside("seed_vault", recovery.comingBack.cameIn());
     this.tourSeen = false;
     this.app.aside("fresh_start_unsaved", this.dismissFreshStartNotice());
     this.app.aside("onboarded_unsaved", secureStore.onboarded.keep(true));
@@ -243,6 +247,16 @@ export class Onboarding extends Family {
     this.freshStartNotice = false;
     await this.app.program.globalStore.write("fresh_start_notice", undefined);
     this.app.changed();
+  }
+
+  async noteSetAside(): Promise<void> {
+    this.wasSetAside = false;
+    this.app.changed();
+    await this.app.program.platform.files.remove(this.#aside);
+  }
+
+  get #aside(): string {
+    return `${this.app.program.platform.files.support}/${setAsideMark}`;
   }
 
   async markTourSeen(): Promise<void> {

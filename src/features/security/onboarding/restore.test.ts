@@ -116,7 +116,9 @@ test("an account that outlived its installation comes back with what is left of 
   await phone.program.restart();
   const { appLock, connection, recovery, start } = phone.app;
   expect([start.reinstallRecovery, connection.channelJoined]).toEqual([true, false]);
-  const comeBack = () => recovery.comingBack.recoverOnThisDevice(async () => true);
+  const [own] = recovery.comingBack.found;
+  if (!own) throw new Error("nobody can come back");
+  const comeBack = () => recovery.comingBack.recoverOnThisDevice(own, async () => true);
   // Only the relay itself knows whether there is an account, and not what stands before it.
   for (const [body, answer] of [
     [{}, "relay login failed"],

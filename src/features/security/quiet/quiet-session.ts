@@ -194,6 +194,11 @@ export class QuietSession extends Family {
     return this.#beginSwitch() && this.app.program.quietSwitch.leave({ isOwner: true });
   }
 
+  /** Somebody else wants to use Velmura, and is shown what a start would show them. */
+  async endForOthers(): Promise<void> {
+    if (this.#beginSwitch()) await this.app.program.quietSwitch.leaveToOthers();
+  }
+
   #beginSwitch(): boolean {
     const { ended, program, start } = this.app;
     // Behind the gate, the erasing of a lost device would delete nothing.

@@ -13,22 +13,54 @@ async function inVault(): Promise<[Phone, Credentials]> {
   return [phone, user];
 }
 
+/** What somebody does who reads the names of all that can come back, and picks their own. */
+async function comeBackTo({ app }: Phone, handle: string | undefined): Promise<string | undefined> {
+  const { comingBack } = app.recovery;
+  const own = comingBack.found.find((one) => one.handle === handle);
+  if (!own) throw new Error(`nobody is called ${handle}`);
+  return comingBack.recoverOnThisDevice(own, noOtherProof);
+}
+
 test("a new installation gets the account from the vault, for its owner only, also at a second start", async () => {
   const [a, user] = await inVault();
+  const { myHandle } = a.app.handles;
   const b = await a.beside();
   await b.restart();
-  const { connection, recovery, start } = b.app;
+  const { connection, start } = b.app;
   user.refuses = true;
-  expect(await recovery.comingBack.recoverOnThisDevice(noOtherProof)).toContain("did not match");
+  expect(await comeBackTo(b, myHandle)).toContain("did not match");
   expect([start.reinstallRecovery, b.app.identity]).toEqual([true, undefined]);
   user.refuses = false;
-  expect(await recovery.comingBack.recoverOnThisDevice(noOtherProof)).toBeUndefined();
+  expect(await comeBackTo(b, myHandle)).toBeUndefined();
   await b.clock.skip(seconds(5));
   expect([b.app.relayAccountId, connection.channelJoined, start.isClosed]).toEqual([
     a.app.relayAccountId,
     true,
     false,
   ]);
+  expect(b.app.recovery.comingBack.bioRecovery).toBe(true);
+});
+
+test("two people who share a computer both come back to their own account, whoever is first", async () => {
+  const [a] = await inVault();
+  const first = { account: a.app.relayAccountId, slot: a.app.slot, handle: a.app.handles.myHandle };
+  await a.app.accounts.addAccountFromSignedIn();
+  await a.register();
+  expect(await a.app.recovery.comingBack.setBioRecovery(true)).toBeUndefined();
+  expect(await a.app.program.secureStoreOf(first.slot).bioRecovery.read()).toBe(true);
+  await a.app.handles.setHandle("Second");
+  await a.clock.settle();
+  const second = a.app.relayAccountId;
+
+  const b = await a.beside();
+  expect(await comeBackTo(b, "Second")).toBeUndefined();
+  await b.clock.settle();
+  expect(b.app.relayAccountId).toBe(second);
+  await b.app.accounts.addAccountFromSignedIn();
+  expect(await b.app.recovery.comingBack.look()).toBe(true);
+  expect(await comeBackTo(b, first.handle)).toBeUndefined();
+  await b.clock.settle();
+  expect(b.app.relayAccountId).toBe(first.account);
 });
 
 test("a new installation that asks another relay says which, and brings the account back once the right one is named", async () => {
@@ -36,7 +68,7 @@ test("a new installation that asks another relay says which, and brings the acco
   const [stranger] = await phones(1);
   const build = { relay: stranger.relay.url };
   const b = await a.beside({ build });
-  const comeBack = () => b.app.recovery.comingBack.recoverOnThisDevice(noOtherProof);
+  const comeBack = () => comeBackTo(b, a.app.handles.myHandle);
   const problem = await comeBack();
   for (const told of [build.relay, "npm start -- --relay"]) expect(problem).toContain(told);
   build.relay = a.relay.url;
@@ -59,28 +91,30 @@ test("whoever brings the account back with its words isn't offered it once more"
   expect(recovery.comingBack.bioRecovery).toBe(true);
 });
 
-test("a wipe empties the vault of its own words only, and starting fresh empties it too", async () => {
+test("whoever says that it isn't theirs, or deletes their own account, leaves the other's in the vault", async () => {
   const [a, user] = await inVault();
-  const seed = user.inVault;
+  const kept = new Map(user.inVault);
   const b = await a.beside();
+  // They had picked it by mistake, and the relay didn't answer.
+  b.wire.refuse();
+  expect(await comeBackTo(b, a.app.handles.myHandle)).toContain("relay login failed");
+  b.wire.mend();
   await b.app.recovery.comingBack.startFreshInstead();
-  expect([user.inVault, b.app.start.reinstallRecovery]).toEqual([undefined, false]);
-
+  expect(b.app.start.reinstallRecovery).toBe(false);
   await b.register();
-  user.inVault = seed;
+  expect(b.app.relayAccountId).not.toBe(a.app.relayAccountId);
+  expect(await b.app.recovery.comingBack.setBioRecovery(true)).toBeUndefined();
+  expect(user.inVault.size).toBe(2);
   await b.app.accounts.deleteIdentity();
-  expect(user.inVault).toBe(seed);
+  expect(user.inVault).toEqual(kept);
   await a.app.accounts.deleteIdentity();
-  expect(user.inVault).toBeUndefined();
+  expect(user.inVault.size).toBe(0);
 });
 
 test("words that a closed key ring doesn't give up aren't said to be gone", async () => {
   const [a, user] = await inVault();
   const { app } = a;
-  const b = await a.beside();
   user.ringIsClosed = true;
-  await expect(b.app.recovery.comingBack.startFreshInstead()).rejects.toThrow("closed");
-  expect(b.app.start.reinstallRecovery).toBe(true);
   await expect(app.recovery.comingBack.setBioRecovery(false)).rejects.toThrow("closed");
   expect(app.recovery.comingBack.bioRecovery).toBe(true);
   expect(await app.accounts.deleteIdentity()).toBe(false);
@@ -92,10 +126,10 @@ test("words of a deleted account that a closed key ring kept go with a later sta
   expect(await a.app.accounts.deleteIdentity()).toBe(false);
   await a.register();
   await a.restart();
-  expect(user.inVault).toBeDefined();
+  expect(user.inVault.size).toBe(1);
   user.ringIsClosed = false;
   await a.restart();
-  expect([user.inVault, a.app.onboarding.onboarded]).toEqual([undefined, true]);
+  expect([user.inVault.size, a.app.onboarding.onboarded]).toEqual([0, true]);
 });
 
 test("old words that a closed key ring kept over a move are no way back any more, and go with a later start", async () => {
@@ -113,16 +147,7 @@ test("old words that a closed key ring kept over a move are no way back any more
   expect([onboarding.recoveryPhrase, recovery.comingBack.bioRecovery]).toEqual([words, false]);
   user.ringIsClosed = false;
   await a.restart();
-  expect(user.inVault).toBeUndefined();
-});
-
-test("an account whose words were pushed out of the vault no longer says that it can come back", async () => {
-  const [a] = await inVault();
-  const { slot } = a.app;
-  await a.app.accounts.addAccountFromSignedIn();
-  await a.register();
-  expect(await a.app.recovery.comingBack.setBioRecovery(true)).toBeUndefined();
-  expect(await a.app.program.secureStoreOf(slot).bioRecovery.read()).toBe(false);
+  expect(user.inVault.size).toBe(0);
 });
 
 test("without a key ring it says so, and stays off", async () => {

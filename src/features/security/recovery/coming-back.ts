@@ -1,14 +1,17 @@
 import { Family } from "#core/family.ts";
 import { bioMismatch } from "../lock/biometric-auth.ts";
-import { resetPending, unknownIdentity } from "../onboarding/restore.ts";
+import { forgetWords, resetPending, unknownIdentity } from "../onboarding/restore.ts";
 import { whyNoWords } from "../words/without-words.ts";
-import { hashOfWords, SeedVault, type VaultSeed } from "./seed-vault.ts";
+import { SeedVault, type VaultSeed } from "./seed-vault.ts";
 
-/** Lets an account come back after Velmura was installed anew, by face or finger in place of the words. */
+/** An account that can come back. One whose keys outlived its installation may be missing in the key ring, with what checks its user. */
+export type Returning = Omit<VaultSeed, "bioKey"> & Partial<VaultSeed>;
+
+/** Lets accounts come back after Velmura was installed anew, by face or finger in place of the words. */
 export class ComingBack extends Family {
-  readonly #vault = new SeedVault(this.app.program.platform);
+  readonly #vault = new SeedVault(this.app.program);
   #isOn = false;
-  #seed: VaultSeed | undefined;
+  #found: readonly Returning[] = [];
 
   override async load(): Promise<void> {
     this.#isOn = await this.app.secureStore.bioRecovery.read();
@@ -18,110 +21,106 @@ export class ComingBack extends Family {
     return this.#isOn;
   }
 
-  /** This installation has no keys of its own, and the vault has those of the one before. */
-  get hasVaultSeed(): boolean {
-    return this.#seed !== undefined;
+  /** Those of everybody who has used this computer, as the key ring had them when it was last asked. */
+  get found(): readonly Returning[] {
+    return this.#found;
   }
 
-  async lookIntoVault(): Promise<boolean> {
-    this.#seed = await this.#vault.peek();
-    return this.hasVaultSeed;
+  /** Gives whether anybody can come back. Where an account's keys are still here, that is only this one. */
+  async look(): Promise<boolean> {
+    this.#found = this.app.onboarding.onboarded ? await this.#own() : await this.#vault.all();
+    return this.#found.length > 0;
+  }
+
+  async #own(): Promise<readonly Returning[]> {
+    const { handles, secureStore } = this.app;
+    const words = await secureStore.mnemonic.read();
+    return words ? [(await this.#vault.find(words)) ?? { words, handle: handles.myHandle }] : [];
   }
 
   /** Gives why it can't be turned on. */
   async setBioRecovery(on: boolean): Promise<string | undefined> {
-    const refusal = on ? await this.#fillVault() : undefined;
+    const words = await this.app.secureStore.mnemonic.read();
+    const refusal = on ? await this.#fillVault(words) : undefined;
     if (refusal) return refusal;
-    if (!on) await this.#vault.clear();
+    if (!on && words) await this.#vault.remove(words);
     await this.#keep(on);
     this.app.log("security", "bio_recovery", { on });
     return undefined;
   }
 
-  async #fillVault(): Promise<string | undefined> {
-    const { biometrics, program, secureStore } = this.app;
+  async #fillVault(words: string | undefined): Promise<string | undefined> {
+    const { biometrics, handles, program } = this.app;
     const { word } = program.platform.device;
     const proveKey = await biometrics.keyProver(`Allow Velmura to come back on this ${word}`);
     if (!proveKey) {
       return `Set up a fingerprint, face recognition or a screen-lock PIN on this ${word} first.`;
     }
-    const words = await secureStore.mnemonic.read();
     if (!words) return whyNoWords(this.app);
     const bioKey = await proveKey();
     if (!bioKey) return "Face ID / fingerprint / PIN did not match.";
-    if (!(await this.#vault.put({ words, bioKey }))) {
-      return `The system’s key ring would not keep the seed on this ${word}. Check that there is one and that it is unlocked, then try again.`;
-    }
-    // These may be the words that it was still to give up.
-    await this.app.aside("vault_owed_fail", program.globalStore.write("vault_owed", undefined));
-    // The vault has room for one account, so no other may go on promising this way back.
-    for (const { slot } of program.accountSlots.entries) {
-      if (slot !== this.app.slot) await program.secureStoreOf(slot).bioRecovery.keep(false);
-    }
-    return undefined;
+    if (await this.#vault.put({ words, handle: handles.myHandle, bioKey })) return undefined;
+    return `The system’s key ring would not keep the seed on this ${word}. Check that there is one and that it is unlocked, then try again.`;
   }
 
   /**
-   * Restores the account of an earlier installation from the words left on this computer. `proveOtherwise` is asked
-   * where the vault no longer says how to check the user. Gives why it didn't work.
+   * Restores an account of an earlier installation. `proveOtherwise` is asked where the key ring doesn't say how to check the user.
+   * Gives why it didn't work.
    */
-  async recoverOnThisDevice(proveOtherwise: () => Promise<boolean>): Promise<string | undefined> {
-    const { biometrics, connection, log, onboarding, program, recovery, secureStore } = this.app;
-    const seed = this.#seed ?? (await this.#vault.peek());
-    const words = this.#seed?.words ?? (await secureStore.mnemonic.read());
-    if (!words) return `Nothing was found to bring back on this ${program.platform.device.word}.`;
-    if (seed?.words === words) {
-      if (
-        !(await biometrics.verify(seed.bioKey, `Bring Velmura back on this ${program.platform.device.word}`))
-      )
-        return bioMismatch;
-    } else if (!(await proveOtherwise())) return undefined;
+  async recoverOnThisDevice(
+    { bioKey, words }: Returning,
+    proveOtherwise: () => Promise<boolean>,
+  ): Promise<string | undefined> {
+    const { biometrics, connection, ended, log, onboarding, program, recovery } = this.app;
+    const reason = `Bring Velmura back on this ${program.platform.device.word}`;
+    if (bioKey && !(await biometrics.verify(bioKey, reason))) return bioMismatch;
+    if (!bioKey && !(await proveOtherwise())) return undefined;
 
     const problem = await recovery.restoreFromPhrase(words);
     if (problem === unknownIdentity)
       return `The relay at ${connection.relayUrl} does not know your account. If it is at another one: close Velmura, and start it with “npm start -- --relay” and the address of that relay.`;
     if (problem !== undefined && problem !== resetPending) return problem;
-    log("lifecycle", "reinstall_recovered", { vault: this.hasVaultSeed });
-    this.#seed = undefined;
-    await this.#keep(true);
-    onboarding.completeOnboarding();
+    log("lifecycle", "reinstall_recovered", { vault: bioKey !== undefined });
+    // One that was on this computer already has been opened in its own place.
+    if (!ended.aborted) onboarding.completeOnboarding();
     return undefined;
   }
 
-  /** For somebody who doesn't want the account that was here. */
+  /** For somebody who is none of those that were here. Theirs stay as they are. */
   async startFreshInstead(): Promise<void> {
-    const { accounts, secureStore, start } = this.app;
-    if (this.hasVaultSeed) await this.#vault.clear();
-    this.#seed = undefined;
-    // A return that failed half-way has stored the words too.
-    if (await secureStore.mnemonic.read()) await accounts.deleteIdentity();
-    else await start.leaveWelcomeBack();
+    const { accounts, onboarding, secureStore, start } = this.app;
+    if (onboarding.onboarded) return accounts.addAccountFromSignedIn();
+    // A return that failed half-way has stored the words.
+    if (await secureStore.mnemonic.read()) await forgetWords(this.app);
+    await start.leaveWelcomeBack();
   }
 
-  /** The user has come in with the words. If the key ring has the same, the switch says so. */
-  async cameOtherwise(): Promise<void> {
-    const words = this.#seed?.words;
-    this.#seed = undefined;
-    if (words && words === (await this.app.secureStore.mnemonic.read())) await this.#keep(true);
+  /** The user has come in, whichever way. If the key ring has their words, the switch says so. */
+  async cameIn(): Promise<void> {
+    this.#found = [];
+    const words = await this.app.secureStore.mnemonic.read();
+    if (words && (await this.#vault.find(words))) await this.#keep(true);
   }
 
-  /** These words leave this device. While the key ring doesn't give them up, the switch stays on, and can be turned off later. */
+  /** These words leave this device. */
   async forget(words: string): Promise<void> {
     await this.#vault.forget(words);
     await this.#keep(false);
   }
 
-  /**
-   * The account has moved to new words. A key ring that is closed just then keeps the old ones, which bring nobody back: the switch
-   * goes off, and the next start that can takes them out.
-   */
+  /** The account has moved to new words. While the key ring is closed, it can't follow, and the switch goes off. */
   async followMove(old: string, words: string): Promise<void> {
-    const kept = await this.#vault.peek();
-    const isOld = kept?.words === old;
-    if (isOld && (await this.#vault.put({ ...kept, words }))) return;
-    if (!isOld && (kept || !this.#isOn)) return;
-    await this.app.program.globalStore.write("vault_owed", hashOfWords(old));
-    await this.#keep(false);
+    const kept = await this.#vault.find(old);
+    const hasFollowed = kept !== undefined && (await this.#vault.put({ ...kept, words }));
+    await this.#vault.forget(old);
+    if (this.#isOn !== hasFollowed) await this.#keep(hasFollowed);
+  }
+
+  /** The user calls themselves something else, and is to find their account by that. */
+  async followHandle(): Promise<void> {
+    const words = this.#isOn ? await this.app.secureStore.mnemonic.read() : undefined;
+    const kept = words && (await this.#vault.find(words));
+    if (kept) await this.#vault.put({ ...kept, handle: this.app.handles.myHandle });
   }
 
   /** The key ring has changed by now, so it counts whatever the disk says. */

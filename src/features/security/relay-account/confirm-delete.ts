@@ -1,26 +1,25 @@
 import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
+import { accountLabel } from "#storage/account-entry.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
-import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { wordsNote } from "../words/words-note.tsx";
+import { confirmRemoval } from "../owner/confirm-removal.tsx";
 
 /** Takes the account off this computer; the relay and the user's other devices keep it. */
 export async function confirmDelete(here: Place): Promise<void> {
   if (!(await showOnlyAdmin(here))) return;
   const { accounts, program } = here.app;
-  const sure = await velmuraConfirm(here, {
-    icon: "warning",
-    title: tr("delete_confirm_title"),
+  const { own } = accounts;
+  const sure = await confirmRemoval(here, own, {
     body: withWallet(here, tr("delete_confirm_body")),
-    extra: await wordsNote(here),
     confirmLabel: tr("delete_confirm_cta"),
-    danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const allGone = await showBusy(here, accounts.deleteIdentity());
   // This page has gone with its account, so the application that is open now tells it.
-  if (allGone) program.app.snacks.showVelmuraSnack(tr("identity_deleted"), { kind: "success" });
+  const done = [tr("identity_deleted"), accountLabel(own)] as const;
+  if (allGone) program.app.snacks.showVelmuraSnack(done, { kind: "success" });
 }
 
 /**

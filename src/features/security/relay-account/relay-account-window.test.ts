@@ -34,6 +34,6 @@ test("whose account the relay has lost begins anew or erases it, as they choose"
   relay.test.answer("/api/me", 401, { error: "account_gone", proof: "made up" });
   await click("Erase it here");
   await click("Delete from this device", page.getByRole("dialog"));
-  await page.getByText("Identity and all data erased from this device.").waitFor();
+  await page.getByText("and all its data were erased from this device.").waitFor();
   expect(await inWindow(page, ({ onboarding }) => onboarding.onboarded)).toBe(false);
 });

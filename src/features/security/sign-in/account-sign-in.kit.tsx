@@ -16,8 +16,8 @@ export function AccountSignIn() {
     const store = here.app.program.secureStoreOf(entry.slot);
     await store.mnemonic.save(words);
     await store.appPin.save(await appPin.makeRecord("314159", 1000, platform.jobs));
-    const proved = await accountSignIn.verify(here, entry, { onRemove: () => setState("removed") });
-    if (proved) setState("signed in");
+    const proof = await accountSignIn.verify(here, entry, { onRemove: () => setState("removed") });
+    if (proof) setState("signed in");
   }
   return (
     <>

@@ -5,7 +5,7 @@ import { gone, openWindow } from "#test/window.ts";
 
 const words = `${"abandon ".repeat(11)}about`;
 
-test("an account is opened by its words or its code, and removed when that is confirmed", {
+test("an account is opened by its words or its code, or removed", {
   timeout: 120_000,
 }, async () => {
   const { page } = await openWindow("/kit?only=sign-in/");
@@ -47,6 +47,5 @@ test("an account is opened by its words or its code, and removed when that is co
   await page.keyboard.press("Escape");
 
   await signIn("Remove from this computer");
-  await page.getByRole("button", { name: "Remove", exact: true }).click();
   await exhibit.getByText("removed").waitFor();
 });

@@ -4,7 +4,6 @@ import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
@@ -18,41 +17,68 @@ import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 import { askWords } from "../words/boxes/ask-words.tsx";
 import { checkPhrase } from "../words/boxes/phrase-check.ts";
 import { askRecoveryCodeText } from "../words/recovery-code-text.tsx";
-import { WordsLeave } from "../words/words-note.tsx";
 import styles from "./account-sign-in.module.css";
 
-export const accountSignIn = { verify };
+export const accountSignIn = { byPinOrFinger, verify };
+
+/** Somebody has shown that the account is theirs, or it opens behind its lock, which asks them. */
+type Proof = "atLock" | "shown";
 
 type Way = "pin" | "biometric" | "phrase" | "code" | "codeText" | "remove";
 
+const proofs: Record<Exclude<Way, "remove">, (here: Place, entry: AccountEntry) => Promise<boolean>> = {
+  pin: withPin,
+  biometric: withFinger,
+  phrase: withPhrase,
+  code: async (here, entry) => withCode(here, entry, await scanCode(here)),
+  codeText: async (here, entry) => withCode(here, entry, await askRecoveryCodeText(here)),
+};
+
 /**
- * Asks for a proof that an account on this computer is the user's own. True when they gave one. Nothing of it leaves
+ * Asks for a proof that an account on this computer is the user's own. Nothing when they gave none. Nothing of it leaves
  * the computer.
  */
 async function verify(
   here: Place,
   entry: AccountEntry,
   { onRemove }: { onRemove?: () => unknown } = {},
-): Promise<boolean> {
-  let proved = false;
+): Promise<Proof | undefined> {
+  let proof: Proof | undefined;
   await attempt(here, async () => {
-    const title: Words = ["Sign in as {0}", accountLabel(entry)];
-    const record = await here.app.program.secureStoreOf(entry.slot).appPin.read();
-    const ways = {
-      hasPin: appPin.decodeRecord(record) !== undefined,
-      hasBio: await here.app.biometrics.hasBiometrics(entry.slot),
-      removable: !!onRemove,
-    };
-    const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title });
-    if (way === "pin") proved = await withPin(here, entry);
-    if (way === "biometric")
-      proved = (await hasKeys(here, entry)) && (await confirmByBiometrics(here, title, entry.slot));
-    if (way === "phrase") proved = await withPhrase(here, entry);
-    if (way === "code") proved = await withCode(here, entry, await scanCode(here));
-    if (way === "codeText") proved = await withCode(here, entry, await askRecoveryCodeText(here));
-    if (way === "remove" && (await confirmsRemoval(here, entry))) await onRemove?.();
+    const ways = { ...(await quickWays(here, entry)), removable: !!onRemove };
+    const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title: titleFor(entry) });
+    if (way === "remove") await onRemove?.();
+    if (way === undefined || way === "remove") return;
+    if (way === "pin" || way === "biometric") {
+      if (!(await hasKeys(here, entry))) return;
+      if (await opensLocked(here, entry)) proof = "atLock";
+    }
+    if (!proof && (await proofs[way](here, entry))) proof = "shown";
   });
-  return proved;
+  return proof;
+}
+
+/** The same without the words. True where there is neither, since then nobody could show it. */
+async function byPinOrFinger(here: Place, entry: AccountEntry): Promise<boolean> {
+  const { hasBio, hasPin } = await quickWays(here, entry);
+  if (!hasBio && !hasPin) return true;
+  return (hasBio && (await withFinger(here, entry))) || (hasPin && !here.gone && withPin(here, entry));
+}
+
+function titleFor(entry: AccountEntry): Words {
+  return ["Sign in as {0}", accountLabel(entry)];
+}
+
+async function quickWays({ app }: Place, { slot }: AccountEntry) {
+  const record = await app.program.secureStoreOf(slot).appPin.read();
+  return {
+    hasPin: appPin.decodeRecord(record) !== undefined,
+    hasBio: await app.biometrics.hasBiometrics(slot),
+  };
+}
+
+async function opensLocked({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
+  return slot !== app.slot && app.program.secureStoreOf(slot).appLock.read();
 }
 
 async function hasKeys(here: Place, { slot }: AccountEntry): Promise<boolean> {
@@ -70,7 +96,6 @@ async function withPin(here: Place, entry: AccountEntry): Promise<boolean> {
   const { clock, program } = here.app;
   const { jobs } = program.platform;
   const store = program.secureStoreOf(entry.slot);
-  if (!(await hasKeys(here, entry))) return false;
   const record = await store.appPin.read();
   const limiter = new PinLimiter(clock, await store.appPinFail.read());
   return showPinSheet(here, ["Velmura PIN for {0}", accountLabel(entry)], {
@@ -85,6 +110,10 @@ async function withPin(here: Place, entry: AccountEntry): Promise<boolean> {
       return right ? undefined : ["That is not the PIN for {0}.", accountLabel(entry)];
     },
   });
+}
+
+function withFinger(here: Place, entry: AccountEntry): Promise<boolean> {
+  return confirmByBiometrics(here, titleFor(entry), entry.slot);
 }
 
 async function withPhrase(here: Place, entry: AccountEntry): Promise<boolean> {
@@ -127,18 +156,6 @@ async function areWordsOf(here: Place, entry: AccountEntry, words: string): Prom
 function refuse(here: Place, why: Words): false {
   showVelmuraSnack(here, why, { kind: "error" });
   return false;
-}
-
-function confirmsRemoval(here: Place, entry: AccountEntry): Promise<boolean> {
-  const { word } = here.app.program.platform.device;
-  return velmuraConfirm(here, {
-    icon: "delete",
-    title: [`Remove {0} from this ${word}?`, accountLabel(entry)],
-    body: `Everything this account keeps on this ${word} is deleted. It can be restored later with its 12 words or recovery code.`,
-    extra: <WordsLeave />,
-    confirmLabel: "Remove",
-    danger: true,
-  });
 }
 
 interface WaysProps {

@@ -4,12 +4,23 @@ import type { Place } from "#ui/over/place.ts";
 import { maySignOut } from "../words/nudge/words-first.ts";
 import { accountSignIn } from "./account-sign-in.tsx";
 
-/** Opens another account of this computer, once its user has shown that it is theirs. Gives whether it did. */
+/** For somebody who is signed in. Gives whether the other account was opened. */
 export async function switchToAccount(here: Place, entry: AccountEntry): Promise<boolean> {
-  const { accounts, slot } = here.app;
-  if (entry.slot === slot || !(await maySignOut(here))) return false;
-  if (!(await accountSignIn.verify(here, entry)) || here.gone) return false;
+  return entry.slot !== here.app.slot && (await maySignOut(here)) && openAccount(here, entry);
+}
+
+/** Opens another account of this computer, once its user has shown that it is theirs. Gives whether it did. */
+export async function openAccount(
+  here: Place,
+  entry: AccountEntry,
+  how?: { onRemove: () => unknown },
+): Promise<boolean> {
+  const { accounts, program } = here.app;
+  const proof = await accountSignIn.verify(here, entry, how);
+  if (!proof || here.gone) return false;
   await showBusy(here, accounts.switchFromSignedIn(entry.slot));
+  // A recovery code doesn't open the lock.
+  if (proof === "shown") await program.app.appLock.unlock();
   return true;
 }
 

@@ -43,8 +43,14 @@ test("nobody signs out without a way back, and whoever has one finds their own a
   await page.getByTestId("phrase-done").click();
   await answer(page, "You will need your 12 words or", "Cancel");
 
+  const planText = ({ clock, conversations, scheduled }: AppState, chat: string) => {
+    const conversation = conversations.byId(chat);
+    return conversation && scheduled.scheduleSend(conversation, "See you", clock.now() + 3_600_000);
+  };
   await inWindow(page, ({ accountPin }) => accountPin.setVelmuraPin("314159"));
+  await inWindow(page, planText, friend.chatId);
   await settingsRow(page, "Log out").click();
+  await answer(page, "1 text for later waits until you are back", "Go on");
   await answer(page, "your Velmura PIN, your 12 words or your recovery code", "Log out");
   await page.getByRole("button", { name: /Add account/ }).click();
   await page.getByTestId("eula-accept").waitFor();
@@ -108,7 +114,7 @@ test("deleting everywhere changes nothing until the relay has taken the right PI
 
   wire.mend();
   await typePin(page, "314159");
-  await page.getByText("Your account is gone from Velmura, and this device is erased.").waitFor();
+  await page.getByText("is gone from Velmura, and erased from this device.").waitFor();
   await page.getByRole("heading", { name: "Before we begin" }).waitFor();
   const restored = await inWindow(
     page,
@@ -141,6 +147,6 @@ test("deleting here ends at the terms, and says that all is erased", { timeout }
   const { page } = await atHome();
   await goToSettings(page, "Account", "Delete my identity on this device");
   await answer(page, "This wipes your identity", "Delete from this device");
-  await page.getByText("Identity and all data erased from this device.").waitFor();
+  await page.getByText("and all its data were erased from this device.").waitFor();
   await page.getByRole("heading", { name: "Before we begin" }).waitFor();
 });

@@ -4,6 +4,7 @@ import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { cancelled } from "#features/security/recovery/passkey-recovery.ts";
 import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
+import { accountLabel } from "#storage/account-entry.ts";
 import { tr } from "#ui/language/tr.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -13,7 +14,7 @@ import type { Place } from "#ui/over/place.ts";
 export async function confirmDeleteEverywhere(here: Place): Promise<void> {
   if (!(await showOnlyAdmin(here)) || !(await goesOnWithoutConductor(here))) return;
   const question = {
-    title: tr("delete_everywhere_title"),
+    title: [tr("delete_everywhere_title"), accountLabel(here.app.accounts.own)] as const,
     confirmLabel: tr("delete_everywhere_cta"),
     danger: true,
   };

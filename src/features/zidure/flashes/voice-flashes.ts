@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { asObjects, asText } from "#core/json.ts";
 import { pathOf } from "#net/address.ts";
-import { EchoPost } from "#records/zidure/public-post.ts";
+import { EchoPost, mostFlashbacks } from "#records/zidure/public-post.ts";
 import { readAll } from "../service/asked.ts";
 import type { EchoApi } from "../service/echo-api.ts";
 import { isMoving, refusalText } from "../service/refusal-texts.ts";
@@ -16,7 +16,6 @@ import {
 
 const mostVoices = 200;
 const mostStats = 100;
-const mostFlashbacks = 300;
 const marksLast = 3 * 86_400_000;
 
 /** The Flashes of those whom the user follows, and the user's own, of which a note stays as a Flashback. */

@@ -22,12 +22,8 @@ test("what waits for review is kept over a restart, and its author hears of the 
   await ben.refreshes.refreshHome();
   const shown = () => ben.posts.of(id).map(({ body, status }) => [body, status]);
   expect(shown()).toContainEqual(["Why?", "pending"]);
-  // It stays there while the next refresh asks for it.
-  const before = ben.posts.of(id);
-  const refreshing = ben.posts.refreshOnePublic(id);
-  await b.app.until(() => ben.posts.of(id) !== before);
+  await ben.posts.refreshOnePublic(id);
   expect(shown()).toContainEqual(["Why?", "pending"]);
-  await refreshing;
   expect(await c.app.zidure.posts.readPublicThread(id)).toBeUndefined();
   expect(c.app.zidure.posts.of(id)).toHaveLength(1);
 
@@ -157,7 +153,7 @@ test("of a long thread only the latest is kept in memory, until somebody opens i
   expect(posts.of(id).map((post) => post.id)).toEqual([
     ...["mine", "answer"],
     ...thread.slice(401, 501).map((post) => post.id),
-    ...thread.slice(-300).map((post) => post.id),
+    ...thread.slice(-100).map((post) => post.id),
   ]);
   // Also when an earlier question is answered last.
   const answered = await overtaken(b, id);
@@ -169,6 +165,44 @@ test("of a long thread only the latest is kept in memory, until somebody opens i
   expect([await posts.refreshOnePublic(id), posts.of(id).length]).toEqual([false, 1002]);
 });
 
+test("of a long profile only what has changed is fetched, until somebody opens it, and the answers to the user are never missing", async () => {
+  const [a, b, c] = await publicPhones("ana", "", "");
+  const home = profileOf(a);
+  const [ana, cem] = [a.app.zidure, c.app.zidure];
+  const post = (body: string, parent?: string) =>
+    ana.posting.postPublic(home.id, body, { form: "clip", parent });
+  await post("First");
+  const first = ana.posts.of(home.id)[0] ?? expect.fail("there is no post");
+  for (const { app } of [b, c]) expect(await app.zidure.follows.attunePublic(home)).toBeUndefined();
+  await cem.posting.postPublic(home.id, "Mine", { parent: first.id });
+  const { id: mine } = cem.posts.of(home.id).at(-1) ?? expect.fail("there is no reply");
+  await post("Answer", mine);
+  await post("New");
+  multiply(a, "New", 200);
+  for (const phone of [b, c]) {
+    await phone.restart();
+    expect(await phone.app.zidure.refreshes.refreshHome()).toBeUndefined();
+  }
+  expect(c.app.zidure.activity.repliesToMe()).toMatchObject([{ reply: { body: "Answer" } }]);
+  const { posts } = b.app.zidure;
+  expect(posts.of(home.id)).toHaveLength(100);
+
+  const { body, id } = posts.of(home.id).at(-1) ?? expect.fail("there is nothing");
+  // So many in an hour are more than anybody may post.
+  await a.clock.jump(minutes(61));
+  expect(await post("Latest")).toBeUndefined();
+  expect(await c.app.zidure.posts.readPublicThread(home.id)).toBeUndefined();
+  await c.app.zidure.likes.amplifyPublic(
+    home.id,
+    c.app.zidure.posts.find(home.id, id) ?? expect.fail("it's gone"),
+  );
+  expect(await posts.refreshOnePublic(home.id)).toBe(true);
+  expect(posts.of(home.id)).toHaveLength(100);
+  expect(posts.of(home.id).slice(-2)).toMatchObject([{ id, body, amp: 1 }, { body: "Latest" }]);
+  expect(await posts.readPublicThread(home.id)).toBeUndefined();
+  expect(posts.of(home.id)).toHaveLength(205);
+});
+
 test("a link leads to an old post and its replies, though thousands have come since", async () => {
   const [a, b] = await publicPhones("ana", "");
   const { id } = profileOf(a);
@@ -177,14 +211,7 @@ test("a link leads to an old post and its replies, though thousands have come si
   const [older = "", postId = ""] = posts.of(id).map(({ id }) => id);
   await posting.postPublic(id, "Reply", { parent: postId });
   await posting.postPublic(id, "New", { form: "clip" });
-  const { store } = a.relay.zidure;
-  const columns = store
-    .all<{ name: string }>("SELECT name FROM pragma_table_info('posts') WHERE name NOT IN ('n', 'id')")
-    .map(({ name }) => name);
-  store.run(
-    `INSERT INTO posts (id, ${columns}) WITH RECURSIVE count (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM count LIMIT 5000)
-      SELECT i, ${columns} FROM posts, count WHERE body = 'New'`,
-  );
+  multiply(a, "New", 5000);
   const there = b.app.zidure.posts;
   const first = () => there.of(id).slice(0, 3);
   expect(await there.readPublicThread(id, { postId })).toBeUndefined();
@@ -230,6 +257,19 @@ test("a profile can be deleted from a device that has only just got the account"
   await a.app.zidure.profile.loadMyVoice({ force: true });
   expect(a.app.zidure.profile.myVoice).toBeUndefined();
 });
+
+/** As many more posts like the one with these words. */
+function multiply({ relay }: Phone, body: string, count: number): void {
+  const { store } = relay.zidure;
+  const columns = store
+    .all<{ name: string }>("SELECT name FROM pragma_table_info('posts') WHERE name NOT IN ('n', 'id')")
+    .map(({ name }) => name);
+  store.run(
+    `INSERT INTO posts (id, ${columns}) WITH RECURSIVE count (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM count LIMIT ?)
+      SELECT i, ${columns} FROM posts, count WHERE body = ?`,
+    ...[count, body],
+  );
+}
 
 /** Begins a refresh whose answer waits, while what is asked later passes. Gives a function that lets it come. */
 async function overtaken(

@@ -132,7 +132,8 @@ export class Posting extends Family {
   /** An earlier try that had arrived, with uploads of its own. Fails with the refusal when there is none. */
   async #earlier(echo: string, name: Acting, id: string, refusal: unknown): Promise<EchoPost> {
     const isKnown = refusal instanceof EchoApiError && refusal.code === "duplicate";
-    const posts = isKnown ? await name.ask((api, token) => api.posts(echo, token, [id])) : [];
+    if (!isKnown) throw refusal;
+    const { posts } = await name.ask((api, token) => api.posts(echo, token, { latest: 1, opened: [id] }));
     const post = posts.find((one) => one.id === id);
     if (!post) throw refusal;
     return post;

@@ -2,21 +2,46 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost } from "#records/zidure/public-post.ts";
 import { EchoApiError, notConnected } from "../service/echo-api-error.ts";
+import type { FetchedPosts } from "../service/post-calls.ts";
 import { readingRefusals, refusalText } from "../service/refusal-texts.ts";
 import type { Acting } from "../state/acting.ts";
 import { Keeper } from "../state/kept-document.ts";
-import { integers } from "../state/kept-forms.ts";
+import { integers, textSet } from "../state/kept-forms.ts";
 
 /** The service looks for so many by name. */
 const mostOpened = 10;
 /** For one look at an echo. */
 const mostViews = 50;
-/** What is kept of an echo that nobody has open: an answer has thousands, and the user may follow hundreds. */
-const latestPosts = 300;
-const latestTopLevel = 100;
+/**
+ * Of an echo that nobody has open, so many of the newest are kept, and as many that answer nothing: it may have thousands, and the user
+ * follow hundreds.
+ */
+const latestPosts = 100;
+/** What has changed is asked for so long. Then all comes anew: the service notes no change for what a post quotes, or for a deleted profile. */
+const newsLast = 86_400_000;
 const deepestThread = 64;
 /** The same each time, or a view that asks for what is in it would never come to rest. */
 const none: readonly EchoPost[] = [];
+
+/** What is at hand of an echo, so that only what is new has to be fetched. */
+interface Held {
+  /** When all of it was fetched, and not only what was new. */
+  readonly at: number;
+  /** The service's number of the last change in it. */
+  readonly until: number;
+  /** Nothing was left out that a reader would miss. */
+  readonly isWhole: boolean;
+  /** What was asked for by name. */
+  readonly opened: readonly string[];
+}
+
+interface Fetched {
+  readonly answer: FetchedPosts;
+  /** What was at hand when they were asked for. */
+  readonly before: ReadonlySet<string>;
+  /** What is at hand with it, unless there is only what has changed. */
+  readonly held: Held;
+}
 
 /** The posts that were fetched, of each echo that the user follows or has open. */
 export class PublicPosts extends Keeper {
@@ -31,9 +56,9 @@ export class PublicPosts extends Keeper {
   /** By echo, the posts that are open, one above the other. They may be older than all that an answer has otherwise. */
   readonly #opened = this.untilLock(new Map<string, readonly string[]>());
   readonly #fetchedAt = this.untilLock(new Map<string, number>());
-  /** Questions are numbered, since answers may overtake each other; and the last that was answered, by echo. */
-  #asked = 0;
-  readonly #answered = this.untilLock(new Map<string, number>());
+  readonly #held = this.untilLock(new Map<string, Held>());
+  /** Echoes in which the user has posted: of these, all posts are looked through for answers to them. */
+  readonly #spokenIn = this.document.keep("spoken_in", textSet);
   /** The tab's mark asks with each change of anything, and an echo may have thousands of posts. */
   readonly #new = new WeakMap<readonly EchoPost[], { seen: number; found: readonly EchoPost[] }>();
   /** When the newest post that the user has seen was written, by echo. */
@@ -94,6 +119,7 @@ export class PublicPosts extends Keeper {
   /** A refresh may have brought it already. */
   add(echo: string, post: EchoPost): void {
     this.#posts.set(echo, [...this.of(echo).filter(({ id }) => id !== post.id), post]);
+    this.#noteSpoken(echo, [post]);
     this.app.changed();
   }
 
@@ -107,7 +133,7 @@ export class PublicPosts extends Keeper {
     this.#posts.delete(echo);
     this.#reading.delete(echo);
     this.#fetchedAt.delete(echo);
-    this.#answered.delete(echo);
+    this.#held.delete(echo);
   }
 
   /** Fetches an echo and its posts anew. Gives what went wrong, if anything did. */
@@ -136,15 +162,16 @@ export class PublicPosts extends Keeper {
   async refreshOnePublic(echo: string): Promise<boolean> {
     const { follows, pending } = this.app.zidure;
     try {
-      const posts = await this.#fetch(echo);
+      const fetched = await this.#fetch(echo, { isWhole: this.#isOpen(echo) });
       if (!follows.attuned.has(echo)) return true;
-      this.#keep(echo, posts);
+      this.#keep(echo, fetched);
       await pending.syncMyPending(echo);
       return true;
     } catch (error) {
       if (error instanceof EchoApiError && error.code === "no_echo") {
         // It was deleted, or the relay has lost what it had, and may get it back. So it is followed until the user looks at it.
         this.#posts.delete(echo);
+        this.#held.delete(echo);
         this.#fetchedAt.set(echo, this.app.clock.now());
         return true;
       }
@@ -252,16 +279,16 @@ export class PublicPosts extends Keeper {
       this.forget(id);
       throw new EchoApiError("gone", 404);
     }
-    const posts = await this.#fetch(id);
+    const fetched = await this.#fetch(id, { isWhole: true });
     if (!follows.attuned.has(id)) {
       // The user has stopped following it meanwhile.
       if (!this.#readers.has(id)) return [];
       this.#reading.set(id, echo);
     }
     profile.recordCame(echo, changes);
-    this.#keep(id, posts);
+    this.#keep(id, fetched);
     await pending.syncMyPending(id);
-    return posts;
+    return this.of(id);
   }
 
   async #attempt(load: () => Promise<unknown>): Promise<string | undefined> {
@@ -275,42 +302,89 @@ export class PublicPosts extends Keeper {
     }
   }
 
-  /** With what the user has posted meanwhile, which the answer may be too old to have. */
-  async #fetch(echo: string): Promise<readonly EchoPost[]> {
-    const turn = ++this.#asked;
+  /** Somebody reads it, or it is the user's own profile, which they see as a whole. */
+  #isOpen(echo: string): boolean {
+    return this.#readers.has(echo) || this.viewingEcho === echo || this.app.zidure.profile.myVoiceId === echo;
+  }
+
+  /** Where earlier posts are at hand, only what has changed since has to come. */
+  async #fetch(echo: string, { isWhole }: Pick<Held, "isWhole">): Promise<Fetched> {
+    const at = this.app.clock.now();
+    const opened = this.#opened.get(echo) ?? [];
+    const held = this.#held.get(echo);
+    const isEnough =
+      held !== undefined &&
+      (held.isWhole || !isWhole) &&
+      opened.every((post) => held.opened.includes(post)) &&
+      Math.abs(at - held.at) < newsLast;
+    const isAll = isWhole || this.#spokenIn.value.has(echo);
     const before = new Set(this.of(echo).map(({ id }) => id));
-    const posts = await this.#reader(echo).ask((api, token) =>
-      api.posts(echo, token, this.#opened.get(echo)),
+    const answer = await this.#reader(echo).ask((api, token) =>
+      api.posts(echo, token, {
+        opened,
+        latest: isAll ? undefined : latestPosts,
+        since: isEnough ? held.until : undefined,
+      }),
     );
-    // A later answer is here already. This one would bring back what was deleted since.
-    if (turn < (this.#answered.get(echo) ?? 0)) return this.of(echo);
-    this.#answered.set(echo, turn);
-    const there = new Set(posts.map(({ id }) => id));
-    return [...posts, ...this.of(echo).filter(({ id }) => !before.has(id) && !there.has(id))];
+    // They may be gone, and what is new is nothing without them.
+    if (answer.isNews && !this.#held.has(echo)) return this.#fetch(echo, { isWhole });
+    return { answer, before, held: { at, isWhole: isAll, opened, until: answer.until } };
+  }
+
+  /** Answers may overtake each other: an earlier one mustn't bring back what was deleted since. */
+  #joined(echo: string, { answer, before, held }: Fetched): { posts: readonly EchoPost[]; held: Held } {
+    const [posts, last] = [this.of(echo), this.#held.get(echo)];
+    const isLate = last !== undefined && answer.until < last.until;
+    if (answer.isNews && last)
+      return isLate
+        ? { posts, held: last }
+        : { posts: withNews(posts, answer), held: { ...last, until: answer.until } };
+    if (isLate) return { posts: joined(answer.posts, posts), held: { ...held, until: last.until } };
+    // It may be too old to have what the user has posted meanwhile.
+    return {
+      posts: joined(
+        answer.posts,
+        posts.filter(({ id }) => !before.has(id)),
+      ),
+      held,
+    };
   }
 
   /** Whoever has asked for them, the user is told of what is new, unless they have the echo before them. */
-  #keep(echo: string, posts: readonly EchoPost[]): void {
+  #keep(echo: string, fetched: Fetched): void {
+    // The lock may have come first.
+    if (!this.document.isOpen) return;
     const before = this.of(echo);
-    // The lock may have come first, or a later answer.
-    if (!this.document.isOpen || posts === before) return;
-    const kept = this.#readers.has(echo) || this.viewingEcho === echo ? posts : this.#latest(echo, posts);
+    const { held, posts } = this.#joined(echo, fetched);
+    const kept = this.#isOpen(echo) ? posts : this.#latest(echo, posts);
+    this.#held.set(echo, kept === posts ? held : { ...held, isWhole: false, opened: [] });
+    this.#fetchedAt.set(echo, this.app.clock.now());
+    if (kept === before) return;
     for (const post of kept) post.liked = this.app.zidure.likes.likedByMe(echo, post.id);
     this.#posts.set(echo, kept);
+    this.#noteSpoken(echo, posts);
     this.app.zidure.appearance.learnMyPnPhoto(echo, posts);
     this.app.zidure.inbox.postsCame(echo, posts);
-    this.#fetchedAt.set(echo, this.app.clock.now());
     if (before.length > 0) this.app.zidure.activity.raiseEchoActivity(echo, before, posts);
     this.app.changed();
   }
 
+  #noteSpoken(echo: string, posts: readonly EchoPost[]): void {
+    const { keys } = this.app.zidure;
+    if (this.#spokenIn.value.has(echo) || !posts.some(({ pn }) => keys.isMine(echo, pn))) return;
+    this.#spokenIn.value.add(echo);
+    this.document.save();
+  }
+
   /** With all of the user's own and the answers to them, from which their notifications are made. */
   #latest(echo: string, posts: readonly EchoPost[]): readonly EchoPost[] {
-    if (posts.length <= latestPosts) return posts;
+    const now = this.app.connection.toldByRelay;
     const mine = new Set(posts.filter(({ pn }) => this.app.zidure.keys.isMine(echo, pn)).map(({ id }) => id));
-    const topLevel = posts.filter(({ parent }) => !parent).slice(-latestTopLevel);
-    const kept = new Set([...posts.slice(-latestPosts), ...topLevel]);
-    return posts.filter((post) => kept.has(post) || mine.has(post.id) || mine.has(post.parent ?? ""));
+    const lasting = posts.filter(({ expiresMs = now + 1 }) => expiresMs > now);
+    const topLevel = lasting.filter(({ parent }) => !parent).slice(-latestPosts);
+    const latest = new Set([...lasting.slice(-latestPosts), ...topLevel]);
+    const kept = posts.filter((post) => latest.has(post) || mine.has(post.id) || mine.has(post.parent ?? ""));
+    return kept.length < posts.length ? kept : posts;
   }
 
   async #countViews(echo: string, posts: readonly EchoPost[]): Promise<void> {
@@ -336,4 +410,22 @@ export class PublicPosts extends Keeper {
     if (!reader) throw notConnected();
     return reader;
   }
+}
+
+/** The same list when there are none. */
+function withNews(posts: readonly EchoPost[], { counts, posts: changed }: FetchedPosts): readonly EchoPost[] {
+  const known = new Map(posts.map((post) => [post.id, post]));
+  const counted = counts.flatMap((one) => {
+    const post = known.get(one.id);
+    return post ? { ...post, ...one } : [];
+  });
+  // One that was removed may be older than all that is at hand.
+  const news = [...counted, ...changed.filter(({ id, removed }) => !removed || known.has(id))];
+  return news.length > 0 ? joined(posts, news) : posts;
+}
+
+/** Of a post that is in both, the newer one. The oldest come first. */
+function joined(posts: readonly EchoPost[], newer: readonly EchoPost[]): readonly EchoPost[] {
+  const all = new Map([...posts, ...newer].map((post) => [post.id, post]));
+  return [...all.values()].sort((one, other) => one.created - other.created);
 }

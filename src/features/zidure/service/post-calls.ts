@@ -3,7 +3,7 @@ import { pathOf } from "#net/address.ts";
 import type { PowSolution } from "#net/pow-solver.ts";
 import type { Json } from "#platform/platform.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
-import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { EchoPost, PostCounts, type WaveCard } from "#records/zidure/public-post.ts";
 import { type Answer, asked, askedIfThere, readAll, told } from "./asked.ts";
 import { cardsOf, whole } from "./echo-calls.ts";
 
@@ -14,20 +14,43 @@ export interface FeedPage {
   readonly broadcast: unknown;
 }
 
+export interface AskedPosts {
+  /** How many of the newest are enough. */
+  readonly latest?: number | undefined;
+  /** Those that may be older, with what was answered to them. */
+  readonly opened?: readonly string[] | undefined;
+  /** What an earlier answer was there `until`. This one needs to have only what has changed since. */
+  readonly since?: number | undefined;
+}
+
+export interface FetchedPosts {
+  readonly posts: readonly EchoPost[];
+  /** Of posts of which nothing else has changed. */
+  readonly counts: readonly PostCounts[];
+  /** There is only what has changed. */
+  readonly isNews: boolean;
+  readonly until: number;
+}
+
 /** Posts, whoever reads, likes or moderates them, and where they are found. */
 export const postCalls = {
   createPost: (echo: string, token: string, body: { readonly [key: string]: Json | undefined }) =>
     asked("post", { to: pathOf`POST /api/echo/${echo}/posts`, token, body, ok: [201] }, EchoPost.fromJson),
 
-  /** The newest, and those that may be older. */
-  posts: (echo: string, token: string, opened?: readonly string[]) =>
+  posts: (echo: string, token: string, { latest, opened, since = 0 }: AskedPosts = {}) =>
     asked(
       "posts",
       {
-        ...{ to: pathOf`GET /api/echo/${echo}/posts`, query: { since: "0", post: opened?.join() }, token },
-        limit: "paced",
+        to: pathOf`GET /api/echo/${echo}/posts`,
+        query: { since: `${since}`, latest: latest?.toString(), post: opened?.join() },
+        ...{ token, limit: "paced" },
       },
-      ({ posts }) => readAll(posts, EchoPost.fromJson),
+      (answer): FetchedPosts => ({
+        posts: readAll(answer.posts, EchoPost.fromJson),
+        counts: readAll(answer.counts, PostCounts.fromJson),
+        isNews: (asInteger(answer.since) ?? 0) > 0,
+        until: asInteger(answer.until) ?? 0,
+      }),
     ),
 
   postStatus: (echo: string, post: string, token: string) =>

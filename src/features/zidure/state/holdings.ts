@@ -1,13 +1,12 @@
 import { asInteger, asMap, asObject, asText } from "#core/json.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
+import { mostFlashbacks } from "#records/zidure/public-post.ts";
 import { refundOf } from "../communities/payments/refunds.ts";
 import { renewalOf } from "../communities/payments/renewals.ts";
 import { Keeper, type KeptForm } from "./kept-document.ts";
 import { entriesOf, mapOf, textSet } from "./kept-forms.ts";
 import { allEntries, allIntegers, allRecords, allTexts } from "./merging-forms.ts";
 import { type EchoFocus, flashbackOf, focusOf, savedPostOf } from "./v4-records.ts";
-
-const mostFlashbacks = 300;
 
 const communities: KeptForm<Map<string, Membership>> = {
   empty: () => new Map(),

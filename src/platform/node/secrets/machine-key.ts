@@ -1,19 +1,34 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import type { AsyncEntry } from "@napi-rs/keyring";
 import { PlatformError } from "../../platform.ts";
 import type { NodeFiles } from "../files/files.ts";
+import { ringEntry } from "./key-ring.ts";
 import { secretsPath } from "./secrets.ts";
+import { namesSetAside, setAside, takeBack } from "./set-aside.ts";
+
+const service = "Velmura";
 
 /**
  * The key that seals the secrets of this data folder. It lies in the system's key ring where there is one,
  * else in a file that only the user can read. Where it was put, it stays: a key ring that can't be opened
- * today is no reason to start anew.
+ * today is no reason to start anew. Only one that is open and no longer has the key is, as after the system was
+ * set up anew. Another desktop has a key ring of its own too, so what was set aside for one comes back with its key.
  */
 export async function machineKey(files: NodeFiles, useKeyRing: boolean): Promise<Buffer> {
   const inFile = `${files.support}/secrets.key`;
   const inRing = ringNamePath(files);
   if (await files.stat(inFile)) return Buffer.from(await files.read(inFile));
-  if (await files.stat(inRing)) return keyInRing(Buffer.from(await files.read(inRing)).toString());
+  if (await files.stat(inRing)) {
+    const name = Buffer.from(await files.read(inRing)).toString();
+    const key = await keyInRing(name);
+    if (key) return key;
+    await setAside(files, name);
+  }
+  for (const name of await namesSetAside(files)) {
+    const key = await keyInRing(name);
+    if (!key) continue;
+    await takeBack(files, name);
+    return key;
+  }
   if (await files.stat(secretsPath(files))) {
     throw new PlatformError("missing", "the key to what Velmura has stored is gone");
   }
@@ -26,9 +41,6 @@ export async function machineKey(files: NodeFiles, useKeyRing: boolean): Promise
   return key;
 }
 
-const noModule =
-  "Velmura can't reach the system's key ring. On Windows it needs the Microsoft Visual C++ Redistributable for that.";
-
 /** Whether the key ring took this folder's key: then there is one, and it works. */
 export async function hasKeyRing(files: NodeFiles): Promise<boolean> {
   return (await files.stat(ringNamePath(files))) !== undefined;
@@ -38,10 +50,16 @@ function ringNamePath(files: NodeFiles): string {
   return `${files.support}/secrets.ring`;
 }
 
-async function keyInRing(name: string): Promise<Buffer> {
-  let stored: number[] | null;
+/** Nothing when it is gone. Fails while the key ring is closed, or can't be reached. */
+async function keyInRing(name: string): Promise<Buffer | undefined> {
   try {
-    stored = await (await ringEntry(name)).getSecret();
+    const entry = await ringEntry(service, name);
+    let stored = await entry.getSecret();
+    if (!stored) {
+      await openRing();
+      stored = await entry.getSecret();
+    }
+    return stored ? Buffer.from(stored) : undefined;
   } catch (error) {
     // It is there, but closed, and the user didn't give the system its password.
     const isClosed = (error as { code?: string }).code === "NoStorageAccess";
@@ -50,25 +68,21 @@ async function keyInRing(name: string): Promise<Buffer> {
       `the system's key ring can't be read: ${error}`,
     );
   }
-  if (!stored) throw new PlatformError("missing", "Velmura's key is no longer in the system's key ring");
-  return Buffer.from(stored);
+}
+
+/** Some key rings seem to be empty while they are closed. One that takes an entry is open. */
+async function openRing(): Promise<void> {
+  const probe = await ringEntry(service, randomUUID());
+  await probe.setPassword("open");
+  await probe.deleteCredential();
 }
 
 async function putInRing(name: string, key: Buffer): Promise<boolean> {
   try {
-    await (await ringEntry(name)).setSecret(key);
+    await (await ringEntry(service, name)).setSecret(key);
     return true;
   } catch (error) {
     if (error instanceof PlatformError) console.warn(error.message);
     return false;
   }
-}
-
-export async function ringEntry(name: string): Promise<AsyncEntry> {
-  // A fresh Windows lacks a library that this module needs. Velmura does without a key ring.
-  const { AsyncEntry } = await import("@napi-rs/keyring").catch(() => {
-    throw new PlatformError("not-available", noModule);
-  });
-  // Left to itself on Linux it may choose the kernel's key ring, which forgets everything at a restart.
-  return new AsyncEntry("Velmura", name, { linux: { store: "secret-service" } });
 }

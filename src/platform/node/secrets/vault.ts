@@ -1,18 +1,21 @@
 import type { Vault } from "../../credentials.ts";
-import { ringEntry } from "./machine-key.ts";
+import { keyRing, ringEntry } from "./key-ring.ts";
 
-/** A fixed name, since a new installation has to find it without any file of the old one. */
-const entry = () => ringEntry("seed-vault");
+/** A fixed name, since a new installation has to find them without any file of the old one. */
+const service = "Velmura accounts";
 
 export const keyRingVault: Vault = {
-  async put(text) {
-    await (await entry()).setPassword(text);
+  async put(name, text) {
+    await (await ringEntry(service, name)).setPassword(text);
     return true;
   },
-  peek: async () => (await (await entry()).getPassword()) ?? undefined,
-  async clear() {
-    await (await entry()).deleteCredential();
+  async all() {
+    const { findCredentialsAsync } = await keyRing();
+    return (await findCredentialsAsync(service)).map(({ password }) => password);
+  },
+  async remove(name) {
+    await (await ringEntry(service, name)).deleteCredential();
   },
 };
 
-export const noVault: Vault = { put: async () => false, peek: async () => undefined, clear: async () => {} };
+export const noVault: Vault = { put: async () => false, all: async () => [], remove: async () => {} };

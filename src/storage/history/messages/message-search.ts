@@ -2,7 +2,7 @@ import type { Database, SqlValue } from "#platform/database.ts";
 import { byUser, type MediaKind, type Message, mediaKinds } from "#records/message.ts";
 import { listOf } from "../columns.ts";
 import { idNumber, idWord } from "../schema/schema.ts";
-import { byWire } from "./authors.ts";
+import { authorOfMessage, byWire } from "./authors.ts";
 import { findInChats, findMessages, findPage, messagesOf } from "./message-rows.ts";
 import { shown } from "./references.ts";
 import { type Condition, holdsText, likeLiteral } from "./text-match.ts";
@@ -151,6 +151,15 @@ export function lastSentFrom(
     `SELECT MAX(COALESCE(sent_ts, ts)) AS time FROM messages
       WHERE contact_id = ? AND ${isTheirs} AND COALESCE(sent_ts, ts) <= ?`,
     ...[conversation, sender, until],
+  );
+}
+
+/** What an account has written in a chat from that time on, as its author dated it. */
+export function writtenSince(db: Database, conversation: string, author: string, at: number): Message[] {
+  return findMessages(
+    db,
+    `WHERE contact_id = ? AND sent_ts >= ? AND system = 0 AND ${authorOfMessage} = ?`,
+    ...[conversation, at, author],
   );
 }
 

@@ -15,6 +15,38 @@ export function loadUndelivered(db: Database, since: number): Found[] {
   );
 }
 
+/** By its names. */
+export interface OwnMessage {
+  readonly id: string;
+  readonly wire: string;
+}
+
+const ownOf = `SELECT id, wire_id AS wire FROM messages
+  WHERE contact_id = ? AND mine = 1 AND system = 0 AND deleted = 0 AND wire_id <> ''`;
+
+/** Own messages of a chat that left before then and reached nobody, and those of these `wires` that have never left. */
+export function loadForgotten(
+  db: Database,
+  conversation: string,
+  before: number,
+  wires: readonly string[],
+): OwnMessage[] {
+  return db.all(
+    `${ownOf} AND (status = 1 AND ts <= ? OR status = 0 AND wire_id IN (SELECT value FROM json_each(?)))
+      ORDER BY ts, id`,
+    ...[conversation, before, JSON.stringify(wires)],
+  );
+}
+
+/** Own messages in a group since then of which this member hasn't said that they came. */
+export function loadUnconfirmed(db: Database, group: string, member: string, since: number): OwnMessage[] {
+  return db.all(
+    `${ownOf} AND status > 0 AND sent_ts >= ?
+      AND NOT EXISTS (SELECT 1 FROM json_each(COALESCE(delivered_by, '[]')) WHERE value = ?) ORDER BY sent_ts, id`,
+    ...[group, since, member],
+  );
+}
+
 /** How many own messages of a chat, or of these, have yet to leave. */
 export function countUnsent(db: Database, conversation: string, ids?: string[]): number {
   const among = ids ? "AND id IN (SELECT value FROM json_each(?))" : "";

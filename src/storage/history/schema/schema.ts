@@ -155,6 +155,7 @@ const tables = {
     "account_id TEXT NOT NULL",
     "is_admin INTEGER NOT NULL DEFAULT 0",
     "admin_place INTEGER",
+    "joined_ts INTEGER",
     "PRIMARY KEY (gid, account_id)",
   ],
   group_courses: ["gid TEXT PRIMARY KEY", "course TEXT NOT NULL"],

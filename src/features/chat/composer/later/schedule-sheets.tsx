@@ -37,7 +37,7 @@ function ScheduleSheet({ warning, close }: { warning: string | undefined } & Pag
     <div className={styles.sheet}>
       <GradientText as="h2">Send later</GradientText>
       <Text as="p" className={styles.note}>
-        {`Sends from THIS ${word} when the app is next running at or after the time. Until then it waits on this ${word}, never on the relay.`}
+        {`Sends from THIS ${word} when the app is next running at or after the time. Until then it waits on this ${word}, never on the relay. More than a day late, it waits until you send it yourself.`}
       </Text>
       {warning && (
         <Text as="p" role="alert" className={styles.note}>
@@ -76,7 +76,7 @@ function ScheduledList({ chatId }: { chatId: string }) {
 }
 
 function ScheduledRow({ entry }: { entry: ScheduledSend }) {
-  const { at, id, text } = entry;
+  const { at, held, id, text } = entry;
   const here = usePlace();
   const { clock, scheduled } = useAppState();
   const lang = useLang();
@@ -84,6 +84,10 @@ function ScheduledRow({ entry }: { entry: ScheduledSend }) {
     await scheduled.cancelScheduled(id);
     const action = { label: "Undo", run: () => scheduled.undoCancel(entry) };
     showVelmuraSnack(here, "Cancelled", { action, duration: undoLasts });
+  });
+  const send = useAction(async () => {
+    const refusal = await scheduled.sendHeld(entry);
+    if (refusal) showVelmuraSnack(here, refusal, { kind: "error" });
   });
   return (
     <div className={styles.row}>
@@ -96,6 +100,7 @@ function ScheduledRow({ entry }: { entry: ScheduledSend }) {
           {formatTime(at, clock.now(), lang)}
         </Text>
       </span>
+      {held && <IconButton icon="send" size={18} label="Send" onClick={send.run} />}
       <IconButton icon="close" size={18} label="Cancel" onClick={cancel.run} />
     </div>
   );

@@ -10,12 +10,17 @@ import styles from "./scheduled-strip.module.css";
 export function ScheduledStrip() {
   const here = usePlace();
   const { id } = useVisitState().conversation.contact;
-  const count = useApp(({ scheduled }) => scheduled.scheduledFor(id).length);
-  if (count === 0) return null;
+  const entries = useApp(({ scheduled }) => scheduled.scheduledFor(id));
+  const held = entries.filter((entry) => entry.held);
+  if (entries.length === 0) return null;
   return (
     <button type="button" className={styles.strip} onClick={() => showScheduledList(here, id)}>
       <Icon name="schedule" size={15} />
-      <Text slots={[count]}>{"{0} scheduled — sends while the app is open · tap to manage"}</Text>
+      {held.length > 0 ? (
+        <Text slots={[held.length]}>{"{0} not sent in time · tap to manage"}</Text>
+      ) : (
+        <Text slots={[entries.length]}>{"{0} scheduled — sends while the app is open · tap to manage"}</Text>
+      )}
     </button>
   );
 }

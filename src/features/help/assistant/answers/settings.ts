@@ -70,7 +70,7 @@ export const settings = [
   topic(
     "send_later",
     "schedule 6, scheduled 6, send later 8, schedule a message 9",
-    "Write your text, then right-click or hold the send button and choose a time. It waits above the message field, where you can cancel it. Velmura must be running and unlocked for it to leave; otherwise it goes as soon as it is.",
+    "Write your text, then right-click or hold the send button and choose a time. It waits above the message field, where you can cancel it. Velmura must be running and unlocked for it to leave; otherwise it goes as soon as it is. When that is more than a day late, it waits until you send or cancel it.",
   ),
   topic(
     "blocked_or_down",

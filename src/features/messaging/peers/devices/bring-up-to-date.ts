@@ -22,7 +22,7 @@ export async function bringUpToDate(
   // What is on its way was made for the devices that were known before, and can go again only once the relay has it.
   const chat = app.conversations.byAccount(account);
   if (chat) await app.outbox.flushMembers(chat.contact.id);
-  await app.outbox.retryUnreached(account);
+  await app.outbox.missed.send(account);
   app.redrive.rearm(account);
   await app.redrive.redriveUndelivered({ onlyPeer: account, minAgeSec: 0 });
   await app.receipts.tellPeerAgain(account);

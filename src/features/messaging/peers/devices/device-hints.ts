@@ -104,8 +104,10 @@ export class DeviceHints {
       if (verdict !== "no") return verdict === "later" && verdict;
       // A new device of the user may have written before the relay knew of it.
       if (peer === this.app.relayAccountId && this.#isNewcomer(device)) return "later";
-      // Its certificate may only seem to have run out, and what is turned away never comes again.
-      if (connection.isClockFarAhead && peerDevices.signedListOf(peer)?.certs.has(device)) return "later";
+      // What is turned away never comes again. A certificate that has run out is renewed at once, or only seems to have run out.
+      const isListed = peerDevices.signedListOf(peer)?.certs.has(device);
+      const hasLapsed = peerDevices.devicesOf(peer)?.get(device)?.hasLapsed;
+      if (hasLapsed || (connection.isClockFarAhead && isListed)) return "later";
       this.#deviceChecks.note(address);
     }
     log("security", "dl_dropped", { from: shortId(peer) });

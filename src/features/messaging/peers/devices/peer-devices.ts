@@ -200,6 +200,8 @@ export class PeerDevices extends Family {
     );
     const known = new Map(stillNamed(before?.keys));
     this.setPeerDeviceList(account, { msg, usable, keys: known, lapsed: new Set(over) }, certified);
+    // What these have written has waited for that.
+    if ([...(before?.lapsed ?? [])].some((id) => result.spks.has(id))) this.app.connection.lookAgain();
     log("security", "dl_check", {
       from,
       seq: inForce.seq,

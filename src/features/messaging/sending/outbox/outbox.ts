@@ -1,11 +1,10 @@
 import { Family } from "#core/family.ts";
-import { Serial } from "#core/serial.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { groupIdOf } from "#records/group.ts";
-import { MediaAlbum } from "#records/media/media-album.ts";
 import { byUser, type Json, type Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
+import { Missed } from "./missed.ts";
 import { OutboxChanges } from "./outbox-changes.ts";
 import { addresseeOf, joinRead, newItem, outboxKinds } from "./outbox-kinds.ts";
 import { type LineOwner, OutboxLine } from "./outbox-line.ts";
@@ -19,6 +18,7 @@ export type Keep = (items: readonly OutboxItem[]) => Promise<unknown>;
  */
 export class Outbox extends Family {
   readonly notSent = new NotSent(this.app);
+  readonly missed = new Missed(this.app);
   /** By chat and account. None while the history is closed. */
   #lines: Map<string, OutboxLine> | undefined;
   #changes = new OutboxChanges(this.app);
@@ -30,7 +30,6 @@ export class Outbox extends Family {
   readonly #fresh = new WeakSet<OutboxItem>();
   /** What was put on its way in this run, whatever became of that. */
   readonly #posted = new WeakSet<OutboxItem>();
-  readonly #retries = new Serial();
   readonly #owner: LineOwner = {
     isHeld: ({ id }) => this.#held.has(id),
     follow: (items) => this.#follow(items),
@@ -297,30 +296,6 @@ export class Outbox extends Family {
       for (const one of [before, message]) await messagePins.togglePin(conversation, one);
     log("msg", "outbox_retry_asked", { wire });
     this.app.changed(message);
-  }
-
-  /**
-   * Somebody who had no device has one again, and gets by itself what the user has written meanwhile. Several of their devices may come at
-   * the same time.
-   */
-  retryUnreached(account: string): Promise<void> {
-    return this.#retries.run(() => this.#retryUnreached(account));
-  }
-
-  async #retryUnreached(account: string): Promise<void> {
-    const { conversations, gate, messageStore, takenBack } = this.app;
-    const chat = conversations.byAccount(account)?.contact.id;
-    const wires = this.notSent.unreached.filter((wire) => !takenBack.has(wire));
-    if (chat === undefined || wires.length === 0 || !gate.admits(account)) return;
-    const waiting = await messageStore.messagesByWire(chat, wires, byUser);
-    const batch = MediaAlbum.newId();
-    const items = waiting.map(({ wireId: wire }) =>
-      newItem("message", { chat, to: account, wire }, { batch }),
-    );
-    await this.add(items, async (all) => {
-      await messageStore.addToOutbox(all);
-      for (const { wire = "" } of all) this.notSent.forget(wire);
-    });
   }
 
   #done(item: OutboxItem, copy: Json | undefined): void {

@@ -3,8 +3,8 @@ import type { Message } from "#records/message.ts";
 
 /** A message goes again so often without waking anybody. */
 const quietTries = 3;
-/** The device that sent it is likely to do so itself. */
-const copyAge = 300;
+/** The device that sent it is likely to do so itself. In seconds. */
+export const copyAge = 300;
 
 /** Another device of the user sent it. */
 export function isCopy({ id }: Pick<Message, "id">): boolean {

@@ -130,7 +130,8 @@ export class Redrive extends Family {
   }
 
   async #sendOwed(): Promise<void> {
-    if (!this.#isInLongEnough) return;
+    if (!this.#isInLongEnough || this.app.incoming.isBehind) return;
+    await this.app.outbox.missed.sendRest();
     for (const [name, { device, peer, since, ...resend }] of [...this.#owed]) {
       this.#owed.delete(name);
       await this.resendOpenedElsewhere(peer, device, since, resend);

@@ -8,6 +8,10 @@ import { openRecoveryPhrase } from "../open-recovery-phrase.ts";
  * they are led to the words first. True when it is safe to go on.
  */
 export async function maySignOut(here: Place): Promise<boolean> {
+  return (await canComeBack(here)) && mayHoldUpTexts(here);
+}
+
+async function canComeBack(here: Place): Promise<boolean> {
   if (!wouldBeShutOut(here.app)) return true;
   const agreed = await velmuraConfirm(here, {
     icon: "key",
@@ -18,6 +22,22 @@ export async function maySignOut(here: Place): Promise<boolean> {
   if (!agreed || here.gone) return false;
   await openRecoveryPhrase(here);
   return !here.gone && !wouldBeShutOut(here.app);
+}
+
+/** What was planned leaves only while its account is open. */
+async function mayHoldUpTexts(here: Place): Promise<boolean> {
+  const count = here.app.scheduled.scheduledSends.filter(({ held }) => !held).length;
+  if (count === 0) return true;
+  const agreed = await velmuraConfirm(here, {
+    icon: "schedule",
+    title:
+      count === 1
+        ? "1 text for later waits until you are back"
+        : ["{0} texts for later wait until you are back", count],
+    body: "Velmura sends what you planned only while this account is open.",
+    confirmLabel: "Go on",
+  });
+  return agreed && !here.gone;
 }
 
 function wouldBeShutOut({ appLock, recovery }: AppState): boolean {

@@ -68,9 +68,9 @@ function useFound({ id, voice }: FlashProps): Found | undefined {
   const { flashes, posts, v4 } = zidure;
   const [found, setFound] = useState<Found>();
   useEffect(() => {
-    posts.beginPublicRead(voice);
+    posts.beginPublicRead(voice, id);
     return () => posts.endPublicRead(voice);
-  }, [posts, voice]);
+  }, [id, posts, voice]);
   useEchoInFront(voice);
   useFresh(async () => {
     const reading = posts.fetchPublicPosts(voice);

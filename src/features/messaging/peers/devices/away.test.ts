@@ -1,0 +1,92 @@
+import { expect, test } from "vitest";
+import { hours, minutes } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { chainedTrio, groupChat, sayIn, textsAt, writtenAt } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import type { Phone } from "#test/phone.ts";
+import { sendPicture } from "#test/send-media.ts";
+
+const days = (count: number) => hours(24 * count);
+
+/** A computer is off for a time, and the others are there. They do something on the first day, and each time after so many. */
+async function whileOff(
+  phone: Phone,
+  [every, times]: [number, number],
+  work: (day: number) => Promise<unknown>,
+): Promise<void> {
+  await phone.stop();
+  for (let time = 0; time < times; time++) {
+    await work(time * every + 1);
+    await phone.clock.skip(minutes(1));
+    await phone.clock.jump(days(every));
+  }
+  await phone.start();
+  await phone.clock.skip(minutes(10));
+}
+
+test("what a new member writes reaches whoever is back after their certificate was renewed", async () => {
+  const { a, b, gid } = await chainedTrio();
+  const newcomer = await a.beside();
+  await newcomer.register();
+  await a.clock.jump(days(25));
+  await whileOff(b, [3, 3], async (day) => {
+    if (day > 1) return;
+    await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(newcomer)]);
+    await a.clock.settle();
+    newcomer.app.groups.welcome.admit(gid);
+    await sayIn(newcomer, gid, "Dinner?");
+  });
+  expect(await textsAt(b, gid)).toEqual(["Dinner?"]);
+});
+
+test("what a friend has written while somebody was away for longer than the relay keeps it comes by itself", async () => {
+  const { a, atA, b } = await friends();
+  await say(a, b, "Hello");
+  const began = a.clock.now();
+  await whileOff(b, [20, 5], async (day) => {
+    await a.app.outgoing.sendMessage(atA, `Day ${day}`);
+    if (day === 21) await sendPicture(a, atA);
+  });
+  const stored = (await storedAt(b, a)).sort((one, other) => (one.sentAt ?? 0) - (other.sentAt ?? 0));
+  const told = stored.map(({ mediaKind, sentAt = 0, text }) => [
+    text || mediaKind,
+    Math.round((sentAt - began) / days(1)) + 1,
+  ]);
+  expect(told).toEqual([
+    ["Hello", 1],
+    ["Day 1", 1],
+    ["Day 21", 21],
+    ["image", 21],
+    ["Day 41", 41],
+    ["Day 61", 61],
+    ["Day 81", 81],
+  ]);
+  expect(atA.messages.filter(({ status }) => status !== "delivered")).toEqual([]);
+});
+
+test("so does what was written in a group, to those who were in it then", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await whileOff(c, [12, 5], async (day) => {
+    for (const writer of [a, b]) await sayIn(writer, gid, `${day}`);
+  });
+  expect((await textsAt(c, gid)).sort()).toEqual(["1", "1", "13", "13", "25", "25", "37", "37", "49", "49"]);
+  const own = (await writtenAt(a, gid)).filter(({ mine }) => mine);
+  expect(own.map(({ deliveredBy }) => deliveredBy.size)).toEqual(Array(5).fill(2));
+});
+
+test("what a friend has taken back since goes from a computer that was off for months, also when that writes at once", async () => {
+  const { a, b } = await friends();
+  const desktop = await a.another();
+  await a.clock.skip(minutes(1));
+  await say(desktop, b, "Hello");
+  await a.clock.skip(minutes(1));
+  const oops = await say(b, a, "Oops");
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(desktop, b)).map(({ text }) => text)).toEqual(["Hello", "Oops"]);
+  await desktop.app.scheduled.scheduleSend(chatOf(desktop, b), "Planned", a.clock.now() + days(69.9));
+  await whileOff(desktop, [10, 7], async (day) => {
+    if (day === 1) await b.app.messages.unsend(chatOf(b, a), oops);
+  });
+  expect((await storedAt(desktop, b)).map(({ text }) => text)).toEqual(["Hello", "Planned"]);
+  expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["Hello", "Planned"]);
+});

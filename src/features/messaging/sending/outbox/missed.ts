@@ -1,0 +1,88 @@
+import type { AppState } from "#core/hall.ts";
+import { Serial } from "#core/serial.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
+import { shortId } from "#platform/log-text.ts";
+import { groupConversationId } from "#records/group.ts";
+import { MediaAlbum } from "#records/media/media-album.ts";
+import type { OwnMessage } from "#storage/history/messages/undelivered.ts";
+import { newItem } from "./outbox-kinds.ts";
+import { copyAge, isCopy } from "./redrive-rules.ts";
+import { Repeats } from "./repeats.ts";
+
+/**
+ * Sends people what the user has written and they never got, in their chat and in the groups that both are in. They had no device, were
+ * away until the relay had forgotten it, or couldn't open it.
+ */
+export class Missed {
+  readonly #repeats = new Repeats();
+  readonly #turns = new Serial();
+
+  constructor(private readonly app: AppState) {}
+
+  /** Somebody is back. What was written on another device of the user is left to that one at first. */
+  send(account: string): Promise<void> {
+    const { clock, rows } = this.app;
+    rows.lacking.set(account, clock.now());
+    return this.#send(account, ({ id }) => !isCopy({ id }));
+  }
+
+  /** What those who are back still lack. This device knows by now what the user's others have changed and taken back. */
+  async sendRest(): Promise<void> {
+    const { clock, peerDevices, relayAccountId = "", rows } = this.app;
+    for (const [account, since] of [...rows.lacking.all]) {
+      if (Math.abs(clock.now() - since) < copyAge * 1000) continue;
+      // A device that was removed may have told this one of texts that it never sent.
+      await this.#send(
+        account,
+        ({ id, wire }) => !isCopy({ id }) || peerDevices.hasGiven(relayAccountId, wire),
+      );
+      rows.lacking.delete(account);
+    }
+  }
+
+  /** Several devices of somebody may come at the same time. */
+  #send(account: string, isMeant: (message: OwnMessage) => boolean): Promise<void> {
+    return this.#turns.run(async () => {
+      const { log, messageStore, outbox, takenBack } = this.app;
+      const batch = MediaAlbum.newId();
+      const items = (await this.#missedBy(account)).flatMap(([chat, messages]) => {
+        const waiting = outbox.waitingIn(chat, ({ kind, to }) => kind === "message" && to === account);
+        const queued = new Set(waiting.map(({ wire }) => wire));
+        return messages
+          .filter((one) => isMeant(one) && !queued.has(one.wire) && !takenBack.has(one.wire))
+          .filter(({ wire }) => this.#repeats.mayGo(account, wire))
+          .map(({ wire }) => newItem("message", { chat, to: account, wire }, { batch }));
+      });
+      if (items.length === 0) return;
+      await outbox.add(items, async (all) => {
+        await messageStore.addToOutbox(all);
+        for (const { wire = "" } of all) outbox.notSent.forget(wire);
+      });
+      this.#repeats.note(
+        account,
+        items.map(({ wire = "" }) => wire),
+      );
+      log("msg", "missed_again", { to: shortId(account), n: items.length });
+    });
+  }
+
+  /** By chat. */
+  async #missedBy(account: string): Promise<[chat: string, messages: OwnMessage[]][]> {
+    const { clock, conversations, gate, groups, messageStore, outbox } = this.app;
+    const missed: [string, OwnMessage[]][] = [];
+    const chat = conversations.byAccount(account)?.contact.id;
+    if (chat !== undefined && gate.admits(account))
+      missed.push([
+        chat,
+        await messageStore.loadForgotten(chat, clock.now() - retentionWindow, outbox.notSent.unreached),
+      ]);
+    for (const { echo, id, joined } of groups.sharedWith(account)) {
+      const since = joined?.[account];
+      // Nobody says of posts that they came.
+      if (since === undefined || echo) continue;
+      const group = groupConversationId(id);
+      missed.push([group, await messageStore.loadUnconfirmed(group, account, since)]);
+    }
+    return missed;
+  }
+}
