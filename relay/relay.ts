@@ -104,6 +104,9 @@ const features = [
 ] as const;
 export type Feature = (typeof features)[number];
 
+/** A clock that is set by more than this was wrong before, as on a computer that keeps no time while it is off. */
+const clockJump = 10_000;
+
 /** A base class, so that these fields are set before the field initialisers of `Relay` build the groups of calls. */
 abstract class RelayBase {
   readonly clock: Clock;
@@ -191,6 +194,14 @@ export class Relay extends RelayBase {
     Object.values(this).filter((group) => group?.sweep),
     this.#stores,
   );
+  #lead = this.clock.now() - this.clock.steady();
+  /** Devices ask for the time as they join, and would go by the old one for hours. */
+  #followsClock = this.clock.every(minute, () => {
+    const lead = this.clock.now() - this.clock.steady();
+    if (Math.abs(lead - this.#lead) < clockJump) return;
+    this.#lead = lead;
+    this.drain(1000);
+  });
   #looks = this.clock.every(10 * minute, () => this.#look());
 
   private constructor(
@@ -280,6 +291,7 @@ export class Relay extends RelayBase {
   }
 
   async stop(): Promise<void> {
+    this.#followsClock.stop();
     this.#looks.stop();
     await this.#sweeps.stop();
     this.rotations.end();

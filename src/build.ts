@@ -36,8 +36,12 @@ export interface Build extends Source {
   readonly platform: string;
   /** The machine that it runs on, as people read it: one of the names that devices are listed under. */
   readonly platformLabel: string;
-  /** A stored relay on loopback is replaced by this one, so development runs its relay here. */
+  /** Where new accounts are made. Those that there are stay with their own. */
   readonly relay: string;
+  /** It is this user's own one, on this computer. */
+  readonly isRelayHere: boolean;
+  /** When somebody has named it last. Accounts that are elsewhere are asked whether they go along. */
+  readonly relayNamedAt: number;
   /** The hosts of outside services; `web` has the downloads too. None of Velmura's own is run yet, so their names lead nowhere. */
   readonly hosts: {
     readonly web: string;
@@ -74,6 +78,12 @@ export interface Build extends Source {
 
 export const relayPort = 8471;
 
+/**
+ * By this address, people name the relay on this computer, and accounts keep it. Where another user's relay has the port, theirs has
+ * another one.
+ */
+export const usualRelay = `http://127.0.0.1:${relayPort}`;
+
 /** Where the call server of a relay on this computer is found by TLS. Other computers never see this name. */
 export const localCallServer = { host: "calls.velmura.invalid", port: 8470 };
 
@@ -88,7 +98,9 @@ export const build: Build = {
   rail: "web",
   platform: "android",
   platformLabel: "Browser",
-  relay: `http://127.0.0.1:${relayPort}`,
+  relay: usualRelay,
+  isRelayHere: true,
+  relayNamedAt: 0,
   hosts: {
     web: settings.web,
     directory: "directory.velmura.invalid",
@@ -137,7 +149,7 @@ export function orgPortalsOf({ hosts }: Build, service: string): readonly string
 }
 
 /** The backup cloud of a region. Until there is one, the relay stands in for it. */
-export function backupCloudOf({ hosts, relay }: Build, region: string): string {
+export function backupCloudOf({ hosts, relay }: Pick<Build, "hosts" | "relay">, region: string): string {
   return hosts.cloud.endsWith(".invalid")
     ? `${new URL(relay).origin}/cloud/${region}/`
     : `https://${hosts.cloud.replace("{}", region)}/`;
@@ -154,7 +166,7 @@ export function adsHostOf({ hosts }: Pick<Build, "hosts">, relay: string): strin
 }
 
 /** It lies on the user's own computer, and is lost with it. */
-export function isBackupCloudHere(build: Build): boolean {
+export function isBackupCloudHere(build: Pick<Build, "hosts" | "relay">): boolean {
   return /^(127\.|\[::1\]|localhost$)/.test(new URL(backupCloudOf(build, "eu")).hostname);
 }
 

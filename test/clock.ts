@@ -114,3 +114,32 @@ export class TestClock extends Clock {
     this.#moves++;
   }
 }
+
+/** The same time on a machine whose wall clock is ahead, with timers that don't fire once the machine is dead. */
+export class OwnClock extends Clock {
+  protected override readonly longestSleep = Number.POSITIVE_INFINITY;
+
+  constructor(
+    private readonly shared: Clock,
+    private readonly lead: () => number,
+    private readonly ended: () => boolean = () => false,
+  ) {
+    super();
+  }
+
+  now(): number {
+    return this.shared.now() + this.lead();
+  }
+
+  steady(): number {
+    return this.shared.steady();
+  }
+
+  after(ms: number, run: () => unknown): Timer {
+    return this.shared.after(ms, () => this.ended() || run());
+  }
+
+  override breathe(): Promise<void> {
+    return this.shared.breathe();
+  }
+}

@@ -1,7 +1,7 @@
-import { Clock, type Timer } from "#platform/clock.ts";
+import type { Clock } from "#platform/clock.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Platform } from "#platform/platform.ts";
-import type { TestClock } from "./clock.ts";
+import { OwnClock, type TestClock } from "./clock.ts";
 
 /**
  * One run of a phone, from its start to its end. Phones share the test's process, so a killed one can only be cut off:
@@ -15,7 +15,7 @@ export class Life {
     private readonly shared: TestClock,
     clockLead: () => number,
   ) {
-    this.clock = new PhoneClock(shared, clockLead, () => this.#ended);
+    this.clock = new OwnClock(shared, clockLead, () => this.#ended);
   }
 
   end(): void {
@@ -56,8 +56,8 @@ export class Life {
       installer: this.#untilEnd(machine.installer),
       jobs: this.#untilEnd(this.shared.watch(machine.jobs)),
       archives: this.#untilEnd(this.shared.watch(machine.archives)),
-      messageStore: (slot) => this.#untilEnd(this.shared.watch(machine.messageStore(slot))),
-      rowFile: (slot) => this.#untilEnd(this.shared.watch(machine.rowFile(slot))),
+      messageStore: (...which) => this.#untilEnd(this.shared.watch(machine.messageStore(...which))),
+      rowFile: (...which) => this.#untilEnd(this.shared.watch(machine.rowFile(...which))),
     };
   }
 
@@ -74,34 +74,5 @@ export class Life {
         };
       },
     });
-  }
-}
-
-/** The test's clock, with timers that don't fire once the phone is dead. */
-class PhoneClock extends Clock {
-  protected override readonly longestSleep = Number.POSITIVE_INFINITY;
-
-  constructor(
-    private readonly shared: TestClock,
-    private readonly lead: () => number,
-    private readonly ended: () => boolean,
-  ) {
-    super();
-  }
-
-  now(): number {
-    return this.shared.now() + this.lead();
-  }
-
-  steady(): number {
-    return this.shared.steady();
-  }
-
-  after(ms: number, run: () => unknown): Timer {
-    return this.shared.after(ms, () => this.ended() || run());
-  }
-
-  override breathe(): Promise<void> {
-    return this.shared.breathe();
   }
 }

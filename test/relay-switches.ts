@@ -3,14 +3,21 @@ import type { Limits } from "#relay/server/limits.ts";
 import { Answer, type Fields } from "#relay/server/requests/calls.ts";
 import { Refusal } from "#relay/server/requests/refusal.ts";
 import type { ReceivedItem, Staging } from "#relay/server/requests/staging.ts";
+import { OwnClock } from "./clock.ts";
 import { WebsiteVisit } from "./website-visit.ts";
 
 type Send = () => Promise<void>;
 
 export type TestRelay = Relay & { readonly test: Switches };
 
-export async function startWithSwitches(options: RelayOptions): Promise<TestRelay> {
-  return (await Relay.start({ ...options, staging: (relay) => new Switches(relay) })) as TestRelay;
+export async function startWithSwitches({ clock, ...options }: RelayOptions): Promise<TestRelay> {
+  let test: Switches | undefined;
+  const staging = (relay: Relay) => {
+    test = new Switches(relay);
+    return test;
+  };
+  const own = clock && { clock: new OwnClock(clock, () => test?.clockLead ?? 0) };
+  return (await Relay.start({ ...options, ...own, staging })) as TestRelay;
 }
 
 interface Withheld {
@@ -24,6 +31,8 @@ class Switches implements Staging {
   readonly received: ReceivedItem[] = [];
   /** Every path that was asked for. */
   readonly asked = new Set<string>();
+  /** By so many milliseconds, the relay's wall clock is ahead of everybody else's. */
+  clockLead = 0;
   #answers = new Map<string, { answer: Answer; times: number }>();
   #withheld: Withheld[] = [];
   /** The paths whose requests wait, each with what ends it. */

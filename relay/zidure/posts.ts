@@ -70,8 +70,9 @@ export class Posts {
       this.zidure.tokens.expectAttune(call.headers, echo.id);
       const { shown, store } = this.zidure;
       const { query } = call;
-      const most = Math.min(Number(query.get("latest")) || newest, newest);
-      const since = Number(query.get("since")) || 0;
+      const count = (name: string) => Number(/^\d{1,15}$/.exec(query.get(name) ?? "")?.[0] ?? 0);
+      const most = Math.min(count("latest") || newest, newest);
+      const since = count("since");
       const news = since > 0 ? this.#news(echo.id, since, most) : undefined;
       const rows = news?.rows ?? this.#thread(echo, query.get("post")?.split(",") ?? [], most);
       const last = store.get<{ seq: number }>("SELECT seq FROM sqlite_sequence WHERE name = 'changes'");

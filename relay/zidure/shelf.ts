@@ -230,7 +230,7 @@ export class Shelf {
   #forgetFlashes(echo: string, now: number): void {
     const forgotten = `WITH RECURSIVE forgotten (n, id) AS (
         SELECT n, id FROM (SELECT n, id FROM posts WHERE echo = ? AND expires <= ? ORDER BY expires DESC LIMIT -1 OFFSET ${mostFlashbacks})
-        UNION SELECT p.n, p.id FROM posts p JOIN forgotten ON p.parent = forgotten.id WHERE p.echo = ?)
+        UNION SELECT p.n, p.id FROM forgotten CROSS JOIN posts p ON p.echo = ? AND p.parent = forgotten.id)
       SELECT n FROM forgotten`;
     for (const post of this.each(this.store.all(forgotten, echo, now, echo))) {
       this.#endWait(post);

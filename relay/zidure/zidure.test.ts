@@ -522,6 +522,7 @@ test("Vazads that are over take no post's place, and go once their author can no
   const shown = async (query: string) =>
     (await eve.in(ana.id, `GET /posts?${query}`)).body.posts.map(({ body }: { body: string }) => body);
   expect(await shown("latest=1")).toEqual(["To stay", "", "Nice", "Thanks"]);
+  for (const odd of ["-1", "1.5", "x"]) expect(await shown(`latest=${odd}&since=${odd}`)).toHaveLength(4);
   const counted = async () =>
     (await eve.call(`GET /api/echo/${ana.id}/flash_stats?ids=${first}`)).body.flashes;
   expect(await counted()).toMatchObject([{ replies: 1 }]);

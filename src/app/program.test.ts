@@ -51,7 +51,8 @@ test("background work has the chats, also behind the lock, and the relay doesn't
   await phone.app.secureStore.appLock.save(true);
   await phone.app.close();
   const alone = await Program.open(phone.platform, phone.program.build);
-  await alone.app.start.loadAlone();
+  await alone.app.start.loadAccount();
+  await alone.app.storeBoot.initStore();
   await phone.clock.settle();
   expect(alone.app.conversations.all).not.toEqual([]);
   expect(alone.app.relayChannel).toBeUndefined();

@@ -1,11 +1,13 @@
 import type { Build } from "#build";
 import { ChangeNotifier } from "#core/change-notifier.ts";
 import { Serial } from "#core/serial.ts";
+import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { PushService } from "#features/notifications/push-service.ts";
 import { takeResponse } from "#features/notifications/responses.ts";
 import { isNoticeTask, ScheduledNotices } from "#features/notifications/scheduled-notices.ts";
 import { MediaGuard } from "#features/safety/model/media-guard.ts";
+import { lostTask } from "#features/security/lost/lost-device.ts";
 import { LostRun } from "#features/security/lost/lost-run.ts";
 import { PinCost } from "#features/security/pin/app-pin.ts";
 import { SeedVault } from "#features/security/recovery/seed-vault.ts";
@@ -75,7 +77,8 @@ export class Program extends ChangeNotifier {
   readonly #accountSlots: AccountSlots;
   readonly #netMeter: NetMeter;
   #turns = new Serial();
-  #stopped = false;
+  /** No other account follows the one that is open. */
+  #isLast = false;
 
   private constructor(
     readonly platform: Platform,
@@ -104,7 +107,7 @@ export class Program extends ChangeNotifier {
     this.app = new AppState(this, slot);
   }
 
-  /** Opens the account that this computer is set to, unless it is told which. */
+  /** Opens the account that this computer is set to, or one alone for its task. */
   static async open(
     machine: Platform,
     build: Build,
@@ -125,7 +128,9 @@ export class Program extends ChangeNotifier {
     }
     const opened = slot ?? (await accountSlots.slotToOpen());
     await Promise.all([bootHint.load(opened), new SeedVault(parts).forgetOwed()]);
-    return new Program(platform, build, gate, accountSlots, bootHint, lostRun, opened, startedAt);
+    const program = new Program(platform, build, gate, accountSlots, bootHint, lostRun, opened, startedAt);
+    program.#isLast = slot !== undefined;
+    return program;
   }
 
   get accountSlots(): AccountSlots {
@@ -154,7 +159,7 @@ export class Program extends ChangeNotifier {
   start(): Promise<void> {
     return this.#turns.run(async () => {
       await this.app.start.loadSettings();
-      if (this.#stopped) return;
+      if (this.#isLast) return;
       // Not awaited: it ends with a restart, which waits for this turn.
       if (this.lostRun.lostPhase === "securing") this.app.aside("lost_fail", this.app.lost.finishErasing());
       await this.platform.notices.follow(async (tap) => {
@@ -165,11 +170,27 @@ export class Program extends ChangeNotifier {
         await this.quietSwitch.whenReal();
         if (isNoticeTask(task)) return this.#showNotices(task);
         if (task.slot === noAccount) return runMachineTask(this, task);
-        const run = accountTask(task, this.platform.log);
-        if (!run) return;
-        // Another account sees for itself what has fallen due, once it is open.
-        if (task.slot === this.app.slot) await run(this.app);
+        if (task.slot !== this.app.slot) return this.#runBeside(task);
+        await accountTask(task, this.platform.log)?.(this.app);
       });
+    });
+  }
+
+  /** For an account that isn't open, and in turn, so that nobody opens it meanwhile. Whoever wants to, ends this. */
+  #runBeside(task: Task): Promise<void> {
+    const { build, platform } = this;
+    const beside: Platform = {
+      ...platform,
+      messageStore: (slot) => platform.messageStore(slot, true),
+      rowFile: (slot) => platform.rowFile(slot, true),
+    };
+    return this.#turns.run(async () => {
+      await runAlone(beside, build, task, this.app.ended);
+      // Its words have come into memory.
+      forgetSeed();
+      if (await this.secureStoreOf(task.slot).onboarded.read()) return;
+      await this.accountSlots.forget(task.slot);
+      this.app.changed();
     });
   }
 
@@ -180,7 +201,7 @@ export class Program extends ChangeNotifier {
     return this.replaceApp(
       async () => {
         await between?.();
-        return this.#stopped ? this.app.slot : this.accountSlots.slotToOpen();
+        return this.#isLast ? this.app.slot : this.accountSlots.slotToOpen();
       },
       (app, show) => {
         show();
@@ -203,7 +224,7 @@ export class Program extends ChangeNotifier {
       await this.app.close();
       await this.push.cancelAll();
       const slot = await between();
-      if (this.#stopped) return;
+      if (this.#isLast) return;
       await this.bootHint.load(slot);
       // Over one connection, the relay would see that two accounts are the same person's.
       this.http = this.http.apart();
@@ -255,7 +276,7 @@ export class Program extends ChangeNotifier {
   }
 
   stop(): Promise<void> {
-    this.#stopped = true;
+    this.#isLast = true;
     this.app.close();
     return this.#turns.run(async () => {
       await this.app.close();
@@ -277,12 +298,13 @@ export async function runAlone(
   const run = accountTask(task, platform.log);
   if (!run) return;
   const program = await Program.open(platform, build, { slot: task.slot });
-  if (program.accountSlots.scope !== task.slot) return program.stop();
+  // What else has fallen due, an account sees for itself once it is open.
+  if (program.accountSlots.scope !== task.slot && task.name !== lostTask) return program.stop();
   const end = () => program.stop();
   stop.addEventListener("abort", end);
   try {
     stop.throwIfAborted();
-    await program.app.start.loadAlone();
+    await program.app.start.loadAccount();
     // A lost device was killed, or switched off by a thief, before it was erased. No window may ever be opened again.
     if (program.lostRun.lostPhase === "securing") await program.app.lost.finishErasing();
     else await run(program.app);

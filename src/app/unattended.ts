@@ -32,7 +32,7 @@ export async function listenForWakes(
   if (!account) return;
   const { http, secureStore } = account;
   http.applyFrontends(await secureStore.frontends.read());
-  const relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), build.relay);
+  const relayUrl = await effectiveRelayUrl(await secureStore.relayUrl.read(), { build, platform });
   let checkAt = Number.NEGATIVE_INFINITY;
   const checkLost = () => {
     // The task would wait for the backup for which the window rests, and that may take hours.

@@ -19,7 +19,7 @@ import { Lease, type LeaseOptions } from "./lease.ts";
 import { builtPage, livePage, type ServePage } from "./page-files.ts";
 
 export interface HostOptions
-  extends Pick<NodePlatformOptions, "desktop" | "folder" | "eventLog" | "keyRing" | "loginItem">,
+  extends Pick<NodePlatformOptions, "desktop" | "folder" | "eventLog" | "keyRing" | "loginItem" | "ownRelay">,
     Pick<LeaseOptions, "build" | "listen" | "runTask"> {
   port: number;
   dev: boolean;
@@ -57,7 +57,7 @@ export class Host {
   #servePage: ServePage = (_, response) => reply(response, 503);
 
   private constructor(private readonly options: HostOptions) {
-    const { build, eventLog, folder, installer, keyRing, listen, loginItem, runTask } = options;
+    const { build, eventLog, folder, installer, keyRing, listen, loginItem, ownRelay, runTask } = options;
     const desktop = options.desktop ?? Desktop.within(join(folder, "home"));
     const notices = this.#noticesOf(options, desktop);
     this.#machine = desktop.machine;
@@ -72,6 +72,7 @@ export class Host {
         eventLog,
         keyRing: keyRing ?? false,
         dialler,
+        ownRelay,
         addressOf,
         installer,
         notices,

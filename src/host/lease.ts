@@ -184,8 +184,8 @@ export class Lease {
     } satisfies HostClipboard);
     bridge.offer("hostNotices", this.options.notices);
     bridge.offer("browser", { openTab, openUpi });
-    bridge.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
-    bridge.offer("rowFiles", { of: (slot: string) => platform.rowFile(slot) });
+    bridge.offer("messageStores", { of: platform.messageStore.bind(platform) });
+    bridge.offer("rowFiles", { of: platform.rowFile.bind(platform) });
     bridge.offer("eventLog", platform.eventLog);
     bridge.offer("hold", {
       // Not awaited, since the end of the connection waits for its calls.

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
 import * as tls from "node:tls";
-import { type Build, build } from "#build";
+import { type Build, build, usualRelay } from "#build";
 import { logError } from "#platform/log-error.ts";
 import { mayKeepRunning } from "#platform/node/background.ts";
 import { Desktop } from "#platform/node/desktop/desktop.ts";
@@ -15,7 +15,7 @@ import { askForRestart, hasLauncher, launcherPath } from "./installer/restart.ts
 import { optionsToGoOn, readOptions, usage } from "./options.ts";
 import { callServerBeside, ownRelay, startRelay } from "./relay-beside.ts";
 import { askForAddress, type Running, readRunning, takeFolder, writeRunning } from "./running.ts";
-import { OwnWindow, show } from "./window.ts";
+import { OwnWindow, show, showFailure } from "./window.ts";
 
 /** The first port to try; below those that systems hand out by themselves, so that it stays free. */
 const firstPort = 8472;
@@ -51,13 +51,13 @@ async function main(): Promise<void> {
   }
 
   const before = await readRunning(folder);
-  // An account is known at its relay alone. A start that doesn't name that relay would make another account elsewhere.
-  const chosen = named ?? before?.relay ?? build.relay;
-  const isOwnRelay = chosen === build.relay;
-  const relay = isOwnRelay ? await ownRelay() : chosen;
+  const chosen = named ?? before?.relay ?? usualRelay;
+  const isRelayHere = chosen === usualRelay;
+  const relay = isRelayHere ? await ownRelay() : chosen;
+  const relayNamedAt = named ? Date.now() : (before?.relayNamedAt ?? 0);
   const thisBuild: Build = {
     ...build,
-    relay,
+    ...{ relay, isRelayHere, relayNamedAt },
     platformLabel: thisComputer().name,
     dialler: { ...build.dialler, ...callServerBeside },
     ...testing,
@@ -71,7 +71,11 @@ async function main(): Promise<void> {
     await eventLog.flush();
     process.exit(1);
   });
-  let stopRelay: (() => Promise<unknown>) | undefined;
+  let relayBeside: ReturnType<typeof startRelay> | undefined;
+  const runRelay = (url: string, unattended: boolean) => {
+    relayBeside ??= startRelay(url, log, { unattended });
+    return relayBeside;
+  };
   const desktop = thisBuild.testing ? Desktop.within(join(folder, "home")) : new Desktop(process.env);
   const entries = launcherPath ? new SystemEntries(folder, launcherPath, desktop, log) : undefined;
   const window = new OwnWindow(folder, opening, () => stop());
@@ -89,7 +93,12 @@ async function main(): Promise<void> {
     installer: hasLauncher ? new HostInstaller({ folder, build: thisBuild, log, onInstalled }) : undefined,
     build: thisBuild,
     startRelay: async () => {
-      if (isOwnRelay) stopRelay = await startRelay(relay, log, { unattended: opening === "asked" });
+      if (isRelayHere) await runRelay(relay, opening === "asked");
+    },
+    ownRelay: async () => {
+      const url = await ownRelay();
+      await runRelay(url, true);
+      return url;
     },
     runTask: async (platform, task, stop) => {
       await untilAlone(platform, stop);
@@ -108,10 +117,13 @@ async function main(): Promise<void> {
     opensLinks: entries?.hasLinks,
     unattended: opening === "asked",
     openWindow: opening === "never" ? undefined : (host) => void window.open(host),
+  }).catch((error: Error) => {
+    if (opening === "now") showFailure(error.message, folder);
+    throw error;
   });
   host.lease.open({ link, files });
   const { port, secret } = host.door;
-  const lasting = { usualPort: before?.usualPort ?? port, relay: isOwnRelay ? undefined : relay };
+  const lasting = { usualPort: before?.usualPort ?? port, relay: chosen, relayNamedAt };
   let stopping: Promise<void> | undefined;
   // On a full disk, chats can still be read and room be made. Other starts find this one as soon as there is some.
   const tellOtherStarts = async () => {
@@ -129,7 +141,7 @@ async function main(): Promise<void> {
       try {
         await window.close();
         await host.stop();
-        await stopRelay?.();
+        await (await relayBeside)?.();
         // A tab outlives the restart and comes back in with the secret, so it needs no second one beside it.
         await writeRunning(folder, { ...lasting, port, ...(restart && { secret }) });
       } catch (error) {
@@ -170,7 +182,7 @@ function trustLikeTheSystem(log: Platform["log"]): void {
 async function expectRelay(folder: string, named: string): Promise<void> {
   // It may be just starting, and says which one it has once it answers.
   await askForAddress(folder);
-  const { relay = build.relay } = (await readRunning(folder)) ?? {};
+  const { relay = usualRelay } = (await readRunning(folder)) ?? {};
   if (named === relay) return;
   throw new Error(
     `it runs already, with the relay ${relay}. For another one, first turn Background delivery off and close the window`,

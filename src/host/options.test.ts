@@ -47,5 +47,7 @@ test.each([
       /background|restarted/,
     );
     expect(readOptions(optionsToGoOn(args, true, "/launcher.js")), "opened once").toMatchObject(nothing);
+    const named = ["--relay", "https://relay.example.org", ...args];
+    expect(optionsToGoOn(named, true, undefined), "named once").toEqual(optionsToGoOn(args, true, undefined));
   },
 );

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { isAbsolute, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
-import { type Build, build } from "#build";
+import { type Build, usualRelay } from "#build";
 import { isThisComputer } from "#net/address.ts";
 import { dataHome, usualFolder } from "#platform/node/files/data-home.ts";
 import type { Opening } from "./window.ts";
@@ -15,8 +15,8 @@ export const usage = `npm start -- [options] [link | files]
   --no-open      print the address in place of opening a window
   --background   open no window before one is asked for, as by a tap on a notice. Ends at once unless Background delivery
                  is allowed in the settings
-  --relay URL    use this relay from now on, such as https://relay.example.org. ${build.relay} leads back to
-                 the one that comes with Velmura
+  --relay URL    make new accounts at this relay from now on, such as https://relay.example.org, and ask those that are
+                 elsewhere whether they go along. ${usualRelay} is the one that comes with Velmura
   --data DIR     keep everything in this folder, so that two people can share a computer`;
 
 export function readOptions(args: string[]) {
@@ -76,10 +76,13 @@ function pathOf(text: string): string {
 
 /** What to start with when a start with `args` is to go on after a restart. `launcher` is the one that has named itself. */
 export function optionsToGoOn(args: string[], hasWindow: boolean, launcher: string | undefined): string[] {
-  const ended = parse(args).tokens.filter(
-    (token) => token.kind !== "option" || token.name === "background" || token.name === "restarted",
-  );
-  const lasting = args.filter((_, at) => !ended.some(({ index }) => index === at));
+  const ended = parse(args).tokens.flatMap((token) => {
+    if (token.kind !== "option") return [token.index];
+    // The relay is kept, and would count as named once more.
+    if (!["background", "restarted", "relay"].includes(token.name)) return [];
+    return token.inlineValue === false ? [token.index, token.index + 1] : [token.index];
+  });
+  const lasting = args.filter((_, at) => !ended.includes(at));
   if (hasWindow) return lasting;
   return [...lasting, ...(launcher ? ["--background", "--restarted"] : ["--no-open"])];
 }

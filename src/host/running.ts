@@ -12,8 +12,10 @@ export interface Running {
   /** Browsers tie permissions to the port, so it stays the same, but for a start that finds it taken. */
   usualPort: number;
   port: number;
-  /** The last that was named, unless that is this computer's own. */
-  relay?: string | undefined;
+  /** The last that was named, for new accounts. */
+  relay?: string;
+  /** When that was. */
+  relayNamedAt?: number;
   /** Missing after a proper end. */
   secret?: string;
 }
@@ -57,7 +59,7 @@ export async function readRunning(folder: string): Promise<Running | undefined> 
 
 export async function writeRunning(folder: string, running: Running): Promise<void> {
   const fresh = `${placeOf(folder)}.new`;
-  // A power cut could otherwise leave an empty one, and the relay of all accounts here would be forgotten.
+  // A power cut could otherwise leave an empty one, and the relay that was named would be forgotten.
   await writeFile(fresh, JSON.stringify(running), { mode: 0o600, flush: true });
   await rename(fresh, placeOf(folder));
 }

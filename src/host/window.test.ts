@@ -18,7 +18,9 @@ test("a start at login waits for the key ring, and opens a window once it is ask
   await mkdir(support);
   const port = 10_000 + randomInt(20_000);
   await writeRunning(folder, { usualPort: port, port });
-  await writeFile(browser, `#!/bin/sh\necho opened >> '${folder}/windows'\n`, { mode: 0o700 });
+  const read = `for word; do case $word in --app=*) page="\${word#--app=file://}"; esac; done`;
+  const note = `(grep -o 'could not start' "$page" || echo opened) >> '${folder}/windows'`;
+  await writeFile(browser, `#!/bin/sh\n${read}\n${note}\n`, { mode: 0o700 });
   const windows = () => readFile(`${folder}/windows`, "utf8").catch(() => "");
   const start = (...options: string[]) => {
     const host = join(programFolder, "dist/node/host.js");
@@ -37,6 +39,8 @@ test("a start at login waits for the key ring, and opens a window once it is ask
   await writeFile(join(support, "secrets.ring"), "an entry of a key ring that isn't there yet");
   await writeFile(tasks, JSON.stringify([{ name: "due", slot: "none", at: 0 }]));
   expect(await ended(), "somebody waits to be told why").toBe(1);
+  await expect.poll(windows).toBe("could not start\n");
+  await rm(`${folder}/windows`);
   const atLogin = start("--background");
   await once(atLogin.stdout, "data");
   expect([await ended("--background"), await windows()]).toEqual([0, ""]);

@@ -98,38 +98,51 @@ const keepsRunning = "Velmura keeps running without its window. Ctrl+C ends it."
 
 /** Shows Velmura to the user. Gives the process of its own window, where there is one. */
 export function show(newAddress: Door["newAddress"], folder: string): ChildProcess | undefined {
-  const chromium = hasScreen() ? findChromium() : undefined;
-  if (chromium) {
-    // A browser from a snap may not look into hidden folders.
-    const snap = chromium.startsWith("/snap/");
-    const profile = snap ? join(homedir(), "snap/chromium/common/velmura") : join(folder, "window");
-    const clean = () =>
-      void orNone(() => leaveNoTraces(profile, snap ? undefined : process.env.XDG_RUNTIME_DIR));
-    clean();
-    // A full disk has no room for that file, and the user's own browser may still show the page.
-    const way = orNone(() => wayIn(newAddress(), profile));
-    if (way) return startChromium(chromium, profile, way).once("exit", clean);
-  }
+  // Any user of the computer can read a command line, so the secret address goes into a private file that redirects to it.
+  const window = openPage(
+    () => `<!doctype html><script>location.replace(${JSON.stringify(newAddress())})</script>`,
+    folder,
+  );
+  if (window) return window;
   console.log(`Velmura is at ${newAddress()}`);
   // When no browser opens, the user still has the printed address.
   if (hasScreen()) openTab(newAddress({ inCommandLine: true })).catch(() => {});
   return undefined;
 }
 
-/**
- * Any user of the computer can read a command line, so the secret address goes into a private file that redirects to
- * it.
- */
-function wayIn(address: string, profile: string): string {
+/** Says why there is no Velmura to whoever has started it without a terminal. */
+export function showFailure(reason: string, folder: string): void {
+  const text = reason.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  const look =
+    "color-scheme: light dark; font: 16px/1.5 system-ui; max-width: 32em; margin: 20vh auto; padding: 0 24px";
+  const page = `<!doctype html><meta charset="utf-8"><title>Velmura</title>
+    <body style="${look}"><h1>Velmura could not start</h1><p>${text}</p></body>`;
+  openPage(() => page, folder);
+}
+
+/** In Velmura's own window, where there can be one. */
+function openPage(page: () => string, folder: string): ChildProcess | undefined {
+  const chromium = hasScreen() ? findChromium() : undefined;
+  if (!chromium) return undefined;
+  // A browser from a snap may not look into hidden folders.
+  const snap = chromium.startsWith("/snap/");
+  const profile = snap ? join(homedir(), "snap/chromium/common/velmura") : join(folder, "window");
+  const clean = () =>
+    void orNone(() => leaveNoTraces(profile, snap ? undefined : process.env.XDG_RUNTIME_DIR));
+  clean();
+  // A full disk has no room for that file, and the user's own browser may still show the page.
+  const address = orNone(() => fileWith(page(), profile));
+  return address === undefined ? undefined : startChromium(chromium, profile, address).once("exit", clean);
+}
+
+function fileWith(page: string, profile: string): string {
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   for (const name of readdirSync(profile)) {
     const path = join(profile, name);
     if (name.startsWith("open-") && statSync(path).mtimeMs < Date.now() - 60_000) rmSync(path);
   }
   const path = join(profile, `open-${process.pid}.html`);
-  writeFileSync(path, `<!doctype html><script>location.replace(${JSON.stringify(address)})</script>`, {
-    mode: 0o600,
-  });
+  writeFileSync(path, page, { mode: 0o600 });
   return pathToFileURL(path).href;
 }
 

@@ -65,11 +65,12 @@ export interface Platform {
   readonly handedFiles: HandedFiles;
   /**
    * The encrypted history of one account slot, which runs in a thread beside its file. Each call gives a new one
-   * and ends the one before, so that late work of one account can't write into the next.
+   * and ends the one before, so that late work of one account can't write into the next. The open account's stays while another one
+   * is seen to `beside` it.
    */
-  messageStore(slot: string): Remote<MessageStore>;
+  messageStore(slot: string, beside?: boolean): Remote<MessageStore>;
   /** The same for what an account keeps by person or chat. Its thread never waits for the history's. */
-  rowFile(slot: string): Remote<RowFile>;
+  rowFile(slot: string, beside?: boolean): Remote<RowFile>;
   /** Never fails. What could tell of people or keys is taken out, but ids are for the caller to shorten. */
   log(category: string, event: string, fields?: Fields): void;
   /** All that was logged in this run, by page, host and background work alike. */
@@ -413,6 +414,8 @@ export interface Net {
   interfaces(): Promise<{ name: string; addresses: string[] }[]>;
   /** Whether every byte may cost the user something. Nothing where the system doesn't tell. */
   isMetered(): Promise<boolean | undefined>;
+  /** Where this user's own relay is, which runs from now on. */
+  ownRelay(): Promise<string>;
 }
 
 export interface Listener {

@@ -86,6 +86,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly nativeCredits = this.value("velmura.native_credits", integerMap, "nothing", "here");
   readonly webKey = this.value("velmura.web_key", text, "nothing", "here");
   readonly relayUrl = this.value("velmura.relay_url", text, "same", "here");
+  /** The naming of another relay with which the account didn't go along. */
+  readonly relayDeclined = this.value("velmura.relay_declined", integerOr(0), "same", "here");
   readonly handle = this.value("velmura.handle", text, "same", "handle");
   readonly inSim = this.value("velmura.in_sim", text, "nothing", "here");
   readonly linkedDevice = this.value("velmura.is_linked", mark, "same", "here");

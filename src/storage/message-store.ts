@@ -233,7 +233,7 @@ export class MessageStore {
 
   /** Some of the disk is kept for deleting, since whoever has to make room has none. */
   keepRoom(): void {
-    if (this.#db !== closed) this.databases.keepRoom();
+    if (this.#db !== closed && !this.#quiet) this.databases.keepRoom();
   }
 
   /** The first value of the answer; nothing when there is none. */

@@ -126,8 +126,8 @@ export class SecureStore extends KeyCatalogue {
     this.#memoryOnly = true;
   }
 
-  /** Deletes all that is stored for this account, but for the value of this name. */
-  async clear({ but }: { but?: string } = {}): Promise<void> {
+  /** Deletes all that is stored for this account. */
+  async clear(): Promise<void> {
     this.#mustBeOpen();
     this.#owed.clear();
     await this.#priming;
@@ -135,7 +135,7 @@ export class SecureStore extends KeyCatalogue {
     const removals: Promise<void>[] = [];
     for (const [key] of await secrets.readAll()) {
       const name = this.#scope.nameOf(key);
-      if (name === undefined || name === but) continue;
+      if (name === undefined) continue;
       this.#stored?.delete(name);
       removals.push(secrets.remove(key));
     }

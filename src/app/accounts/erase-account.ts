@@ -31,13 +31,11 @@ async function eraseOnce(
 ): Promise<string[]> {
   const secureStore = new SecureStore(platform, build.flavour, slot);
   const hasOthers = accountSlots.entries.some((entry) => entry.slot !== slot);
-  // An address in place of the program's own relay stays, as of a cell: the next account in this slot uses it too.
-  const kept = slot === accountSlots.scope && !hasOthers ? { but: secureStore.relayUrl.name } : {};
   const failed: string[] = [];
   const steps: Record<string, () => Promise<void>> = {
     start: () => accountSlots.startLeaving(slot),
     vault: () => emptyVault({ build, platform }, secureStore),
-    keys: () => secureStore.clear(kept),
+    keys: () => secureStore.clear(),
     // There is one log for all accounts, and its lines don't say whose they are. A later try has nothing to erase there.
     log: async () => {
       const isFirst = accountSlots.entries.some((entry) => entry.slot === slot);

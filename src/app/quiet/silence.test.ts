@@ -87,6 +87,8 @@ test("what is done in the quiet session changes no file of the account", async (
   await armQuietSwitch(a, [atA]);
   const { mediaKey, mediaPath = "" } = await sendPicture(a, b);
   await a.app.sharing.waiting.keep([{ file: chosenFile(new File(["text"], "waiting.pdf")) }]);
+  // Then there is the room for deletions, which says nothing of anybody.
+  await a.clock.skip(minutes(1));
   await switchOver(a);
   const before = await diskOf(a);
 

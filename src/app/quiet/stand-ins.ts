@@ -20,7 +20,7 @@ const noBackups = () => Promise.reject(new PlatformError("not-available", "there
 
 /** A machine without a network, which forgets what it is told and has a log that begins now. */
 export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Given) {
-  const { background, clock, device, installer, notices, rtc, secrets } = gate.machine;
+  const { background, clock, device, installer, net, notices, rtc, secrets } = gate.machine;
   const { files, jobs } = quietFiles(gate.machine.files, gate.machine.jobs, root);
   const { language, name: machine } = device;
   const eventLog = EventLog.inMemory({ build, clock, files, language, machine, sourceOf: () => undefined });
@@ -45,6 +45,7 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
       listen: offline,
       interfaces: async () => [],
       isMetered: async () => undefined,
+      ownRelay: () => net.ownRelay(),
     },
     servers: { sftp: offline, mail: offline },
     rtc: {

@@ -41,7 +41,7 @@ export class Start extends Family {
       log("lifecycle", "boot_watchdog_fired");
       this.#show();
     });
-    await this.#load();
+    await this.loadAccount();
     await this.app.aside("fresh_install_fail", this.#noticeReinstall());
     if (ended.aborted) return;
     watchdog.stop();
@@ -59,13 +59,8 @@ export class Start extends Family {
     void this.app.rows.open();
   }
 
-  /** Loads the account for a background task: the chats are read, but the relay isn't connected. */
-  async loadAlone(): Promise<void> {
-    await this.#load();
-    if (!this.keysOutOfReach) await this.app.storeBoot.initStore();
-  }
-
-  async #load(): Promise<void> {
+  /** All that a background task needs but the chats. The relay isn't connected. */
+  async loadAccount(): Promise<void> {
     await this.#readyKeys();
     if (!this.keysOutOfReach) await this.app.aside("rotation_complete_fail", completeRotation(this.app));
     await this.app.announce("load");

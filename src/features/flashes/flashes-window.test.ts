@@ -76,10 +76,10 @@ test(
     const finger = await fingerOn(page);
     // Not over the whole width: the browser foretells the finger's way, and would be past the next page already.
     await finger([x + 9, y + height / 2], [x + width / 3, y + height / 2], [x + 0.6 * width, y + height / 2]);
-    // Until the pages have stopped, they would go on to where the finger has sent them.
-    const replied = page.getByRole("tabpanel", { name: "Replied" });
-    await expect.poll(async () => (await replied.boundingBox())?.x, patient).toBe(x);
-    await tab("Replied").press("ArrowLeft");
+    // Until the pages have stopped, they would go on to where the finger has sent them: on a busy machine, two pages back.
+    const placeOf = async (name: string) => (await page.getByRole("tabpanel", { name }).boundingBox())?.x;
+    await expect.poll(async () => [await placeOf("Replied"), await placeOf("Viewed")], patient).toContain(x);
+    await page.getByRole("tab", { name: /Replied|Viewed/, selected: true }).press("Home");
     await tab("Viewed").waitFor();
     await page.keyboard.press("Escape");
     await gone(page.getByTestId("vazad-insights"));

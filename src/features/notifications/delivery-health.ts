@@ -59,7 +59,8 @@ export class DeliveryHealth extends Family {
 
   async requestPermission(): Promise<void> {
     await this.app.program.platform.notices.ask();
-    await this.refreshDeliveryHealth();
+    // Whoever asked needn't wait for the desktop, which may take its time.
+    this.app.aside("delivery_health", this.refreshDeliveryHealth());
   }
 
   /** For the tour. */

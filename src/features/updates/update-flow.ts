@@ -7,14 +7,22 @@ export async function runUpdateFlow(here: Place): Promise<void> {
   const { build, platform, updates } = here.app.program;
   platform.log("update", "tap");
   if (updates.gate.checking) return showVelmuraSnack(here, "Already checking — one moment.");
-  const reached = await updates.gate.check("manual", { force: true });
+  await updates.gate.check("manual", { force: true });
   if (here.gone) return;
+  const { found } = updates.service;
   if (updates.pending !== undefined) {
     updates.quietMac.showNow();
     updates.attempt.takeUp();
-  } else if (reached) showVelmuraSnack(here, `You are on the latest build (${build.number}).`);
-  else
-    showVelmuraSnack(here, `Could not reach ${webHostOf(build)} — check your connection and try again.`, {
+  } else if (found === undefined) {
+    const host = webHostOf(build);
+    showVelmuraSnack(here, `Could not reach ${host} — check your connection and try again.`, {
       kind: "error",
     });
+  } else if (found === "another key") {
+    showVelmuraSnack(
+      here,
+      "The builds there are signed with another key now, so this one can’t take them. Ask where you got Velmura for a new copy.",
+      { kind: "error" },
+    );
+  } else showVelmuraSnack(here, `You are on the latest build (${build.number}).`);
 }

@@ -26,11 +26,14 @@ export interface UpdateInfo extends Leg {
   signed: SignedManifest;
 }
 
+/** A list of releases that the publisher has signed, none at all, or one that somebody else has signed. */
+type Found = "manifest" | "nothing" | "another key";
+
 /** Learns of a newer build, fetches it, and hands it to the installer. */
 export class UpdateService {
   #pending: number | undefined;
   #notes: ReleaseNotes | undefined;
-  #reached = false;
+  #found: Found | undefined;
 
   constructor(
     private readonly machine: Machine,
@@ -49,17 +52,22 @@ export class UpdateService {
 
   /** The last check got a manifest that the publisher had signed, whatever it offered. */
   get reached(): boolean {
-    return this.#reached;
+    return this.#found === "manifest";
+  }
+
+  /** What the last check met; nothing when it failed. */
+  get found(): Found | undefined {
+    return this.#found;
   }
 
   /** Gives the newer build on offer. Never fails: the log says why there is none. */
   async check(): Promise<UpdateInfo | undefined> {
-    this.#reached = false;
+    this.#found = undefined;
     try {
       const signed = await this.#signedManifest();
       if (!signed) return undefined;
       const manifest = readManifest(signed.manifest);
-      this.#reached = true;
+      this.#found = "manifest";
       const leg = await this.#offerIn(manifest);
       return leg && { ...leg, signed };
     } catch (error) {
@@ -86,10 +94,12 @@ export class UpdateService {
 
   async #signedManifest(): Promise<SignedManifest | undefined> {
     const manifest = await this.#get(manifestPath);
+    if (manifest.status === 404) this.#found = "nothing";
     if (manifest.status !== 200) return this.#logOutcome("check_http", { code: manifest.status });
     const { status, text: signature } = await this.#get(`${manifestPath}.sig`);
     if (status !== 200) return this.#logOutcome("manifest_refused", { why: "no_sig", code: status });
     const why = verify(manifest.bytes, signature, this.machine.build.publisherKey);
+    if (why === "key") this.#found = "another key";
     return why ? this.#logOutcome("manifest_refused", { why }) : { manifest: manifest.bytes, signature };
   }
 

@@ -1,7 +1,7 @@
 import { asText } from "#core/json.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Reply } from "../exchange.ts";
-import { RelayBusy, RelayException } from "./relay-errors.ts";
+import { RelayBusy, RelayException, RelayFull } from "./relay-errors.ts";
 
 /** Turns an unsuccessful answer into an error, or gives nothing when it doesn't recognise it. */
 export type ErrorReader = (reply: Reply) => Error | undefined;
@@ -42,6 +42,7 @@ export function refused(what: string): (reply: Reply) => RelayException {
 }
 
 export function refusal(status: number, text: string): RelayException {
+  if (status === 507) return new RelayFull(text);
   return status === 429 || status >= 500 ? new RelayBusy(text) : new RelayException(text);
 }
 

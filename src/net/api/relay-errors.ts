@@ -6,6 +6,9 @@ export class RelayException extends Error {
 /** The relay is in trouble, or has too much to do. That says nothing about what was asked. */
 export class RelayBusy extends RelayException {}
 
+/** It has no room left, and takes files again once whoever runs it has made some. */
+export class RelayFull extends RelayBusy {}
+
 /** Whether the relay has said no. Neither a lost answer nor a relay in trouble does. */
 export function isRefusal(error: unknown): error is RelayException {
   return error instanceof RelayException && !(error instanceof RelayBusy);

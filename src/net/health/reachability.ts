@@ -2,7 +2,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import { isLinkLocal } from "./network-guess.ts";
 
-export type FailKind = "dns" | "reset" | "timeout" | "other";
+export type FailKind = "dns" | "reset" | "certificate" | "timeout" | "other";
 
 /** What the user is told about the network. */
 export type NetVerdict = "healthy" | "offline" | "interfered" | "unreachable";
@@ -11,6 +11,7 @@ export type NetVerdict = "healthy" | "offline" | "interfered" | "unreachable";
 const signs: [FailKind, string[]][] = [
   ["dns", ["failed host lookup", "errno = 7", "nodename nor servname"]],
   ["reset", ["connection reset", "software caused connection abort", "errno = 104", "errno = 103"]],
+  ["certificate", ["certificate"]],
   ["timeout", ["timed out", "timeout"]],
 ];
 
@@ -37,6 +38,10 @@ export class Reachability {
   noteJoined(): void {
     this.#recent = [];
     this.#dnsBypassWon = false;
+  }
+
+  get lastFailure(): FailKind | undefined {
+    return this.#recent.at(-1);
   }
 
   /** The relay was reached by a known address, without DNS. */

@@ -59,10 +59,10 @@ type ObjectKind =
   | "messageStore"
   | "rowFile";
 export interface MessageStores {
-  of(slot: string): Remote<MessageStore>;
+  of(slot: string, beside?: boolean): Remote<MessageStore>;
 }
 export interface RowFiles {
-  of(slot: string): Remote<RowFile>;
+  of(slot: string, beside?: boolean): Remote<RowFile>;
 }
 /** The user's own, which only the host can reach. */
 export interface Browser {
@@ -169,6 +169,7 @@ export const surface = {
     listen: "listener",
     interfaces: "data",
     isMetered: "data",
+    ownRelay: "data",
   } satisfies Every<Net>,
   listener: { port: "fact", accept: "socket", close: "last" } satisfies Every<Listener>,
   socket: {

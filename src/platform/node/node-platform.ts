@@ -66,6 +66,8 @@ export interface NodePlatformOptions {
   eventLog: EventLog;
   clock?: Clock;
   dialler?: DiallerTable;
+  /** Where this user's own relay is, which it starts. */
+  ownRelay?: (() => Promise<string>) | undefined;
   keyRing?: boolean;
   installer?: Installer | undefined;
   /** Without it, as in tests, the user's folders and programs are those of "home" in `folder`. */
@@ -193,7 +195,7 @@ export class NodePlatform implements Platform {
   };
   readonly log: Platform["log"];
   readonly eventLog: EventLog;
-  readonly #stores = new Map<Store, StoreThread>();
+  readonly #stores = new Map<string, StoreThread>();
   readonly #end = new AbortController();
   #closing: Promise<unknown> = Promise.resolve();
 
@@ -215,7 +217,7 @@ export class NodePlatform implements Platform {
     this.log = this.eventLog.log;
     const desktop = options.desktop ?? Desktop.within(join(files.root, "home"));
     const machine = desktop.machine.until(this.#end.signal);
-    this.net = new NodeNet(clock, options.dialler ?? {}, files, machine);
+    this.net = new NodeNet(clock, options.dialler ?? {}, files, machine, options.ownRelay);
     this.servers = new NodeServers(clock, this.net, files);
     this.http = new NodeHttp({ clock, files, net: this.net });
     this.power = new NodePower(machine);
@@ -246,20 +248,21 @@ export class NodePlatform implements Platform {
     return new NodePlatform(clock, files, secrets, vault, tasks, key, options);
   }
 
-  messageStore(slot: string): Remote<MessageStore> {
-    return this.#startStore("messageStore", slot);
+  messageStore(slot: string, beside = false): Remote<MessageStore> {
+    return this.#startStore("messageStore", slot, beside);
   }
 
-  rowFile(slot: string): Remote<RowFile> {
-    return this.#startStore("rowFile", slot);
+  rowFile(slot: string, beside = false): Remote<RowFile> {
+    return this.#startStore("rowFile", slot, beside);
   }
 
-  #startStore<T extends object>(store: Store, slot: string): T {
+  #startStore<T extends object>(store: Store, slot: string, beside: boolean): T {
     if (!/^[a-z0-9]*$/.test(slot)) throw new PlatformError("outside", `not an account's slot: ${slot}`);
     if (this.#end.signal.aborted) throw new PlatformError("gone", "this machine is no longer open");
-    this.#closing = Promise.all([this.#closing, this.#stores.get(store)?.stop()]);
+    const place = `${store} ${beside}`;
+    this.#closing = Promise.all([this.#closing, this.#stores.get(place)?.stop()]);
     const thread = new StoreThread(store, { folder: this.files.support, slot }, this.#failed(store));
-    this.#stores.set(store, thread);
+    this.#stores.set(place, thread);
     return thread.remote();
   }
 

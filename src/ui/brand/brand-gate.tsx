@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { GradientButton } from "../elements/buttons/buttons.tsx";
-import { Text } from "../text/text.tsx";
+import type { Words } from "../language/lang.ts";
+import { Text, worded } from "../text/text.tsx";
 import styles from "./brand-gate.module.css";
 import { BrandProgressBar } from "./brand-progress-bar.tsx";
 import { type MascotMood, mascotAsset, stickerAddress } from "./mascot.ts";
@@ -9,7 +10,7 @@ import { VelmuraLogo } from "./velmura-logo.tsx";
 interface BrandGateProps {
   mascot: MascotMood;
   title: string;
-  message: string;
+  message: Words;
   actionLabel?: string;
   onAction?: () => void;
   busy?: boolean;
@@ -47,7 +48,7 @@ export function BrandGate({
           )}
         </div>
         <Text as="h1">{title}</Text>
-        <Text as="p">{message}</Text>
+        <Text {...worded(message)} as="p" />
         {progress !== undefined && (
           <div className={styles.progress}>
             <BrandProgressBar value={progress < 0 ? undefined : progress} label={progressLabel ?? title} />

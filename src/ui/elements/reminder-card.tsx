@@ -30,7 +30,7 @@ export function ReminderCard({
   testIds = {},
 }: ReminderCardProps) {
   return (
-    <GlassCard inset="12px 6px 12px 14px" radius={12} testId={testIds.card}>
+    <GlassCard inset={onClose ? "12px 6px 12px 14px" : "12px 14px"} radius={12} testId={testIds.card}>
       <div className={styles.reminder} data-warns={warns}>
         <Icon name={icon} size={20} />
         <div className={styles.texts}>

@@ -2,9 +2,9 @@ import { Family } from "#core/family.ts";
 
 const mostSeen = 200;
 
-/** Of this device, of another one of the account, or of another account. */
-const whoses = ["device", "account", "other"] as const;
-type Whose = (typeof whoses)[number];
+/** Of this device, of another one of the account, or of another account. Nobody can read a damaged one. */
+const whoses = ["device", "account", "other", "damaged"] as const;
+export type Whose = (typeof whoses)[number];
 
 /**
  * What was last sent to each place, and whose the chains are that lie there. The former is sealed with the key of the backups, so
@@ -47,6 +47,17 @@ export class ChainStates extends Family {
     const whose = (await this.app.secureStore.backupChainsSeen.read()).get(id ?? "");
     if (Number(whose) > 0) return "account";
     return whoses.find((one) => one === whose);
+  }
+
+  /** Another account on this computer has sent it. */
+  async isOfNeighbour(id: string): Promise<boolean> {
+    const { accounts, program, slot } = this.app;
+    for (const { slot: other } of accounts.accountsOnPhone) {
+      if (other === slot) continue;
+      const seen = await program.secureStoreOf(other).backupChainsSeen.read();
+      if (seen.get(id) === "device") return true;
+    }
+    return false;
   }
 
   /** All of another device's chain was brought back here, up to this time. */

@@ -1,4 +1,4 @@
-import { backupCloudOf } from "#build";
+import { type Build, backupCloudOf, isBackupCloudHere } from "#build";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
@@ -36,6 +36,17 @@ export class CloudBackups extends Family {
     const region = backups.region.accountDataRegion;
     if (region !== undefined) return VelmuraCloud.regionOf({ region });
     return VelmuraCloud.regionForCell(cellOf(program.build, connection.relayUrl));
+  }
+
+  /** It is lost with this computer. */
+  get isHere(): boolean {
+    return isBackupCloudHere(this.#build);
+  }
+
+  /** Until there is a cloud, the account's own relay stands in for it. */
+  get #build(): Pick<Build, "hosts" | "relay"> {
+    const { connection, program } = this.app;
+    return { hosts: program.build.hosts, relay: connection.relayUrl };
   }
 
   /** Nothing on a device without the words. */
@@ -249,9 +260,9 @@ export class CloudBackups extends Family {
   }
 
   #cloud(region: CloudRegion, seed: Uint8Array, until?: AbortSignal): CloudDestination {
-    const { build, platform } = this.app.program;
-    const base = backupCloudOf(build, region);
-    return new CloudDestination(untilEnded(platform, this.app.ended), base, seed, until);
+    const { ended, program } = this.app;
+    const base = backupCloudOf(this.#build, region);
+    return new CloudDestination(untilEnded(program.platform, ended), base, seed, until);
   }
 }
 

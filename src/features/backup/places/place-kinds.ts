@@ -1,4 +1,3 @@
-import { isBackupCloudHere } from "#build";
 import type { AppState } from "#core/hall.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { cloudKind } from "./cloud-kind.ts";
@@ -6,8 +5,6 @@ import type { BackupPlace, PlaceSettings } from "./place.ts";
 import type { PlaceSetup } from "./place-form.ts";
 import type { KindOffer, PlaceKind } from "./place-kind.ts";
 import { serverKinds } from "./server-kinds.ts";
-
-type Program = Pick<AppState["program"], "build" | "platform">;
 
 /** A folder that another program keeps in step with a cloud. */
 const syncedFolder: Omit<PlaceKind, "icon"> = {
@@ -69,7 +66,8 @@ export function placeDetail({ kind, s }: BackupPlace): string {
   return placeKinds.get(kind)?.detail(s) ?? "";
 }
 
-export function placeSetup(kind: string, preset: PlaceSettings, { build, platform }: Program): PlaceSetup {
-  const setup = placeKinds.get(kind)?.setup(preset, platform.device.word, isBackupCloudHere(build));
+export function placeSetup(kind: string, preset: PlaceSettings, { backups, program }: AppState): PlaceSetup {
+  const { word } = program.platform.device;
+  const setup = placeKinds.get(kind)?.setup(preset, word, backups.cloud.isHere);
   return setup ?? { title: kind, intro: "" };
 }

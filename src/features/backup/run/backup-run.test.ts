@@ -120,6 +120,25 @@ test("a place keeps so many chains, but what was there before the words were typ
   expect(await chains()).toBe(1);
 });
 
+test("of two people on one computer, neither takes the other's backup for their own", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const backUp = async () => {
+    const destination = await backsUpToFolder(phone);
+    expect(await phone.app.backups.run.backupNow()).toBe(true);
+    const [newest] = await destination.list();
+    return { destination, name: newest?.name };
+  };
+  const first = await backUp();
+  await phone.app.accounts.addAccountFromSignedIn();
+  await phone.register();
+  await phone.clock.skip(minutes(1));
+  const { destination } = await backUp();
+  const { accountPin, backups } = phone.app;
+  // Then the backup itself doesn't tell whose it is.
+  accountPin.oldBackupsAt = phone.clock.now() + hours(1);
+  expect([...(await backups.deletion.othersIn(destination))]).toEqual([first.name]);
+});
+
 test("computers that share a folder keep each other's backups until one of them is gone", async () => {
   const { a, b: other } = await friends();
   const b = await a.another();
@@ -147,6 +166,7 @@ test("computers that share a folder keep each other's backups until one of them 
   a.wire.mend();
   const left = await chains();
   expect(left).toHaveLength(3);
+  expect([...(await ofA.deletion.othersIn(destination))]).toEqual([foreign?.name]);
   expect(await ofA.chains.isOfDevice(BackupChain.chainOf(left[0] ?? ""))).toBe(true);
   expect(await ofB.chains.isOfDevice(BackupChain.chainOf(left[1] ?? ""))).toBe(true);
 

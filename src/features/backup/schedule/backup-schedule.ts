@@ -188,7 +188,10 @@ export class BackupSchedule extends Family {
     // Whatever keeps it from running now, it looks again in an hour. A run sets its own time afterwards.
     await this.#wakeAt(this.app.clock.now() + hour);
     if (await this.#isLowOnPower()) return this.app.log("backup", "wait_battery");
-    if (!this.app.start.bootstrapped) return this.#runIfDue();
+    if (!this.app.start.bootstrapped) {
+      await this.app.storeBoot.initStore();
+      return this.#runIfDue();
+    }
     // With a window, other tasks such as reminders mustn't wait for it.
     if (this.app.appLock.locked) this.app.aside("backup_fail", this.#leaveToHost());
     else this.backupTickNow();

@@ -1,5 +1,4 @@
 import { useEffect, useState } from "react";
-import { isBackupCloudHere } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import type { SyncedFolder } from "#platform/platform.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -20,7 +19,8 @@ const apps = { icloud: "iCloud Drive", gdrive: "Google Drive", onedrive: "OneDri
 /** What kinds of places there are. It gives the one that was added. */
 export function AddPlaceScreen({ close }: PageProps<BackupPlace>) {
   const here = usePlace();
-  const { device } = here.app.program.platform;
+  const { backups, program } = here.app;
+  const { device } = program.platform;
   const synced = useSyncedFolders();
   const hasCloud = useApp(({ backups }) => backups.places.backupPlaces.some(({ kind }) => kind === "cloud"));
   const region = useApp(({ backups }) => backups.cloud.defaultCloudRegion);
@@ -66,7 +66,7 @@ export function AddPlaceScreen({ close }: PageProps<BackupPlace>) {
             <PanelRow
               icon={placeIcon("cloud")}
               title={cloudTitle({ region })}
-              subtitle={cloudOffer(isBackupCloudHere(here.app.program.build), device.word)}
+              subtitle={cloudOffer(backups.cloud.isHere, device.word)}
               onTap={() => setUp("cloud", { region })}
               testId="add-cloud"
             />

@@ -128,7 +128,10 @@ describe.skipIf(!hasServers)("whoever comes back from", () => {
       if (kind !== "cloud") {
         await page.getByTestId("restore-own").click();
         await page.getByTestId(`add-${kind}`).click();
-        if (place.plugIn) await page.getByTestId("place-pick-folder").click();
+        if (place.plugIn) {
+          await page.getByTestId("place-pick-folder").click();
+          await page.getByText(/Disk$/).waitFor();
+        }
         for (const [key, text] of Object.entries(place.fields ?? {}))
           await page.getByTestId(`place-field-${key}`).fill(text);
         if (place.s.tls === "0") await page.getByRole("switch").click();

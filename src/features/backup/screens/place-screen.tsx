@@ -31,7 +31,7 @@ export function PlaceScreen({ placeId, close }: { placeId: string } & PageProps)
 
 function Place({ place, close }: { place: BackupPlace } & PageProps) {
   const here = usePlace();
-  const { places, restore } = here.app.backups;
+  const { deletion, places, restore } = here.app.backups;
   const title = placeTitle(place);
   const canSeal = useApp(({ backups }) => backups.keys.canSeal);
   // Only the words find what lies in Velmura's own cloud.
@@ -39,13 +39,17 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
   const isKept = useApp(({ backups }) => backups.restore.isKeptFor(place));
   const isFull = useApp(({ backups }) => backups.places.placeStatus.get(place.id)?.code === "space");
   const [backups, setBackups] = useState<readonly RemoteBackup[]>();
+  /** Those of other accounts. Until they are known, nothing can be deleted. */
+  const [others, setOthers] = useState<ReadonlySet<string>>();
   const [error, setError] = useState<Words>();
 
   const look = useAction(async () => {
     if (!canList) return;
     setError(undefined);
     try {
-      setBackups(await restore.backupsIn(await places.destinationOf(place)));
+      const destination = await places.destinationOf(place);
+      setBackups(await restore.backupsIn(destination));
+      setOthers(await deletion.othersIn(destination));
     } catch (failure) {
       const name = failure instanceof Error ? failure.name : "unknown";
       setError(failure instanceof BackupDestError ? failure.message : `Could not look there (${name}).`);
@@ -114,6 +118,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
             <KeptBackup
               key={backup.name}
               backup={backup}
+              isOthers={others?.has(backup.name)}
               onDelete={isKept ? undefined : () => deleteOne.run(backup)}
             />
           ))}
@@ -172,14 +177,23 @@ function BackUpHere({ place }: { place: BackupPlace }) {
   );
 }
 
-function KeptBackup({ backup, onDelete }: { backup: RemoteBackup; onDelete: (() => void) | undefined }) {
+interface KeptBackupProps {
+  backup: RemoteBackup;
+  /** Another account's. Nothing while that isn't known. */
+  isOthers: boolean | undefined;
+  onDelete: (() => void) | undefined;
+}
+
+function KeptBackup({ backup, isOthers, onDelete }: KeptBackupProps) {
   const when = useApp((app) => backupWhen(backup.created, app));
+  const mayDelete = onDelete && isOthers === false;
   return (
     <PanelRow
       icon="archive"
       title={when}
       subtitle={bytesLabel(backup.size) || undefined}
-      control={onDelete && <IconButton icon="delete" label="Delete" onClick={onDelete} />}
+      note={isOthers ? "Another account’s" : undefined}
+      control={mayDelete && <IconButton icon="delete" label="Delete" onClick={onDelete} />}
     />
   );
 }

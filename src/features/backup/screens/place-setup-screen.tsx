@@ -32,7 +32,7 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
   const here = usePlace();
   const { backups, media, program } = here.app;
   const { platform } = program;
-  const setup = placeSetup(kind, preset, program);
+  const setup = placeSetup(kind, preset, here.app);
   const { choosesFolder, fields = [], intro, switches = [], title } = setup;
   const [settings, setSettings] = useState(preset);
   const [entries, setEntries] = useState(() => emptyForm(setup, preset));

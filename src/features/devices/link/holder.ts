@@ -211,8 +211,8 @@ export class LinkHolder extends Family {
   }
 
   #relayFor(request: LinkRequest): RelayApi {
-    const { program, relay } = this.app;
-    const address = relayToFollow(request, program.build);
+    const { connection, program, relay } = this.app;
+    const address = relayToFollow(request, connection.relayUrl, program.build);
     return address === undefined ? relay : this.app.relayAt(address);
   }
 

@@ -54,14 +54,18 @@ export function takesWords({ ofp, wordless }: LinkRequest, linkV3: boolean): boo
 }
 
 /**
- * Where to leave the answer when it isn't the account's own relay. Only Velmura's relays: the account's token goes there,
- * and anybody can print a code.
+ * Where to leave the answer when it isn't `own`, the account's relay. Only from one of Velmura's relays to another: the account's token
+ * goes there, and anybody can print a code.
  */
-export function relayToFollow({ relay }: LinkRequest, build: Build): string | undefined {
+export function relayToFollow({ relay }: LinkRequest, own: string, build: Build): string | undefined {
   if (relay === undefined || !URL.canParse(relay)) return undefined;
-  const { host, origin } = new URL(relay);
+  return [own, relay].every((url) => isVelmuras(url, build)) ? new URL(relay).origin : undefined;
+}
+
+function isVelmuras(url: string, build: Build): boolean {
+  const { host, origin } = new URL(url);
   const [cell] = /cell[1-9]\d{0,3}/.exec(host) ?? [];
-  const isOurs =
-    origin === new URL(build.relay).origin || (cell !== undefined && host === acdEndpointFor(build, cell));
-  return isOurs ? origin : undefined;
+  return (
+    origin === new URL(build.relay).origin || (cell !== undefined && host === acdEndpointFor(build, cell))
+  );
 }

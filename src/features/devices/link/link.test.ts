@@ -209,11 +209,11 @@ test("a scanned code is read by its form, and names no foreign relay", () => {
   expect([parseLinkQr("velmura-link"), codeFor("abc", "def")]).toEqual([undefined, "004001"]);
 
   const build = { relay: "https://relay.example", hosts: { cell: "relay.{}.example" } };
-  const followed = [
-    "https://relay.example/",
-    "https://relay.cell7.example",
-    "https://cell7.evil.example",
-  ].map((r) => relayToFollow(read({ t, rid, pk: "k", r }) as never, build as never));
-  expect(followed).toEqual(["https://relay.example", "https://relay.cell7.example", undefined]);
+  const follow = (r: string, own: string) =>
+    relayToFollow(read({ t, rid, pk: "k", r }) as never, own, build as never);
+  const [usual, cell] = ["https://relay.example", "https://relay.cell7.example"];
+  const followed = [`${usual}/`, cell, "https://cell7.evil.example"].map((r) => follow(r, usual));
+  expect(followed).toEqual([usual, cell, undefined]);
+  expect([follow(usual, cell), follow(usual, "https://family.example")]).toEqual([usual, undefined]);
   expect(read({ t, rid, pk: "k", r: "http://relay.example" })?.relay).toBeUndefined();
 });

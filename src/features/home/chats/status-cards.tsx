@@ -10,7 +10,11 @@ import { openRingFix, turnOnNotifications } from "#features/notifications/turn-o
 import { hiddenHistory } from "#features/people/contacts/empty-states.tsx";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
 import { NumberVerifyCard } from "#features/people/discovery/verify/number-verify-card.tsx";
-import { NewAccountCard, UnknownAccountCard } from "#features/security/relay-account/relay-account-cards.tsx";
+import {
+  NewAccountCard,
+  OtherRelayCard,
+  UnknownAccountCard,
+} from "#features/security/relay-account/relay-account-cards.tsx";
 import { PhraseNudgeCard } from "#features/security/words/nudge/phrase-nudge-card.tsx";
 import { TypeWordsAction } from "#features/security/words/type-words-action.tsx";
 import type { NetVerdict } from "#net/health/reachability.ts";
@@ -34,7 +38,7 @@ import styles from "./status-cards.module.css";
 interface Status {
   icon: IconName;
   tone: "muted" | "brand" | "danger";
-  title: string;
+  title: Words;
   body: Words;
 }
 
@@ -103,6 +107,11 @@ const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
   },
 };
 
+const silent =
+  "Your relay is not answering, or this network does not let you through to it. Messages you send are kept and go out as soon as it is back. If it stays away, ask whoever runs it.";
+const untrusted =
+  "This computer does not trust your relay’s certificate: it may have expired, or the date on this computer is wrong. Messages you send are kept. If the date is right, tell whoever runs the relay.";
+
 /** What the user should know of this device and their account before they read on. */
 export const StatusCards = memo(function StatusCards() {
   const here = usePlace();
@@ -134,6 +143,7 @@ export const StatusCards = memo(function StatusCards() {
     }) => ({
       unknownAccount: relayAccount.isUnknown,
       newAccount: relayAccount.hasBegunAnew,
+      otherRelay: relayAccount.mayGoAlong,
       restored: backups.offer.postRestoreNotice,
       fromFuture: storeBoot.dbFromFuture !== undefined,
       keysUnreadable: rows.unreadable,
@@ -172,6 +182,7 @@ export const StatusCards = memo(function StatusCards() {
       )}
       {due.unknownAccount && <UnknownAccountCard />}
       {due.newAccount && <NewAccountCard />}
+      {due.otherRelay && <OtherRelayCard />}
       {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}
       {due.move && (
         <StatusCard icon="devices" tone="brand" {...due.move}>
@@ -205,7 +216,20 @@ export const StatusCards = memo(function StatusCards() {
 });
 
 export function NetStatusCard({ verdict }: { verdict: NetVerdict }) {
-  return verdict !== "healthy" && <StatusCard {...verdicts[verdict]} />;
+  const { foreignHost, distrusted } = useApp(({ connection, program }) => ({
+    foreignHost: connection.foreignHost,
+    distrusted: program.reachability.lastFailure === "certificate",
+  }));
+  if (verdict === "healthy") return false;
+  if (verdict !== "unreachable" || foreignHost === undefined) return <StatusCard {...verdicts[verdict]} />;
+  return (
+    <StatusCard
+      icon="errorOutline"
+      tone="brand"
+      title={["{0} can’t be reached", foreignHost]}
+      body={distrusted ? untrusted : silent}
+    />
+  );
 }
 
 /** Once the user has refused them, only the settings of the browser help. */
@@ -291,7 +315,7 @@ function StatusCard({ icon, tone, title, body, onClose, children }: StatusCardPr
           <Icon name={icon} size={20} />
         </span>
         <div>
-          <Text as="h2">{title}</Text>
+          <Text {...worded(title)} as="h2" />
           <Text {...worded(body)} as="p" />
           {children}
         </div>

@@ -183,6 +183,19 @@ test("an upload that the relay keeps failing is given up after an hour, until th
   expect(atB.messages).toHaveLength(1);
 });
 
+test("a photo waits as long as a text for whoever runs the relay to make room", async () => {
+  const { a, b, atB } = await friends();
+  const { limits } = a.relay.test;
+  const usual = limits.filesSpareBytes;
+  limits.filesSpareBytes = Number.MAX_SAFE_INTEGER;
+  const photo = await sendPicture(a, b);
+  await a.clock.skip(hours(5));
+  expect(a.app.outbox.outboxStuck(photo)).toBe(false);
+  limits.filesSpareBytes = usual;
+  await a.clock.skip(hours(1));
+  expect(atB.messages).toHaveLength(1);
+});
+
 test("a file that the relay calls too large shows as not sent at once, with the relay's limit", async () => {
   const { a, b } = await friends();
   a.relay.test.limits.mediaBytes = 3_000_000;

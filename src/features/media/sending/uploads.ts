@@ -5,7 +5,7 @@ import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import type { BegunUpload } from "#net/api/blob-calls.ts";
-import { RelayTooLarge } from "#net/api/relay-errors.ts";
+import { RelayFull, RelayTooLarge } from "#net/api/relay-errors.ts";
 import type { Wake } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
@@ -176,7 +176,9 @@ export class Uploads extends Family implements Retriable {
       to: readersOf(conversation),
       ...(isMediaV2(mediaKey) && { v: 2 }),
     });
-    if (relayChannel?.carries) await outbox.countFailure(conversation.contact.id, [wireId]);
+    // Making room takes people days, and a text would wait as long.
+    if (relayChannel?.carries && !(error instanceof RelayFull))
+      await outbox.countFailure(conversation.contact.id, [wireId]);
     this.#hasWaiting = true;
     this.#resting.add(item);
     media.transfers.scheduleTransferRetry();

@@ -5,8 +5,10 @@ import { hasNoAccount } from "#features/security/sign-in/sign-in.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { acdEndpointFor } from "#net/api/cell-calls.ts";
 import type { RelayAccountGone } from "#net/api/relay-errors.ts";
+import { logError } from "#platform/log-error.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { Place } from "#ui/over/place.ts";
+import { relayToKeep } from "./relay-address.ts";
 
 type Where = "bootstrap" | "me" | "reauth";
 
@@ -52,6 +54,27 @@ export async function followMove(
     // The new cell may not have the account yet. What the user has to settle has a sentence.
     if (accountPin.accountControlSentence(error) === undefined) connection.connectLater();
     return undefined;
+  }
+}
+
+/** Takes the account to the relay for new ones, which may know it already. Gives why it stays where it is. */
+export async function goAlong(app: AppState, identity: VelmuraIdentity): Promise<string | undefined> {
+  const { accountPin, connection, log, program, secureStore } = app;
+  const { build } = program;
+  const before = connection.relayUrl;
+  connection.disconnect();
+  try {
+    connection.relayUrl = build.relay;
+    const { accountId } = await accountPin.loginOrRegister(identity);
+    await secureStore.relayUrl.save(relayToKeep(build));
+    log("relay", "went_along", { acct: shortId(accountId) });
+    return undefined;
+  } catch (error) {
+    connection.relayUrl = before;
+    logError(log, "go_along_fail", error);
+    return whyNotDone(error);
+  } finally {
+    app.aside("connect_fail", connection.comeBack());
   }
 }
 

@@ -21,8 +21,9 @@ export class JoinHousekeeping {
   }
 
   #catchUp(): void {
-    const { clock, connection, lifecycle, outbox, peerKeys, receipts, redrive } = this.app;
+    const { clock, connection, lifecycle, outbox, peerKeys, receipts, redrive, relay } = this.app;
     const tasks = {
+      clock: () => relay.health(),
       publish_pq: () => peerKeys.publishPqPrekey(),
       redrive: () => redrive.redriveUndelivered(),
       story_deletes: () => this.app.flashes.retracting.redriveStoryDeletes(),

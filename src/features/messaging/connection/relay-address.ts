@@ -1,16 +1,24 @@
-/** Where relays of development were reached: on the machine itself, from an emulator, through a tunnel. */
-const passing = ["localhost", "127.0.0.1", "10.0.2.2", "ngrok", "trycloudflare"];
+import { type Build, usualRelay } from "#build";
+import type { Platform } from "#platform/platform.ts";
 
 /** Paths are put behind it. Copied from a browser, it ends with a slash, and a relay knows no path that begins with two. */
 export function plainRelayUrl(text: string): string {
   return text.trim().replace(/\/+$/, "");
 }
 
-/** The relay that an account was left with; the build's own one when that was none to stay. */
-export function effectiveRelayUrl(stored: string | undefined, usual: string): string {
-  const url = plainRelayUrl(stored ?? "");
-  const lower = url.toLowerCase();
-  return !url || passing.some((part) => lower.includes(part)) ? usual : url;
+/** As an account keeps it that is at the relay for new ones. */
+export function relayToKeep({ isRelayHere, relay }: Build): string {
+  return isRelayHere ? usualRelay : relay;
+}
+
+/** Where the relay is that an account keeps, and that for new ones as long as it keeps none. */
+export async function effectiveRelayUrl(
+  kept: string | undefined,
+  { build, platform }: { build: Build; platform: Pick<Platform, "net"> },
+): Promise<string> {
+  const url = plainRelayUrl(kept ?? "");
+  if (!url || url === relayToKeep(build)) return build.relay;
+  return url === usualRelay ? platform.net.ownRelay() : url;
 }
 
 /** Whether the relay turned the connection itself away, as it does with an account that is gone or has moved. */

@@ -1,25 +1,32 @@
 import { expect, test } from "vitest";
 import type { AppState } from "#app/app-state.ts";
+import { build } from "#build";
 import { hasMovedTo } from "#features/security/new-words/typed-words.ts";
+import type { Net } from "#platform/platform.ts";
 import { engineOf, inCall } from "#test/calls/calls.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 import { sendPicture } from "#test/send-media.ts";
 import { Inbox } from "../receiving/inbox.ts";
-import { effectiveRelayUrl, handshakeRefused } from "./relay-address.ts";
+import { effectiveRelayUrl, handshakeRefused, relayToKeep } from "./relay-address.ts";
 
 const day = 86_400;
 
-test("an account stays with its relay, unless that was one of development", () => {
-  const cases = {
-    " ": "usual",
-    "http://10.0.2.2:8471": "usual",
-    " https://r.example/ ": "https://r.example",
-  };
-  for (const [stored, url] of Object.entries(cases)) expect(effectiveRelayUrl(stored, "usual")).toBe(url);
-  expect(effectiveRelayUrl(undefined, "usual")).toBe("usual");
+test("an account finds its relay again, also this computer's own on another port, whichever is named for new ones", async () => {
+  const net = { ownRelay: async () => "http://127.0.0.1:8469" } as Net;
+  const own = { ...build, relay: "http://127.0.0.1:8467" };
+  const named = { ...build, relay: "https://new.example", isRelayHere: false };
+  const cases: [kept: string | undefined, atOwn: string, atNamed: string][] = [
+    [undefined, own.relay, named.relay],
+    [relayToKeep(own), own.relay, "http://127.0.0.1:8469"],
+    [relayToKeep(named), named.relay, named.relay],
+    ["http://127.0.0.1:8480/", "http://127.0.0.1:8480", "http://127.0.0.1:8480"],
+  ];
+  for (const [kept, ...urls] of cases)
+    for (const [at, started] of [own, named].entries())
+      expect(await effectiveRelayUrl(kept, { build: started, platform: { net } })).toBe(urls[at]);
 });
 
 test("a relay that turns the connection away is told from one that is in trouble", () => {
@@ -74,6 +81,15 @@ test("a clock that jumps is followed, as far as one can tell, until the relay ha
     expect(Math.abs(error() - first * 60)).toBeLessThanOrEqual(1);
     await clock.skip(minutes(1));
     expect(Math.abs(error())).toBeLessThanOrEqual(1);
+  }
+});
+
+test("what a relay has told while its clock was wrong lasts no longer than that", async () => {
+  const [{ app, clock, relay }] = await phones(1, { registered: true });
+  for (const lead of [-hours(9), 0]) {
+    relay.test.clockLead = lead;
+    await clock.skip(minutes(2));
+    expect(Math.abs(app.connection.sharedNow - clock.now() - lead)).toBeLessThan(seconds(2));
   }
 });
 

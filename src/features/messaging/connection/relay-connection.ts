@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { cellOf } from "#net/api/cell-calls.ts";
 import { RelayChannel } from "#net/channel/relay-channel.ts";
 import type { RelayEvent } from "#net/channel/relay-event.ts";
 import { RelayProtocol } from "#net/channel/relay-protocol.ts";
@@ -9,9 +10,10 @@ import { diagnose, type ReachVerdict } from "#net/health/reach-probe.ts";
 import type { NetVerdict } from "#net/health/reachability.ts";
 import type { Timer } from "#platform/clock.ts";
 import { Inbox } from "../receiving/inbox.ts";
+import { goAlong } from "./account-home.ts";
 import { ClockLead } from "./clock-lead.ts";
 import { JoinHousekeeping } from "./join-housekeeping.ts";
-import { effectiveRelayUrl, handshakeRefused, plainRelayUrl } from "./relay-address.ts";
+import { effectiveRelayUrl, handshakeRefused, plainRelayUrl, relayToKeep } from "./relay-address.ts";
 import { relayCredentials } from "./relay-credentials.ts";
 import { takeRelayEvent } from "./relay-events.ts";
 
@@ -94,7 +96,7 @@ export class RelayConnection extends Family {
 
   override async load(): Promise<void> {
     const { program, secureStore } = this.app;
-    this.relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), program.build.relay);
+    this.relayUrl = await effectiveRelayUrl(await secureStore.relayUrl.read(), program);
     this.isRemoved = await secureStore.removedHere.read();
     this.#clockLead.recall(await secureStore.clockLead.read());
     await this.#housekeeping.recallFrontends();
@@ -114,6 +116,12 @@ export class RelayConnection extends Family {
     this.turnedAway = undefined;
     this.isRemoved = false;
     this.signInNeeded = false;
+  }
+
+  /** The host of a relay that isn't one of Velmura's own. Its users know whom to ask. */
+  get foreignHost(): string | undefined {
+    const isOwn = cellOf(this.app.program.build, this.relayUrl) !== undefined;
+    return isOwn ? undefined : URL.parse(this.relayUrl)?.host;
   }
 
   /** The relay has let this device in, and the connection stands. */
@@ -257,10 +265,23 @@ export class RelayConnection extends Family {
   }
 
   async setRelayUrl(text: string): Promise<void> {
+    const { program, secureStore } = this.app;
     const url = plainRelayUrl(text);
-    await this.app.secureStore.relayUrl.save(url);
-    this.relayUrl = url;
+    await secureStore.relayUrl.save(url);
+    this.relayUrl = await effectiveRelayUrl(url, program);
     this.app.changed();
+  }
+
+  /** Its relay has the account, which stays there from now on: whatever is named later is for others. */
+  async stayHere(): Promise<void> {
+    const { program, secureStore } = this.app;
+    if (!(await secureStore.relayUrl.read())) await secureStore.relayUrl.save(relayToKeep(program.build));
+  }
+
+  /** Takes the account to the relay with which Velmura was started. Gives why it stays. */
+  async goAlong(): Promise<string | undefined> {
+    const { identity } = this.app;
+    return identity && goAlong(this.app, identity);
   }
 
   async testRelay(): Promise<boolean> {
@@ -415,6 +436,7 @@ export class RelayConnection extends Family {
     await devices.ensureDeviceId();
     await devices.loadDeviceToken();
     const login = await relayCredentials(this.app, identity);
+    if (login) this.app.aside("relay_unsaved", this.stayHere());
     // The relay lets no device connect that it doesn't know.
     if (login) await devices.deviceToken();
     // The lock, or another account, may have come first.

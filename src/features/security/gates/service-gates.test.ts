@@ -76,7 +76,7 @@ test("each refusal has its page, which Escape doesn't close, and none traps the 
   await page.getByTestId("eula-accept").waitFor();
 
   await signUp({ error: "beta_full", cap: 1500 });
-  await covers(page, "Velmura Beta is full");
+  await covers(page, "This relay takes nobody new");
   await page.getByRole("button", { name: "Switch account" }).click();
   await page.getByRole("heading", { name: "Who is this?" }).waitFor();
   // Nobody has the words of the account that wasn't made.

@@ -40,16 +40,17 @@ export function DesktopSignupClosedScreen() {
 /** After "Add account" it covers the way back to the other accounts, so it has one of its own. */
 export function BetaFullScreen() {
   const app = useAppState();
-  const { cap, hasOthers } = useApp(({ accounts, slot }) => ({
+  const { cap, foreignHost, hasOthers } = useApp(({ accounts, connection, slot }) => ({
     cap: accounts.betaFullCap ?? 0,
+    foreignHost: connection.foreignHost,
     hasOthers: accounts.accountsOnPhone.some((entry) => entry.slot !== slot),
   }));
   const choose = useAction(() => app.accounts.leaveWithoutSeat());
   return (
     <BrandGate
       mascot="heart"
-      title="Velmura Beta is full"
-      message={messageFor(cap)}
+      title={foreignHost === undefined ? "Velmura Beta is full" : "This relay takes nobody new"}
+      message={messageFor(cap, foreignHost)}
       {...(hasOthers && { actionLabel: "Switch account", onAction: choose.run, busy: choose.busy })}
       footnote={nothingKept}
     />

@@ -203,6 +203,35 @@ test.each([
   ]);
 });
 
+test.each([
+  ["with a window", false],
+  ["without one", true],
+])("an account that isn't open is erased too, %s, and the open one goes on", async (_, isClosed) => {
+  const [a, lost] = await twoDevices();
+  await backsUpToFolder(lost);
+  const { devices, slot } = lost.app;
+  const flag = { targets: [devices.deviceId ?? ""], proof: "0".repeat(64) };
+  await lost.app.accounts.addAccountFromSignedIn();
+  await lost.register();
+  const { app } = lost;
+  const left = () => lost.program.secureStoreOf(slot).mnemonic.read();
+  if (isClosed) await lost.closeWindow();
+  // A relay that lies gains nothing.
+  a.relay.test.answer("/api/lost/check", 200, { flag }, { times: 1 });
+  await a.clock.skip(hours(1));
+  expect(await left()).toBeTruthy();
+
+  await a.app.lost.reportOtherDevicesLost();
+  await a.clock.skip(hours(1));
+  await expect.poll(left).toBeUndefined();
+  expect((await new UserHome(lost).saved()).length).toBe(1);
+  if (isClosed) await lost.start();
+  else expect([lost.app === app, app.connection.channelJoined]).toEqual([true, true]);
+  expect(layersOf(lost.app)).not.toContain("lost");
+  expect([lost.app.relayAccountId, phaseOf(lost)]).toEqual([app.relayAccountId, "none"]);
+  expect(lost.program.accountSlots.entries.map((entry) => entry.slot)).toEqual([lost.app.slot]);
+});
+
 test("killing a locked device while it erases itself doesn't save its chats, even offline", async () => {
   const [a, lost] = await twoDevices();
   await lock(lost);

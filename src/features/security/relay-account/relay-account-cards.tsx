@@ -3,6 +3,7 @@ import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ReminderCard } from "#ui/elements/reminder-card.tsx";
+import type { Slot } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -36,6 +37,37 @@ export function UnknownAccountCard() {
           <VelmuraRowAction label="Try again" kind="secondary" onTap={take("tryAgain")} />
           {mayBeginAnew && <VelmuraRowAction label="Begin anew" kind="secondary" onTap={take("beginAnew")} />}
           <VelmuraRowAction label="Erase it here" kind="danger" onTap={take("erase")} />
+        </div>
+      </div>
+    </GlassCard>
+  );
+}
+
+/** Somebody has started Velmura with another relay. It may have been another user of this computer. */
+export function OtherRelayCard() {
+  const here = usePlace();
+  const { isRelayHere, relay } = here.app.program.build;
+  const name: Slot = isRelayHere ? ["the relay on this computer"] : new URL(relay).host;
+  const go = useAction(async () =>
+    tell(here, await here.app.connection.goAlong(), "Your account is there now."),
+  );
+  const stay = useAction(() => here.app.relayAccount.stay());
+  return (
+    <GlassCard inset={16} radius={12} testId="other-relay">
+      <div className={styles.card}>
+        <Icon name="cloudQueue" />
+        <div>
+          <Text as="h3" slots={[name]}>
+            {"Move your account to {0}?"}
+          </Text>
+          <Text as="p">
+            Velmura was started with that relay, and your account is at another one. If it isn’t known there,
+            you get a new Account ID, and your friends have to add you again.
+          </Text>
+        </div>
+        <div className={styles.buttons}>
+          <VelmuraRowAction label="Stay" kind="secondary" onTap={go.busy ? undefined : stay.run} />
+          <VelmuraRowAction label="Move" onTap={go.busy ? undefined : go.run} />
         </div>
       </div>
     </GlassCard>

@@ -2,10 +2,11 @@ import { expect, onTestFinished, test } from "vitest";
 import { deletionProof } from "#crypto/identity/identity-codes.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { Phone, phones } from "#test/phone.ts";
 import { startRelay } from "#test/relay.ts";
+import { Wire } from "#test/wire.ts";
 
 const textsAt = async (...at: Parameters<typeof storedAt>) => (await storedAt(...at)).map(({ text }) => text);
 
@@ -53,49 +54,75 @@ test("an account that was deleted everywhere leaves devices of every kind, also 
   }
 });
 
-test("whoever has friends is told of a new account at another relay, and finds the old one at its own", async () => {
-  const { a, b } = await friends();
+/** The same computer, started with `--relay` and the address of this relay. */
+async function startedWith(
+  wire: Wire,
+  { folder, relay, clock }: Phone,
+  relayNamedAt: number,
+): Promise<Phone> {
+  const phone = new Phone(folder, relay, clock, { build: { isRelayHere: false, relayNamedAt } }, wire);
+  onTestFinished(() => phone.stop());
+  await phone.start();
+  await clock.skip(seconds(10));
+  expect(phone.app.connection.channelJoined).toBe(true);
+  return phone;
+}
+
+async function wireToAnotherRelay({ clock }: Phone): Promise<Wire> {
+  const relay = await startRelay({ clock, folder: await emptyFolder() });
+  return new Wire(relay.url, () => clock.stir());
+}
+
+test("an account stays with its relay until its user goes along to another, and is known there when they come back", async () => {
+  const { a, b } = await friends({ build: { isRelayHere: false } });
   const [atHome, bea] = [a, b].map(({ app: { relayAccountId } }) => ({ app: { relayAccountId } }) as Phone);
   if (!atHome || !bea) throw new Error("nobody");
+  const elsewhere = await wireToAnotherRelay(a);
+  const stateOf = ({ app: { relayAccount, relayAccountId } }: Phone) => ({
+    isKnown: relayAccountId === atHome.app.relayAccountId,
+    isAsked: relayAccount.mayGoAlong,
+    isTold: relayAccount.hasBegunAnew,
+  });
   await a.stop();
   await say(b, atHome, "waited");
-  const other = await startRelay({ clock: a.clock, folder: await emptyFolder() });
-  const there = new Phone(a.folder, other, a.clock, {});
-  onTestFinished(() => there.stop());
-  const visit = async (phone: Phone) => {
-    await phone.start();
-    await phone.clock.skip(seconds(10));
-    const { connection, relayAccount, relayAccountId } = phone.app;
-    expect(connection.channelJoined).toBe(true);
-    return [relayAccountId === atHome.app.relayAccountId, relayAccount.hasBegunAnew];
-  };
-  expect(await visit(there)).toEqual([false, true]);
-  await there.restart();
-  expect(there.app.relayAccount.hasBegunAnew).toBe(true);
-  await there.stop();
+  let phone = await startedWith(elsewhere, a, 1);
+  expect(stateOf(phone)).toEqual({ isKnown: true, isAsked: true, isTold: false });
+  expect(await textsAt(phone, bea)).toEqual(["waited"]);
+  elsewhere.cut();
+  expect(await phone.app.connection.goAlong()).toEqual(expect.any(String));
+  elsewhere.mend();
+  await phone.clock.skip(seconds(10));
+  expect([phone.app.connection.channelJoined, stateOf(phone).isKnown]).toEqual([true, true]);
+  await phone.app.relayAccount.stay();
+  await phone.restart();
+  expect(stateOf(phone).isAsked).toBe(false);
+  await phone.stop();
 
-  expect(await visit(a)).toEqual([true, false]);
-  expect(await textsAt(a, b)).toEqual(["waited"]);
-  await a.stop();
-  expect(await visit(there)).toEqual([false, true]);
-  await there.app.relayAccount.dismissNews();
-  await there.restart();
-  expect([there.app.relayAccount.hasBegunAnew, chatOf(there, bea).contact.accountId]).toEqual([
-    false,
-    bea.app.relayAccountId,
-  ]);
+  phone = await startedWith(elsewhere, a, 2);
+  expect(await phone.app.connection.goAlong()).toBeUndefined();
+  await phone.clock.skip(seconds(10));
+  expect(stateOf(phone)).toEqual({ isKnown: false, isAsked: false, isTold: true });
+  await phone.app.relayAccount.dismissNews();
+  await phone.stop();
+  await say(b, atHome, "waited again");
+
+  // Others who use this computer have named theirs meanwhile.
+  phone = await startedWith(a.wire, a, 3);
+  expect(stateOf(phone)).toEqual({ isKnown: false, isAsked: true, isTold: false });
+  expect(await phone.app.connection.goAlong()).toBeUndefined();
+  await phone.clock.skip(seconds(10));
+  expect(stateOf(phone)).toEqual({ isKnown: true, isAsked: false, isTold: false });
+  expect(await textsAt(phone, bea)).toEqual(["waited", "waited again"]);
 });
 
-test("who tried Velmura alone goes to another relay without a question", async () => {
-  const [a] = await phones(1, { registered: true });
+test("who tried Velmura alone is told nothing of the new account", async () => {
+  const [a] = await phones(1, { registered: true, build: { isRelayHere: false } });
+  const elsewhere = await wireToAnotherRelay(a);
   await a.stop();
-  const other = await startRelay({ clock: a.clock, folder: await emptyFolder() });
-  const there = new Phone(a.folder, other, a.clock, {});
-  onTestFinished(() => there.stop());
-  await there.start();
-  await there.clock.skip(seconds(10));
+  const there = await startedWith(elsewhere, a, 1);
+  expect(await there.app.connection.goAlong()).toBeUndefined();
   await there.app.contacts.addContact("Ada", "", "aaaaaaaa-0000-4000-8000-000000000001");
-  expect([there.app.connection.channelJoined, there.app.relayAccount.hasBegunAnew]).toEqual([true, false]);
+  expect(there.app.relayAccount.hasBegunAnew).toBe(false);
 });
 
 test("a device that a relay disowns by mistake, or for which another was quicker, comes in with its keys", async () => {

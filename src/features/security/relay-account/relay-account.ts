@@ -10,9 +10,12 @@ export class RelayAccount extends Family {
   /** The relay says that the account was deleted, and can't show that a device of the user's did it. */
   isUnknown = false;
   #toldOf: readonly string[] = [];
+  #declined = 0;
 
   override async load(): Promise<void> {
-    this.#toldOf = await this.app.secureStore.accountsToldOf.read();
+    const { accountsToldOf, relayDeclined } = this.app.secureStore;
+    this.#toldOf = await accountsToldOf.read();
+    this.#declined = await relayDeclined.read();
   }
 
   override joined(): void {
@@ -46,6 +49,23 @@ export class RelayAccount extends Family {
   async provesDeletion(proofs: readonly unknown[]): Promise<boolean> {
     const expected = await this.#deletionProof();
     return !!expected && proofs.some((proof) => sameBytes(utf8(String(proof)), utf8(expected)));
+  }
+
+  /**
+   * Velmura was started with another relay, and the user hasn't said yet whether this account goes there too. A work account never
+   * does: its organisation is at this one.
+   */
+  get mayGoAlong(): boolean {
+    const { connection, orgs, program, relayAccountId } = this.app;
+    const { relay, relayNamedAt } = program.build;
+    if (!relayAccountId || orgs.membership) return false;
+    return connection.relayUrl !== relay && relayNamedAt > this.#declined;
+  }
+
+  async stay(): Promise<void> {
+    this.#declined = this.app.program.build.relayNamedAt;
+    this.app.changed();
+    await this.app.secureStore.relayDeclined.save(this.#declined);
   }
 
   /** The relay may only be in trouble, so it is asked again. */

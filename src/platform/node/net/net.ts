@@ -37,6 +37,8 @@ export class NodeNet implements Net {
     private readonly table: DiallerTable,
     private readonly files: NodeFiles,
     private readonly machine: Machine,
+    readonly ownRelay: Net["ownRelay"] = () =>
+      Promise.reject(new PlatformError("not-available", "no relay here")),
   ) {}
 
   async lookUp(host: string): Promise<{ address: string; family: 4 | 6 }[]> {

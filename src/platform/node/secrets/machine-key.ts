@@ -7,6 +7,9 @@ import { namesSetAside, setAside, takeBack } from "./set-aside.ts";
 
 const service = "Velmura";
 
+const isClosed =
+  "The system's key ring is closed, and Velmura's key lies in it. Start Velmura again, and give the system the password that it asks for. Only if nobody knows that any more: delete the key ring, with all that other programs keep in it, and your 12 words bring your account back.";
+
 /**
  * The key that seals the secrets of this data folder. It lies in the system's key ring where there is one,
  * else in a file that only the user can read. Where it was put, it stays: a key ring that can't be opened
@@ -62,11 +65,8 @@ async function keyInRing(name: string): Promise<Buffer | undefined> {
     return stored ? Buffer.from(stored) : undefined;
   } catch (error) {
     // It is there, but closed, and the user didn't give the system its password.
-    const isClosed = (error as { code?: string }).code === "NoStorageAccess";
-    throw new PlatformError(
-      isClosed ? "denied" : "not-available",
-      `the system's key ring can't be read: ${error}`,
-    );
+    if ((error as { code?: string }).code === "NoStorageAccess") throw new PlatformError("denied", isClosed);
+    throw new PlatformError("not-available", `the system's key ring can't be reached: ${error}`);
   }
 }
 

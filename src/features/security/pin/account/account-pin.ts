@@ -274,6 +274,7 @@ export class AccountPin extends Family {
     const { clock, connection, notices, secureStore } = this.app;
     this.pinResetWaitUntil = until;
     await secureStore.pinResetDue.save(until);
+    await connection.stayHere();
     // By the clock here, which may be days off.
     await notices.scheduled.scheduleSecurity(until + clock.now() - connection.toldByRelay);
     this.app.changed();
