@@ -173,8 +173,9 @@ function decideOnOrgs(): Promise<string[]> {
 
 async function run(): Promise<void> {
   const relay = await start();
+  if (!values["stand-by"]) console.log(`The relay is at ${relay.url} and ${storyOf(relay)}`);
+  relay.look();
   if (values["stand-by"]) return;
-  console.log(`The relay is at ${relay.url} and ${storyOf(relay)}`);
   let isStopping = false;
   const stop = async () => {
     // npm passes on what the terminal has already sent, and a second signal mustn't break the stop off.

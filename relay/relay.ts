@@ -202,7 +202,7 @@ export class Relay extends RelayBase {
     this.#lead = lead;
     this.drain(1000);
   });
-  #looks = this.clock.every(10 * minute, () => this.#look());
+  #looks = this.clock.every(10 * minute, () => this.look());
 
   private constructor(
     private readonly server: Server,
@@ -309,8 +309,8 @@ export class Relay extends RelayBase {
     this.held.end();
   }
 
-  /** Senders keep what isn't taken and try again, so nobody else would tell. */
-  #look(): void {
+  /** Reminds whoever runs the relay of what isn't as it should be. Senders try again what isn't taken, so nobody else would tell. */
+  look(): void {
     const { folder } = this.options;
     this.spare.giveWhenFull();
     this.spare.takeAgain();
@@ -320,7 +320,7 @@ export class Relay extends RelayBase {
   }
 
   #started(): void {
-    this.#look();
+    this.spare.takeAgain();
     for (const store of this.#stores) store.serve();
     this.board.serve();
   }

@@ -46,6 +46,9 @@ export async function install() {
     const { status } = npmCi(fresh, ["--include=dev", "--include=optional", "--loglevel=error"], "inherit");
     if (status !== 0) {
       rmSync(fresh, { recursive: true, force: true });
+      console.error(
+        "Velmura needs other packages, and couldn't install them. Nothing that was there has changed.",
+      );
       process.exit(status ?? 1);
     }
     writeFileSync(join(fresh, "node_modules/.installed"), lock);

@@ -1,26 +1,23 @@
 import { cp, rm } from "node:fs/promises";
+import { copyRelay } from "#relay/copies/copy.ts";
+import { putBackRelay } from "#relay/copies/put-back.ts";
 import { minutes } from "./clock.ts";
 import { emptyFolder } from "./folder.ts";
 import type { Phone } from "./phone.ts";
 import { startRelay } from "./relay.ts";
 
-/** Copies the files of the phones' relay. What it gives puts them back, as whoever runs the relay may have to. */
+/** Copies the phones' relay while it runs. What it gives puts the copy back, as whoever runs the relay may have to. */
 export async function copyOfRelay({ clock, relay: first }: Phone): Promise<() => Promise<void>> {
   let relay = first;
   const port = Number(new URL(relay.url).port);
-  const [folder, copy] = [relay.board.folder, await emptyFolder()];
-  const restart = async (meanwhile: () => Promise<void>) => {
+  const [folder, copies] = [relay.board.folder, await emptyFolder()];
+  await copyRelay(folder, copies);
+  return async () => {
     await relay.stop();
-    await meanwhile();
+    await putBackRelay(folder, copies);
     relay = await startRelay({ port, folder, clock });
     await clock.skip(minutes(1));
   };
-  await restart(() => cp(folder, copy, { recursive: true }));
-  return () =>
-    restart(async () => {
-      await rm(folder, { recursive: true });
-      await cp(copy, folder, { recursive: true });
-    });
 }
 
 /** The same for a phone's own folder. It is off when that has been put back. */

@@ -59,7 +59,8 @@ test("on a full disk a message gets no answer, so that it is sent again, and wha
 test("whoever runs the relay is told that its disk has no room for messages", async () => {
   const [clock, remind] = [new TestClock(), vi.fn()];
   const limits = { messagesSpareBytes: Number.MAX_SAFE_INTEGER };
-  await startRelay({ clock, folder: await emptyFolder(), limits, remind });
+  const relay = await startRelay({ clock, folder: await emptyFolder(), limits, remind });
+  relay.look();
   expect(remind).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/nobody can send anything/));
 });
 

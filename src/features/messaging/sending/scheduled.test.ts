@@ -122,7 +122,7 @@ test("a text for somebody who is blocked when its time comes waits for the user,
   expect(chatOf(a, b).messages.map(({ text }) => text)).toEqual([
     expect.stringMatching(/^A scheduled text wasn’t sent, since you blocked/),
   ]);
-  expect(await scheduled.sendHeld(held)).toMatch(/since you blocked/);
+  expect(await scheduled.sendHeld(held)).toMatch(/^Unblock them/);
   await blocks.setBlocked(idOf(b), false);
   expect(await scheduled.sendHeld(held)).toBeUndefined();
   await a.clock.settle();

@@ -111,9 +111,11 @@ export class Scheduled extends Family {
 
   /** Sends one that was held. Gives a text for the user when they still can't write there. */
   async sendHeld({ cid, id }: ScheduledSend): Promise<string | undefined> {
-    const conversation = this.app.conversations.byId(cid);
+    const { blocks, conversations } = this.app;
+    const conversation = conversations.byId(cid);
     const entry = this.scheduledSends.find((one) => one.id === id);
     if (!conversation || !entry) return undefined;
+    if (blocks.isBlocked(conversation.contact.accountId)) return "Unblock them to send it";
     const obstacle = this.#obstacleIn(conversation);
     if (!obstacle) await this.#sendIn(conversation, entry);
     this.app.changed();

@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { startRelay } from "#test/relay.ts";
 import { newItem } from "./outbox-kinds.ts";
 
 async function textsAt(phone: Phone, other: Phone): Promise<string[]> {
@@ -374,4 +376,19 @@ test("what found nobody stays with the user when they have blocked its reader si
   await a.clock.skip(minutes(1));
   expect(atA.messages.map((message) => a.app.outbox.outboxStuck(message))).toEqual([true]);
   expect(await textsAt(b, a)).toEqual([]);
+});
+
+test("a text that is written while the relay has begun anew by mistake arrives once that is as it was", async () => {
+  const { a, b, atA } = await friends();
+  const { clock, relay } = a;
+  const [port, folder] = [Number(new URL(relay.url).port), relay.board.folder];
+  await relay.stop();
+  const empty = await startRelay({ port, folder: await emptyFolder(), clock });
+  await clock.skip(minutes(10));
+  await a.app.outgoing.sendMessage(atA, "Anybody there?");
+  await clock.skip(minutes(10));
+  await empty.stop();
+  await startRelay({ port, folder, clock });
+  await clock.skip(minutes(10));
+  expect(await textsAt(b, a)).toEqual(["Anybody there?"]);
 });

@@ -62,6 +62,17 @@ export class Outbox extends Family {
     this.wake();
   }
 
+  /** This may be the relay as it was, after one that had begun anew and knew nobody. */
+  override accountReplaced(): void {
+    const { conversations, storeBoot } = this.app;
+    if (this.notSent.unreached.length === 0) return;
+    const sending = storeBoot.whileOpen(async () => {
+      const accounts = conversations.all.flatMap(({ contact }) => contact.accountId ?? []);
+      for (const account of accounts) await this.missed.send(account);
+    });
+    this.app.aside("missed_fail", sending);
+  }
+
   /** What was written just now still leaves, a text with a link without its card. */
   override async hangUp(): Promise<void> {
     await this.app.linkCards.stopWaiting();
