@@ -18,7 +18,7 @@ export async function runUpdateFlow(here: Place): Promise<void> {
     showVelmuraSnack(here, `Could not reach ${host} — check your connection and try again.`, {
       kind: "error",
     });
-  } else if (found === "another key") {
+  } else if (found === "foreign") {
     showVelmuraSnack(
       here,
       "Newer builds are signed with another key, so this one can’t take them. Ask where you got Velmura for a new copy.",

@@ -27,7 +27,7 @@ export interface UpdateInfo extends Leg {
 }
 
 /** A list of releases that the publisher has signed, none at all, or one that somebody else has signed. */
-type Found = "manifest" | "nothing" | "another key";
+type Found = "manifest" | "nothing" | "foreign";
 
 /** Learns of a newer build, fetches it, and hands it to the installer. */
 export class UpdateService {
@@ -99,7 +99,7 @@ export class UpdateService {
     const { status, text: signature } = await this.#get(`${manifestPath}.sig`);
     if (status !== 200) return this.#logOutcome("manifest_refused", { why: "no_sig", code: status });
     const why = verify(manifest.bytes, signature, this.machine.build.publisherKey);
-    if (why === "key") this.#found = "another key";
+    if (why === "key") this.#found = "foreign";
     return why ? this.#logOutcome("manifest_refused", { why }) : { manifest: manifest.bytes, signature };
   }
 
