@@ -422,6 +422,7 @@ export class MessageStore {
   }
 
   readonly messageRef = this.#reads(search.messageRef);
+  readonly loadChanged = this.#reads(search.loadChanged);
 
   fileEntries(notebook: string, entries: Message[]): notebooks.Filed[] {
     const filed = this.#db.transaction(() => notebooks.fileEntries(this.#db, notebook, entries));

@@ -30,15 +30,25 @@ interface Section {
 /** They travel between the user's devices too. */
 export const recordedCalls = callSection("recording_index", ({ recordings }) => recordings, "recordings");
 
-/** The same for what the user has taken back from the others and kept, or the next device would bring it there again. */
+/**
+ * The same for what the user has taken back from the others: the next device would bring there again what they have kept, and tells friends who
+ * were away of the rest.
+ */
 export const keptBack: Section = {
   collect: ({ rows }) => ({
     withdrawn: Object.fromEntries(Array.from(rows.withdrawn.all, ([chat, wires]) => [chat, [...wires]])),
+    unsent: Object.fromEntries(
+      Array.from(rows.unsent.all, ([chat, wires]) => [chat, Object.fromEntries(wires)]),
+    ),
   }),
   async restore({ rows, takenBack }, fields, chats) {
     for (const [id, wires] of asMap(fields.withdrawn, asTexts)) {
       const chat = chats.idOf(id);
       if (chat !== undefined) for (const wire of wires) takenBack.keep(chat, wire);
+    }
+    for (const [id, wires] of asMap(fields.unsent, rows.unsent.form.read)) {
+      const chat = chats.idOf(id);
+      if (chat !== undefined) rows.unsent.set(chat, new Map([...wires, ...(rows.unsent.get(chat) ?? [])]));
     }
     await rows.saved();
   },

@@ -1,8 +1,8 @@
 import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
-import { groupConversationId, groupIdOf, isMember } from "#records/group.ts";
-import type { Json } from "#records/message.ts";
+import { groupConversationId, groupIdOf } from "#records/group.ts";
+import { changeable, type Json, type Message } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import { copyAbout } from "./outbox/outbox-kinds.ts";
 import { longestWay, Repeats } from "./outbox/repeats.ts";
@@ -17,6 +17,18 @@ interface Told {
   readonly at: number;
 }
 
+/** Something that tells of a change, and when it was made. */
+interface Change {
+  readonly at: number;
+  readonly chat: string;
+  readonly ctl: Json;
+  /** By which its repeats are counted. */
+  readonly name: string;
+}
+
+/** The messages themselves remember these, in backups too. */
+const kept = ["edit", "react"];
+
 /** A message that the others were told to delete. */
 interface Unsent {
   readonly chat: string;
@@ -25,7 +37,7 @@ interface Unsent {
 }
 
 /**
- * Which messages the user has changed in chats of two, and which they have taken back in any chat. A device that has missed it is told once
+ * Which messages the user has changed, and which they have taken back. A device that has missed it is told once
  * more, or a text that was taken back would stay there: only messages go again by themselves, and `protection.askAgain` tells what was
  * chosen for the chat.
  */
@@ -47,7 +59,7 @@ export class ToldChanges {
     const ctl = asObject(content.ctl);
     if (!wire || ctl?.target === undefined || !conversations.byId(chat)) return;
     if (ctl.op === "unsend") this.noteUnsent(chat, wire);
-    else if (groupIdOf(chat) === undefined)
+    else if (groupIdOf(chat) === undefined && !kept.includes(String(ctl.op)))
       this.#told = [...this.#told, { item, ctl, at: connection.sharedNow }].slice(-mostRemembered);
   }
 
@@ -60,33 +72,53 @@ export class ToldChanges {
 
   /** A device of the peer couldn't open what came since then. Their others have had it, and would show it as new. */
   async tellAgain(peer: string, device: string, since: unknown): Promise<void> {
-    const { controls, conversations, gate, groups, log, outgoing, peerDevices, relayAccountId } = this.app;
-    const chat = conversations.byAccount(peer)?.contact.id;
+    const { controls, conversations, gate, groups, log, outgoing, peerDevices } = this.app;
     const isTheirs = peerDevices.peerDevices.get(peer)?.some(({ id }) => id === device);
-    if (typeof since !== "number" || !chat || !isTheirs || !gate.admits(peer)) return;
+    if (typeof since !== "number" || !isTheirs || !gate.admits(peer, "member")) return;
+    const chat = gate.admits(peer) ? conversations.byAccount(peer)?.contact.id : undefined;
+    const shared = groups.sharedWith(peer).map(({ id }) => groupConversationId(id));
+    const chats = [...(chat === undefined ? [] : [chat]), ...shared];
+    const changed = (await Promise.all(chats.map((one) => this.#changedIn(one, peer)))).flat();
+    const unsent = this.#unsentIn(chats).map(({ at, chat, wire }) => ({
+      ...{ at, chat, name: wire },
+      ctl: { op: "unsend", target: wire },
+    }));
     const from = this.#repeats.missingSince(device, since) - longestWay;
-    const isMissed = (at: number, name: string) => at >= from && this.#repeats.mayGo(device, name);
-    const changed = this.#told.filter(({ at, item }) => item.chat === chat && isMissed(at, item.id));
-    const shared = groups.all.filter((group) => [peer, relayAccountId].every((one) => isMember(group, one)));
-    const unsent = this.#unsentIn([chat, ...shared.map(({ id }) => groupConversationId(id))]).filter(
-      ({ at, wire }) => isMissed(at, wire),
+    const missed = [...changed, ...unsent].filter(
+      ({ at, name }) => at >= from && this.#repeats.mayGo(device, name),
     );
-    // Before anything is waited for, since it may ask many times at once.
-    this.#repeats.note(device, [...changed.map(({ item }) => item.id), ...unsent.map(({ wire }) => wire)]);
+    // Before anything else is waited for, since it may ask many times at once.
+    this.#repeats.note(
+      device,
+      missed.map(({ name }) => name),
+    );
     const how = { late: noLimit, onlyDev: device };
-    let n = unsent.length;
-    for (const told of changed)
-      if (await this.#holds(told)) {
-        await controls.sendControl(peer, told.ctl, how);
-        n++;
-      }
-    for (const { chat, wire: target } of unsent) {
-      const ctl = { op: "unsend", target };
+    for (const { chat, ctl } of missed) {
       const group = groups.groupOf(groupIdOf(chat) ?? "");
-      if (group) await outgoing.sendOnce(peer, { grp: { id: group.id, e: group.epoch }, ctl }, how);
+      const body = group && { grp: { id: group.id, e: group.epoch }, ctl };
+      if (body) await outgoing.sendOnce(peer, body, { ...how, exception: "member" });
       else await controls.sendControl(peer, ctl, how);
     }
-    if (n > 0) log("msg", "changes_again", { n });
+    if (missed.length > 0) log("msg", "changes_again", { n: missed.length });
+  }
+
+  /** What the user has changed there, and nobody since, on whatever device. An edit would tell as much as a text that is gone. */
+  async #changedIn(chat: string, peer: string): Promise<Change[]> {
+    const { gate, groups, messageStore, relayAccountId } = this.app;
+    const group = groups.groupOf(groupIdOf(chat) ?? "");
+    const changes: Change[] = [];
+    for (const message of await messageStore.loadChanged(chat, mostRemembered)) {
+      const { sentAt = message.ts, wireId: target } = message;
+      const hadIt = !group || (group.joined?.[peer] ?? Number.POSITIVE_INFINITY) <= sentAt;
+      if (!hadIt || !gate.mayLeave(chat, message)) continue;
+      for (const [at, ctl] of changesOf(message, group && relayAccountId))
+        if (at !== undefined)
+          changes.push({ at, chat, ctl: { ...ctl, target, at }, name: `${ctl.op} ${target} ${at}` });
+    }
+    for (const { at, ctl, item } of this.#told)
+      if (item.chat === chat && (await this.#holds(item, ctl.at)))
+        changes.push({ at, chat, ctl, name: item.id });
+    return changes;
   }
 
   /** The same for another device of the user. What they have taken back from the others alone stays there. */
@@ -111,11 +143,23 @@ export class ToldChanges {
       .slice(-mostRemembered);
   }
 
-  /** Nobody has changed it since, on whatever device. An edit would tell as much as the text that is gone. */
-  async #holds({ item: { chat, wire = "" }, ctl: { at } }: Told): Promise<boolean> {
+  async #holds({ chat, wire = "" }: OutboxItem, at: unknown): Promise<boolean> {
     const { gate, messageStore } = this.app;
     const message = await messageStore.messageByWire(chat, wire, undefined);
     if (!message || !gate.mayLeave(chat, message)) return false;
     return at === undefined || [...message.changedAt.values()].some((time) => time === at);
   }
+}
+
+/** What the user may have changed of a message, and when. In a group, reactions go by their `member`. */
+function changesOf(
+  { changedAt, mine, reaction, reactionsBy, text }: Message,
+  member: string | undefined,
+): [at: number | undefined, ctl: Json][] {
+  const emoji = member ? reactionsBy.get(member) : reaction;
+  const reacted = changedAt.get(member ? changeable.reactionBy(member) : changeable.reaction);
+  return [
+    [mine ? changedAt.get(changeable.text) : undefined, { op: "edit", text }],
+    [reacted, { op: "react", emoji: emoji ?? null }],
+  ];
 }

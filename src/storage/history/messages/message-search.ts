@@ -102,6 +102,16 @@ export function messagesByWire(
   return wires.flatMap((wire) => messageByWire(db, conversation, wire, author) ?? []);
 }
 
+/** Those of a chat that were changed, the last ones first. */
+export function loadChanged(db: Database, conversation: string, most: number): Message[] {
+  return findMessages(
+    db,
+    `WHERE contact_id = ? AND changed_at IS NOT NULL AND deleted = 0 AND wire_id <> ''
+      ORDER BY ts DESC, id DESC LIMIT ?`,
+    ...[conversation, most],
+  );
+}
+
 /** By a wire id, or by "local:" and the id in its chat. */
 export function messageRef(db: Database, conversation: string, reference: string): Message | undefined {
   if (!reference.startsWith("local:")) return messageByWire(db, conversation, reference, undefined);

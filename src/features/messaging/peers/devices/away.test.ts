@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import { importFile } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
-import { chainedTrio, groupChat, sayIn, textsAt, writtenAt } from "#test/groups.ts";
+import { chainedTrio, groupChat, makeGroup, sayIn, textsAt, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import type { Phone } from "#test/phone.ts";
 import { sendPicture } from "#test/send-media.ts";
@@ -89,4 +90,36 @@ test("what a friend has taken back since goes from a computer that was off for m
   });
   expect((await storedAt(desktop, b)).map(({ text }) => text)).toEqual(["Hello", "Planned"]);
   expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["Hello", "Planned"]);
+});
+
+test("what a friend has changed and taken back meanwhile is heard from their next computer too", async () => {
+  const { a, atA, b } = await friends();
+  const gid = await makeGroup(a, [b]);
+  const { messages, onboarding } = a.app;
+  const [kept, oops, liked] = [await say(a, b, "Kpet"), await say(a, b, "Oops"), await say(b, a, "Good?")];
+  const [keptThere, oopsThere] = [await sayIn(a, gid, "Kpet"), await sayIn(a, gid, "Oops")];
+  await a.clock.skip(minutes(1));
+  const newer = await a.beside();
+  await whileOff(b, [35, 2], async (day) => {
+    if (day > 1) return;
+    await messages.editMessage(atA, kept, "Kept");
+    await messages.unsend(atA, oops);
+    const theirs = atA.messages.find(({ wireId }) => wireId === liked.wireId);
+    if (theirs) await messages.react(atA, theirs, "👍");
+    await messages.editMessage(groupChat(a, gid), keptThere, "Kept");
+    await messages.unsend(groupChat(a, gid), oopsThere);
+    await a.clock.skip(minutes(1));
+    const path = await a.app.backups.archives.exportBackupToFile();
+    await a.stop();
+    expect(await newer.app.recovery.restoreFromPhrase(onboarding.recoveryPhrase.join(" "))).toBeUndefined();
+    newer.app.onboarding.completeOnboarding();
+    await a.clock.skip(minutes(1));
+    await importFile(newer, path);
+  });
+  const stored = await storedAt(b, newer);
+  expect(stored.map(({ reaction, text }) => [text, reaction])).toEqual([
+    ["Kept", undefined],
+    ["Good?", "👍"],
+  ]);
+  expect(await textsAt(b, gid)).toEqual(["Kept"]);
 });
