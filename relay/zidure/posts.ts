@@ -73,9 +73,10 @@ export class Posts {
       const count = (name: string) => Number(/^\d{1,15}$/.exec(query.get(name) ?? "")?.[0] ?? 0);
       const most = Math.min(count("latest") || newest, newest);
       const since = count("since");
+      // A command may write in between, which is then told twice rather than never.
+      const last = store.get<{ seq: number }>("SELECT seq FROM sqlite_sequence WHERE name = 'changes'");
       const news = since > 0 ? this.#news(echo.id, since, most) : undefined;
       const rows = news?.rows ?? this.#thread(echo, query.get("post")?.split(",") ?? [], most);
-      const last = store.get<{ seq: number }>("SELECT seq FROM sqlite_sequence WHERE name = 'changes'");
       return {
         posts: rows.map((row) => shown.post(row)),
         until: last?.seq ?? 0,
@@ -108,8 +109,8 @@ export class Posts {
       `SELECT p.n, p.id, p.amp, p.views, p.reverbs, p.resounds, p.hype, octet_length(p.body) AS bytes,
         max(c.what = 'post') AS whole
         FROM changes c JOIN posts p ON p.n = c.post
-        WHERE c.echo = ? AND c.n > ? AND p.status IN ('live', 'removed') GROUP BY p.n LIMIT ${most + 1}`,
-      ...[echo, since],
+        WHERE c.echo = ? AND c.n > ? AND p.status IN ('live', 'removed') GROUP BY p.n LIMIT ?`,
+      ...[echo, since, most + 1],
     );
     const posts = changed.filter(({ whole }) => whole);
     const rows = changed.length > most ? [] : readFitting(store, posts);
@@ -127,10 +128,10 @@ export class Posts {
   #thread({ id: echo, kind }: EchoRow, opened: readonly string[], most: number): ShownRow[] {
     const { now, store } = this.zidure;
     const lasting = `${sizes} AND (expires IS NULL OR expires > ?)`;
-    const order = `ORDER BY created DESC, n DESC LIMIT ${most}`;
+    const order = "ORDER BY created DESC, n DESC LIMIT ?";
     const latest = [
-      ...store.all<Found>(`${lasting} AND status IN ('live', 'removed') ${order}`, echo, now),
-      ...store.all<Found>(`${lasting} AND status = 'live' AND parent IS NULL ${order}`, echo, now),
+      ...store.all<Found>(`${lasting} AND status IN ('live', 'removed') ${order}`, echo, now, most),
+      ...store.all<Found>(`${lasting} AND status = 'live' AND parent IS NULL ${order}`, echo, now, most),
     ];
     const around = opened.slice(0, mostOpened).flatMap((post) => this.#withReplies(echo, post));
     const found = new Map([...around, ...latest].map((post) => [post.id, post]));

@@ -170,8 +170,9 @@ export class Program extends ChangeNotifier {
         await this.quietSwitch.whenReal();
         if (isNoticeTask(task)) return this.#showNotices(task);
         if (task.slot === noAccount) return runMachineTask(this, task);
-        if (task.slot !== this.app.slot) return this.#runBeside(task);
-        await accountTask(task, this.platform.log)?.(this.app);
+        if (task.slot === this.app.slot) await accountTask(task, this.platform.log)?.(this.app);
+        // Another account sees for itself what else has fallen due, once it is open.
+        else if (task.name === lostTask) await this.#runBeside(task);
       });
     });
   }
@@ -185,6 +186,7 @@ export class Program extends ChangeNotifier {
       rowFile: (slot) => platform.rowFile(slot, true),
     };
     return this.#turns.run(async () => {
+      if (task.slot === this.app.slot) return;
       await runAlone(beside, build, task, this.app.ended);
       // Its words have come into memory.
       forgetSeed();
@@ -298,7 +300,6 @@ export async function runAlone(
   const run = accountTask(task, platform.log);
   if (!run) return;
   const program = await Program.open(platform, build, { slot: task.slot });
-  // What else has fallen due, an account sees for itself once it is open.
   if (program.accountSlots.scope !== task.slot && task.name !== lostTask) return program.stop();
   const end = () => program.stop();
   stop.addEventListener("abort", end);

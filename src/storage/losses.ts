@@ -2,8 +2,8 @@ import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 
 /**
- * A history that couldn't be read and was set aside, one whose file was gone, or the same of the keys of others; or what came while this
- * device was off for so long that only the user's others have it.
+ * A history that couldn't be read and was set aside, one whose file was gone, or the same of the keys of others; or what came before
+ * this device was linked, or while it was off for so long that only the user's others have it.
  */
 export type Loss = "damaged_history" | "missing_history" | "missing_keys" | "missed_chats";
 

@@ -21,7 +21,7 @@ export async function runUpdateFlow(here: Place): Promise<void> {
   } else if (found === "another key") {
     showVelmuraSnack(
       here,
-      "The builds there are signed with another key now, so this one can’t take them. Ask where you got Velmura for a new copy.",
+      "Newer builds are signed with another key, so this one can’t take them. Ask where you got Velmura for a new copy.",
       { kind: "error" },
     );
   } else showVelmuraSnack(here, `You are on the latest build (${build.number}).`);

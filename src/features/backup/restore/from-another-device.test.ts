@@ -76,6 +76,20 @@ test.each(["move", "sync"] as const)(
   },
 );
 
+test.each(["move", "sync"] as const)(
+  "a computer that was only linked says that the others have more, until a %s has brought it",
+  async (way) => {
+    const { a: old, b: friend } = await friends();
+    await say(friend, old, "before");
+    const fresh = await linkedTo(old);
+    const isMissing = () => fresh.app.losses.has("missed_chats");
+    expect(isMissing()).toBe(true);
+    await ways[way](old, fresh);
+    await old.clock.settle();
+    expect([isMissing(), chatOf(fresh, friend).messages.length]).toEqual([false, 1]);
+  },
+);
+
 test("what a friend takes back during a move stays away from a computer that has had it already, although they are off", async () => {
   const { a: old, b: friend, atA, atB } = await friends();
   const gid = await makeGroup(old, [friend]);

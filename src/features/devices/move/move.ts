@@ -90,6 +90,8 @@ export class Move extends Family {
     const { device, sid } = asObject(told) ?? {};
     const isMove = typeof device === "string" && typeof sid === "string";
     await this.#keep(isMove ? { sid, isOld: false, other: device, there: [], lacksSome: false } : undefined);
+    // They travel by themselves only in a move.
+    if (!isMove) await this.app.losses.note("missed_chats");
     this.goOn();
   }
 

@@ -259,7 +259,7 @@ export class Transfer extends Family {
   }
 
   async #receiveInto(engine: TransferEngine, from: string): Promise<void> {
-    const { linking, storage } = this.app;
+    const { linking, losses, storage } = this.app;
     // Its name comes from here, whatever the other device calls the move.
     const path = await storage.newScratchFile("transfer.velmura");
     try {
@@ -267,6 +267,7 @@ export class Transfer extends Family {
     } finally {
       await storage.disposeTmp(path);
     }
+    if (engine.phase === "done") await losses.close("missed_chats");
     await linking.move.received(from, engine);
   }
 

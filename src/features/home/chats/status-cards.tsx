@@ -75,8 +75,8 @@ const historyLost: Status = {
 const missedChats: Status = {
   icon: "sync",
   tone: "brand",
-  title: "This device was off for over a month",
-  body: "Some of what came meanwhile may only be on your other devices. Sync with one of them to have it here too.",
+  title: "Your other devices may have more of your chats",
+  body: "What came before this device was linked, or while it was off for over a month, may only be there. Sync with one of them to have it here too.",
 };
 
 const backupsEnded: Status = {

@@ -191,6 +191,9 @@ test("a photo waits as long as a text for whoever runs the relay to make room", 
   const photo = await sendPicture(a, b);
   await a.clock.skip(hours(5));
   expect(a.app.outbox.outboxStuck(photo)).toBe(false);
+  // Each try brings the relay the whole file.
+  const tries = a.log.filter((line) => line.includes("upload_fail"));
+  expect(tries.length).toBeLessThan(40);
   limits.filesSpareBytes = usual;
   await a.clock.skip(hours(1));
   expect(atB.messages).toHaveLength(1);

@@ -17,6 +17,7 @@ import { labelOf } from "./own-items.ts";
 import { readersOf, Upload } from "./upload.ts";
 
 const lookPause = 15_000;
+const longestRest = 3_600_000;
 
 /** What a message is announced with, once the relay has its file. */
 export interface Announcement {
@@ -47,6 +48,9 @@ export class Uploads extends Family implements Retriable {
   /** Those that have failed and wait for the timer of all transfers, whatever else has the outbox look through its items. */
   #resting = new WeakSet<OutboxItem>();
   #hasWaiting = false;
+  /** Since when the relay has had no room, by the steady clock. Each try brings it the whole file in vain, so they become ever rarer. */
+  #fullSince: number | undefined;
+  #restsUntil = 0;
 
   isInFlight(wire: string): boolean {
     return this.#uploadsInFlight.has(wire);
@@ -56,10 +60,11 @@ export class Uploads extends Family implements Retriable {
     return this.#hasWaiting;
   }
 
-  retryWaiting(): Promise<void> {
+  async retryWaiting(): Promise<void> {
+    if (this.app.clock.steady() < this.#restsUntil) return;
     this.#hasWaiting = false;
     this.#resting = new WeakSet();
-    return this.app.outbox.flushOutbox();
+    await this.app.outbox.flushOutbox();
   }
 
   /**
@@ -145,6 +150,8 @@ export class Uploads extends Family implements Retriable {
       this.#extras.set(item, await new Upload(this.app, conversation, message, signal, begun).run(known));
       this.#begun.delete(wire);
       this.#seen.add(item);
+      this.#fullSince = undefined;
+      this.#restsUntil = 0;
       outbox.notSent.forget(wire);
       media.transfers.resetRetries();
       return true;
@@ -163,7 +170,7 @@ export class Uploads extends Family implements Retriable {
     message: Message,
     error: unknown,
   ): Promise<boolean> {
-    const { log, media, outbox, relayChannel } = this.app;
+    const { clock, log, media, outbox, relayChannel } = this.app;
     const { mediaKey, mediaName, wireId = "" } = message;
     if (error instanceof RelayTooLarge) {
       const limit = error.maxBytes === undefined ? "" : ` It takes up to ${wholeMb(error.maxBytes)}.`;
@@ -176,9 +183,12 @@ export class Uploads extends Family implements Retriable {
       to: readersOf(conversation),
       ...(isMediaV2(mediaKey) && { v: 2 }),
     });
-    // Making room takes people days, and a text would wait as long.
-    if (relayChannel?.carries && !(error instanceof RelayFull))
-      await outbox.countFailure(conversation.contact.id, [wireId]);
+    if (error instanceof RelayFull) {
+      // Making room takes people days, and a text would wait as long.
+      const now = clock.steady();
+      this.#fullSince ??= now;
+      this.#restsUntil = now + Math.min(longestRest, (now - this.#fullSince) / 4);
+    } else if (relayChannel?.carries) await outbox.countFailure(conversation.contact.id, [wireId]);
     this.#hasWaiting = true;
     this.#resting.add(item);
     media.transfers.scheduleTransferRetry();

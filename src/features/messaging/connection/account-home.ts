@@ -4,7 +4,7 @@ import { whyNotDone } from "#features/security/sign-in/account-control-sentence.
 import { hasNoAccount } from "#features/security/sign-in/sign-in.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { acdEndpointFor } from "#net/api/cell-calls.ts";
-import type { RelayAccountGone } from "#net/api/relay-errors.ts";
+import { type RelayAccountGone, RelayBetaFull } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { Place } from "#ui/over/place.ts";
@@ -72,7 +72,9 @@ export async function goAlong(app: AppState, identity: VelmuraIdentity): Promise
   } catch (error) {
     connection.relayUrl = before;
     logError(log, "go_along_fail", error);
-    return whyNotDone(error);
+    return whyNotDone(error, (refusal) =>
+      refusal instanceof RelayBetaFull ? "That relay takes no new accounts." : undefined,
+    );
   } finally {
     app.aside("connect_fail", connection.comeBack());
   }

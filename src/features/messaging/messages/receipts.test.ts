@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 import { newMessage } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
-import { groupChat, sayIn, trio } from "#test/groups.ts";
+import { groupChat, makeGroup, sayIn, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import { linkedTo } from "#test/linked.ts";
 
 test("a receipt raises a message, loaded or not, when it comes from the one who got it", async () => {
   const { a, atA } = await friends();
@@ -133,6 +134,21 @@ test("a member who ends right after a message says with the next start that it a
   await b.start();
   await b.clock.skip(seconds(10));
   expect([message.deliveredBy, message.status]).toEqual([new Set([idOf(b), idOf(c)]), "delivered"]);
+});
+
+test("what has arrived is told again once its writer has a new device, since nobody may have heard of it", async () => {
+  const { a, b } = await friends();
+  const gid = await makeGroup(a, [b]);
+  await a.clock.skip(minutes(1));
+  a.relay.test.drop(idOf(a), 2);
+  const sent = [await say(a, b, "hello"), await sayIn(a, gid, "hello all")];
+  const states = () => sent.map(({ status }) => status);
+  await a.clock.skip(seconds(10));
+  expect(states()).toEqual(["sent", "sent"]);
+  await linkedTo(a);
+  await say(a, b, "from now on on two");
+  await a.clock.skip(seconds(10));
+  expect(states()).toEqual(["delivered", "delivered"]);
 });
 
 test("receipts go together, and wait for a link", async () => {

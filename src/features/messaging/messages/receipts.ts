@@ -164,7 +164,14 @@ export class Receipts extends Family {
     await this.#tellAgain(recent.filter(({ group, unread }) => group && !group.echo && unread > 0));
   }
 
-  async #tellAgain(chats: Conversation[]): Promise<void> {
+  /** The same for somebody who has a new device, or one that couldn't open what it was sent. */
+  tellPeerAgain(peer: string): Promise<void> {
+    const { all } = this.app.conversations;
+    const shared = all.filter((chat) => !chat.group?.echo && isInChat(chat, peer));
+    return this.#tellAgain(shared, peer);
+  }
+
+  async #tellAgain(chats: Conversation[], only?: string): Promise<void> {
     const { log } = this.app;
     let peers = 0;
     let skipped = 0;
@@ -175,6 +182,7 @@ export class Receipts extends Family {
       }
       for (const [peer, { delivered, read }] of await this.#owedIn(chat)) {
         if (delivered.length + read.length === 0 || peers === mostPeersAgain) continue;
+        if (only !== undefined && peer !== only) continue;
         peers++;
         this.receiptOutBatch(peer, delivered, "delivered", chat.group && "member");
         this.receiptOutBatch(peer, read, "read");

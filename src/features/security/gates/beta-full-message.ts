@@ -4,7 +4,7 @@ import type { Words } from "#ui/language/lang.ts";
 export function messageFor(cap: number, foreignHost?: string): Words {
   if (foreignHost !== undefined)
     return [
-      "{0} has no room for new accounts. Ask whoever runs it. Keep Velmura installed — it checks again when you open it (at most every 30 minutes) and lets you in once it may.",
+      "Ask whoever runs {0} to let you in. Velmura tries again when you open it, at most every 30 minutes.",
       foreignHost,
     ];
   const seats = cap > 0 ? `All ${cap.toLocaleString("en-US")} beta seats` : "All the beta seats";

@@ -89,7 +89,7 @@ test("an account stays with its relay until its user goes along to another, and 
   expect(stateOf(phone)).toEqual({ isKnown: true, isAsked: true, isTold: false });
   expect(await textsAt(phone, bea)).toEqual(["waited"]);
   elsewhere.cut();
-  expect(await phone.app.connection.goAlong()).toEqual(expect.any(String));
+  expect(await phone.app.connection.goAlong()).toContain("could not be reached");
   elsewhere.mend();
   await phone.clock.skip(seconds(10));
   expect([phone.app.connection.channelJoined, stateOf(phone).isKnown]).toEqual([true, true]);

@@ -163,6 +163,10 @@ test("of a long thread only the latest is kept in memory, until somebody opens i
   expect(posts.of(id)).toHaveLength(1002);
   a.relay.test.answer(path, 200, { posts: "odd" });
   expect([await posts.refreshOnePublic(id), posts.of(id).length]).toEqual([false, 1002]);
+  // A relay that calls everything news isn't asked for the rest for ever.
+  posts.forget(id);
+  a.relay.test.answer(path, 200, { posts: thread, since: 1 });
+  expect(await posts.refreshOnePublic(id)).toBe(true);
 });
 
 test("of a long profile only what has changed is fetched, until somebody opens it, and the answers to the user are never missing", async () => {

@@ -48,7 +48,7 @@ export const postCalls = {
       (answer): FetchedPosts => ({
         posts: readAll(answer.posts, EchoPost.fromJson),
         counts: readAll(answer.counts, PostCounts.fromJson),
-        isNews: (asInteger(answer.since) ?? 0) > 0,
+        isNews: since > 0 && (asInteger(answer.since) ?? 0) > 0,
         until: asInteger(answer.until) ?? 0,
       }),
     ),

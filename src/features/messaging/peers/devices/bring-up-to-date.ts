@@ -25,6 +25,7 @@ export async function bringUpToDate(
   await app.outbox.missed.send(account);
   app.redrive.rearm(account);
   await app.redrive.redriveUndelivered({ onlyPeer: account, minAgeSec: 0 });
+  await app.receipts.tellPeerAgain(account);
   if (!isDeviceName(device)) return;
   await app.redrive.resendOpenedElsewhere(account, device, since, { joinedAt });
   await app.controls.changes.tellAgain(account, device, since);
