@@ -1,3 +1,5 @@
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { firstScreenOf } from "#app/start-up/first-screen.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
@@ -157,4 +159,19 @@ test("without a key ring it says so, and stays off", async () => {
   });
   expect(await app.recovery.comingBack.setBioRecovery(true)).toContain("would not keep the seed");
   expect(app.recovery.comingBack.bioRecovery).toBe(false);
+});
+
+test("keys that have outlived their chats are offered once, and stay for their owner", async () => {
+  const [a] = await inVault();
+  const { slot } = a.app;
+  await a.stop();
+  const support = join(a.folder, "support");
+  for (const name of await readdir(support))
+    if (/^velmura(\.installed|_messages)/.test(name)) await rm(join(support, name));
+  await a.start();
+  expect(firstScreenOf(a.app)).toBe("welcomeBack");
+  await a.app.recovery.comingBack.startFreshInstead();
+  a.app.onboarding.acceptEula();
+  expect(firstScreenOf(a.app)).toBe("terms");
+  expect(a.app.accounts.accountsOnPhone.map((one) => one.slot)).toEqual([slot]);
 });

@@ -89,7 +89,10 @@ export class ComingBack extends Family {
   /** For somebody who is none of those that were here. Theirs stay as they are. */
   async startFreshInstead(): Promise<void> {
     const { accounts, onboarding, secureStore, start } = this.app;
-    if (onboarding.onboarded) return accounts.addAccountFromSignedIn();
+    if (onboarding.onboarded) {
+      await start.markInstalled();
+      return accounts.addAccountFromSignedIn();
+    }
     // A return that failed half-way has stored the words.
     if (await secureStore.mnemonic.read()) await forgetWords(this.app);
     await start.leaveWelcomeBack();

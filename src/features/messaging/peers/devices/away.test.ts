@@ -123,3 +123,16 @@ test("what a friend has changed and taken back meanwhile is heard from their nex
   ]);
   expect(await textsAt(b, gid)).toEqual(["Kept"]);
 });
+
+test("a chat that was emptied stays so when a friend is back who never heard that their last text had come", async () => {
+  const { a, atB, b } = await friends();
+  await say(a, b, "Bye");
+  await a.stop();
+  expect(atB.messages).toHaveLength(1);
+  await b.clock.jump(days(35));
+  await b.app.conversations.clearChat(atB);
+  await a.start();
+  await b.clock.skip(minutes(10));
+  expect(chatOf(a, b).messages.map(({ status }) => status)).toEqual(["delivered"]);
+  expect(await storedAt(b, a)).toEqual([]);
+});
