@@ -41,6 +41,8 @@ test("a new installation gets the account from the vault, for its owner only, al
     false,
   ]);
   expect(b.app.recovery.comingBack.bioRecovery).toBe(true);
+  // Others who use the computer know it by its name, and may not take it for one that its words would bring back.
+  expect([b.app.handles.myHandle, b.app.recovery.phraseNeedsSaving]).toEqual([myHandle, true]);
 });
 
 test("two people who share a computer both come back to their own account, whoever is first", async () => {
@@ -60,6 +62,7 @@ test("two people who share a computer both come back to their own account, whoev
   expect(b.app.relayAccountId).toBe(second);
   await b.app.accounts.addAccountFromSignedIn();
   expect(await b.app.recovery.comingBack.look()).toBe(true);
+  expect(b.app.recovery.comingBack.found.map(({ handle }) => handle)).toEqual([first.handle]);
   expect(await comeBackTo(b, first.handle)).toBeUndefined();
   await b.clock.settle();
   expect(b.app.relayAccountId).toBe(first.account);
