@@ -126,7 +126,7 @@ const closed = /^(EACCES|EPERM|EROFS|SQLITE_CANTOPEN.*|SQLITE_READONLY.*)$/;
 const command = Object.entries(zidureCommands).find(([name]) => name in values);
 
 try {
-  if (post && !values.board) giveUp(`"${post}" stands alone. See: npm run relay -- --help`);
+  if (post && !values.board) giveUp(`The relay has no use for "${post}". See: npm run relay -- --help`);
   if (values.help) console.log(usage);
   else if (values.copy !== undefined)
     console.log(await copyRelay(resolve(values.data), resolve(values.copy)));

@@ -1,7 +1,9 @@
+import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { programFolder } from "#platform/node/threads/thread.ts";
 import { Disk } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
@@ -100,6 +102,27 @@ test("where something is missing, full or damaged, all stays as it was", async (
   await expect(putBackRelay(folder, to)).rejects.toThrow("damaged in this copy, so all stays as it is");
   expect(await readdir(folder, { recursive: true })).toEqual(files);
 });
+
+test.each([1, 5, 10])(
+  "a power cut after %i moves of a put-back leaves no relay that is half of each, and it can be done again",
+  async (moves) => {
+    const { folder, to, relay } = await relayWith();
+    // Where the folder is a disk of its own, the system keeps this there, and only root can look into it.
+    await mkdir(join(folder, "lost+found"));
+    await copyRelay(folder, to);
+    await relay.stop();
+    const cut = `import fs from "node:fs"; import { syncBuiltinESMExports } from "node:module";
+      const move = fs.renameSync; let left = ${moves};
+      fs.renameSync = (...way) => { move(...way); if (--left === 0) process.kill(process.pid, "SIGKILL"); };
+      syncBuiltinESMExports();`;
+    const program = join(programFolder, "dist/node/relay.js");
+    const args = ["--import", `data:text/javascript,${encodeURIComponent(cut)}`, program];
+    const { signal } = spawnSync(process.execPath, [...args, "--data", folder, "--put-back", to]);
+    expect([signal, existsSync(join(folder, "relay.db"))]).toEqual(["SIGKILL", false]);
+    expect(await putBackRelay(folder, to)).toContain("with 1 account");
+    expect(await readdir(folder)).toContain("lost+found");
+  },
+);
 
 test("the latest seven stay, and the newest of each month for a year, whatever doubtful ones come after", () => {
   const copies: Copy[] = [];

@@ -104,14 +104,20 @@ async function linked(there: string, to: string, { path, size, digest }: CopiedF
   }
 }
 
+/** By this file, one knows a relay. It goes first and comes last, so that a power cut never leaves one that is half of each. */
+const heart = "relay.db";
+const heartFirst = (names: string[]) => names.sort((a, b) => Number(b === heart) - Number(a === heart));
+
 /** Gives where everything is that was there. */
 function swap(folder: string, incoming: string): string | undefined {
-  const before = topIn(folder);
+  const before = heartFirst(topIn(folder));
   const aside = join(folder, `set-aside-${nameAt(Date.now())}`);
   if (before.length > 0) mkdirSync(aside, { mode: 0o700 });
   const moves = [
     ...before.map((name) => [join(folder, name), join(aside, name)] as const),
-    ...topIn(incoming).map((name) => [join(incoming, name), join(folder, name)] as const),
+    ...heartFirst(topIn(incoming))
+      .reverse()
+      .map((name) => [join(incoming, name), join(folder, name)] as const),
   ];
   const done: typeof moves = [];
   try {

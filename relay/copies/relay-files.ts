@@ -1,8 +1,11 @@
 import { readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 
-/** In the relay's folder: what only serves the program that runs there, and what a copy that was put back has replaced. */
-const ofThisPlace = /^(in-use|spare|incoming|set-aside-.+)$/;
+/**
+ * In the relay's folder: what only serves the program that runs there, what a copy that was put back has replaced, and what the system
+ * keeps for itself where the folder is a disk of its own.
+ */
+const ofThisPlace = /^(in-use|spare|incoming|set-aside-.+|lost\+found)$/;
 
 /** The relay's databases, which take more than their file while it runs. Sealed files have no dot in their names. */
 export function isDatabase(path: string): boolean {

@@ -20,7 +20,7 @@ import { LinkPreviewFetcher } from "#net/links/link-previews.ts";
 import { Links } from "#net/links/links.ts";
 import { PowSolver } from "#net/pow-solver.ts";
 import { noAccount, type Platform, type Task } from "#platform/platform.ts";
-import { AccountSlots } from "#storage/account-slots.ts";
+import { AccountSlots, signedOut } from "#storage/account-slots.ts";
 import { GlobalStore } from "#storage/global-store.ts";
 import { SecureStore } from "#storage/secure-store.ts";
 import { Lang } from "#ui/language/lang.ts";
@@ -193,6 +193,9 @@ export class Program extends ChangeNotifier {
       if (await this.secureStoreOf(task.slot).onboarded.read()) return;
       await this.accountSlots.forget(task.slot);
       this.app.changed();
+      // Nobody is left to choose from, and no account can begin in that slot. Not awaited: it waits for this turn.
+      if (this.app.slot === signedOut && this.accountSlots.entries.length === 0)
+        this.app.aside("restart_fail", this.restart());
     });
   }
 

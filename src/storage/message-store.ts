@@ -305,12 +305,12 @@ export class MessageStore {
     (chat, now) => this.#deleteInPortions(chat, now),
   );
   readonly deleteContact = this.#makesRoom(
-    this.#erases((chat: string, now: number, since: number) => {
+    this.#erases((chat: string, now: number) => {
       this.#db.transaction(() => {
         deletions.noteGoneChat(this.#db, chat);
-        deletions.deleteContact(this.#db, chat, now, since);
+        deletions.deleteContact(this.#db, chat, now);
       });
-      this.#copy.followChat(chat, (copy) => deletions.deleteContact(copy, chat, now, since));
+      this.#copy.followChat(chat, (copy) => deletions.deleteContact(copy, chat, now));
     }),
     (chat, now) => this.#deleteInPortions(chat, now),
   );

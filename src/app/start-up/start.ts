@@ -108,7 +108,7 @@ export class Start extends Family {
     this.reinstallRecovery = gate;
     log("lifecycle", "fresh_install", { gate, vault: gate && !onboarded });
     // The offer stands until it is answered, also when the window is closed first.
-    if (!gate) await this.#markInstalled();
+    if (!gate) await this.markInstalled();
   }
 
   /** For somebody who asks for what a new installation offers by itself. */
@@ -121,11 +121,12 @@ export class Start extends Family {
   async leaveWelcomeBack(): Promise<void> {
     this.reinstallRecovery = false;
     this.app.changed();
-    await this.#markInstalled();
+    await this.markInstalled();
     if (this.app.identity) this.app.aside("open_fail", this.#open());
   }
 
-  #markInstalled(): Promise<void> {
+  /** Nobody is asked any more whether they were here before. */
+  markInstalled(): Promise<void> {
     return this.app.program.platform.files.write(this.#marker, new Uint8Array());
   }
 

@@ -113,8 +113,6 @@ export class SelfSync extends Family {
 
   /** Does here what another device of the user did. */
   async handleSelfSync(copy: Json, relayAt: number | undefined, device?: string): Promise<void> {
-    // The list here may still name the one that wrote it, and that was removed.
-    if (this.#isAnothers(asText(copy.mid), device)) await this.app.devices.refreshDevices();
     if (asObject(copy.grp)) return this.app.groups.letters.handleGroupSelfSync(copy, relayAt, device);
     const to = readAccountName(copy.to);
     if (to === undefined) return;
@@ -157,8 +155,10 @@ export class SelfSync extends Family {
     device: string | undefined,
     more: Partial<Message>,
   ): Promise<void> {
-    const { clock, conversations, outgoing } = this.app;
+    const { clock, conversations, devices, outgoing } = this.app;
     const { wireId } = read.fields;
+    // The list here may still name the one that wrote it, and that was removed.
+    if (this.#isAnothers(wireId, device)) await devices.refreshDevices();
     const message = newMessage(outgoing.newCopyId(), true, read.fields.text, clock.now(), {
       ...read.fields,
       ...more,

@@ -76,6 +76,11 @@ export class Groups extends Door {
     return this.all.filter((group) => isMember(group, account) && isMember(group, me));
   }
 
+  /** Since when what the user says there is for this member too. What was said while they were blocked never is. */
+  hearsSince({ joined }: Group, member: string): number {
+    return Math.max(joined?.[member] ?? Number.POSITIVE_INFINITY, this.app.book.lastTime("block", member));
+  }
+
   /** The user and this account are both members of some group, whoever has made it. */
   isFellow(account: string): boolean {
     return this.sharedWith(account).length > 0;

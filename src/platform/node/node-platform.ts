@@ -53,6 +53,7 @@ import { MediaStreams } from "./net/media-streams.ts";
 import { NodeNet } from "./net/net.ts";
 import { hasKeyRing, machineKey } from "./secrets/machine-key.ts";
 import { NodeSecrets } from "./secrets/secrets.ts";
+import { dropOld } from "./secrets/set-aside.ts";
 import { keyRingVault, noVault } from "./secrets/vault.ts";
 import { NodeServers } from "./servers/own-servers.ts";
 import { NodeTasks } from "./tasks.ts";
@@ -242,6 +243,7 @@ export class NodePlatform implements Platform {
     const files = new NodeFiles(options.folder, options.addressOf);
     await files.prepare();
     const key = await machineKey(files, options.keyRing ?? false);
+    dropOld(files, clock.now()).catch((error) => logError(log, "set_aside", error));
     const secrets = await NodeSecrets.open(files, key);
     const vault = (await hasKeyRing(files)) ? keyRingVault : noVault;
     const tasks = await NodeTasks.open(files, clock, log);

@@ -12,7 +12,7 @@ test("a group comes back as it was, but for admins who aren't members", async ()
   expect(store.loadGroups()).toEqual(new Map([["1", { ...group, admins: ["ann", "cat"] }]]));
   store.upsertContact({ id: "g:1", nickname: "Two", handle: "group:1", online: false });
   expect(store.loadConversations(false)[0]?.group?.name).toBe("Two");
-  store.deleteContact("g:1", 5, 0);
+  store.deleteContact("g:1", 5);
   expect([store.loadGroups().size, store.syncTombstones().cleared]).toEqual([0, new Map([["g:1", 5]])]);
 });
 

@@ -32,7 +32,7 @@ test("the quiet history shows the chosen chats, and nothing that was deleted fro
   store.markDeleted("c1", "withdrawn");
   store.purgeExpiredMessages(10);
   store.saveSession("ann|1", "real");
-  store.deleteContact("g:never chosen", 1, 0);
+  store.deleteContact("g:never chosen", 1);
 
   expect(store.openStoreB(quietKey, 20)).toMatchObject({ open: true, existed: true });
   store.saveSession("ann|1", "quiet");

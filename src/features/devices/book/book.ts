@@ -75,6 +75,12 @@ export class Book extends Family {
     return this.app.rows.decisions.get(nameOf(kind, subject));
   }
 
+  /** When that was; 0 where nothing was ever decided. */
+  lastTime(kind: DecisionKind, subject: string): number {
+    const last = this.last(kind, subject);
+    return last ? this.#timeOf(last) : 0;
+  }
+
   /**
    * By the user, on this device. Null takes back what was decided before. `hold` stores what holds here: a kill before its end is made up for
    * by the next start, and when it fails, nothing was decided. Without it, that is stored already. Done when it is on the disk, or when that

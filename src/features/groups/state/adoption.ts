@@ -56,7 +56,8 @@ export class Adoption extends Family {
     if (this.#isOutdated(groups.groupOf(mark.id), mark.e, state)) return;
     // Before the turn, since the author's key may have to be fetched.
     const proof = await this.#verifyGroupMeta(sender, state, asText(sig));
-    if (!proof) return;
+    // Its author may have moved to new words since. From themselves it needs no signature.
+    if (!proof) return groups.states.groupEpochCheck(state.by, mark);
     const kept = inKeptForm(state);
     const at = Math.min(relayAt ?? connection.sharedNow, connection.sharedNow);
     const offer = {

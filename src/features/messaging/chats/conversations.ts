@@ -1,7 +1,6 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import {
   type Contact,
@@ -214,7 +213,7 @@ export class Conversations extends Family {
   /** Takes all messages away; the chat itself stays. What can't be deleted is shown again, with its pins. */
   async clearChat(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
-    const { clock, connection, messagePins, messageStore, notices } = this.app;
+    const { connection, messagePins, messageStore, notices } = this.app;
     const { unread } = conversation;
     notices.clearMsgNotif(conversation);
     const cleared = this.takeOut(conversation, () => true);
@@ -222,11 +221,10 @@ export class Conversations extends Family {
     conversation.historyComplete = true;
     conversation.unread = 0;
     this.app.changed(conversation);
-    const now = clock.now();
     // Asked in one go, so that a message which comes meanwhile stays.
     const clearing = Promise.all([
       messageStore.unfetchedMediaFor(id),
-      messageStore.clearMessages(id, connection.sharedNow, now - retentionWindow),
+      messageStore.clearMessages(id, connection.sharedNow),
       messageStore.setUnread(id, 0),
     ]);
     const [unfetched] = await clearing.catch(async (error) => {
@@ -280,13 +278,12 @@ export class Conversations extends Family {
    */
   async deleteConversation(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
-    const { clock, connection, messageStore } = this.app;
+    const { connection, messageStore } = this.app;
     this.unlist(conversation);
     this.app.changed();
-    const now = clock.now();
     const deleting = Promise.all([
       messageStore.unfetchedMediaFor(id),
-      messageStore.deleteContact(id, connection.sharedNow, now - retentionWindow),
+      messageStore.deleteContact(id, connection.sharedNow),
     ]);
     // It fails where it is waited for.
     deleting.catch(() => {});

@@ -76,14 +76,15 @@ export class Profile extends Family {
     const changes = { op: "rekey_ping", dev: devices.deviceId, since: 0 };
     const all = [...new Set(accounts)].filter((account) => account !== relayAccountId);
     const friends = all.filter((account) => gate.admits(account));
-    for (const fellow of all.filter((account) => !friends.includes(account)))
-      await controls.sendControl(fellow, changes, { late: noLimit, exception: "member" });
     await controls.queueAll(
       friends.flatMap((to) => [
         { to, ctl: { op: "profile_req" } },
         { to, ctl: changes },
       ]),
     );
+    // Their keys may have to be fetched first, one after the other.
+    for (const fellow of all.filter((account) => !friends.includes(account)))
+      await controls.sendControl(fellow, changes, { late: noLimit, exception: "member" });
   }
 
   /**

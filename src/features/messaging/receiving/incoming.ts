@@ -157,10 +157,10 @@ export class Incoming extends Family {
     await Promise.allSettled(earlier);
   }
 
-  /** Within a turn of `sender`. Another device of the user may have blocked or unblocked them before they wrote what has its turn. */
+  /** Within a turn of `sender`. Another device of the user may have unblocked them before they wrote what has its turn. */
   async isFromBlocked(sender: string): Promise<boolean> {
     const { blocks, relayAccountId = "" } = this.app;
-    await this.afterEarlierOf([relayAccountId], sender);
+    if (blocks.isBlocked(sender)) await this.afterEarlierOf([relayAccountId], sender);
     return blocks.isBlocked(sender);
   }
 

@@ -109,7 +109,7 @@ export class ToldChanges {
     const changes: Change[] = [];
     for (const message of await messageStore.loadChanged(chat, mostRemembered)) {
       const { sentAt = message.ts, wireId: target } = message;
-      const hadIt = !group || (group.joined?.[peer] ?? Number.POSITIVE_INFINITY) <= sentAt;
+      const hadIt = !group || groups.hearsSince(group, peer) <= sentAt;
       if (!hadIt || !gate.mayLeave(chat, message)) continue;
       for (const [at, ctl] of changesOf(message, group && relayAccountId))
         if (at !== undefined)

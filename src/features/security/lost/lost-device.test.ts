@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { firstScreenOf } from "#app/start-up/first-screen.ts";
 import { layersOf } from "#app/window/layer-rules.ts";
 import { newMessage } from "#records/message.ts";
 import { backsUpToFolder, importFile, shareDownloads } from "#test/backups.ts";
@@ -230,6 +231,17 @@ test.each([
   expect(layersOf(lost.app)).not.toContain("lost");
   expect([lost.app.relayAccountId, phaseOf(lost)]).toEqual([app.relayAccountId, "none"]);
   expect(lost.program.accountSlots.entries.map((entry) => entry.slot)).toEqual([lost.app.slot]);
+});
+
+test("once the only account is erased while nobody is signed in, a new one can begin, and is there after a restart", async () => {
+  const [a, lost] = await twoDevices();
+  await lost.app.accounts.askWhoIsThere();
+  await a.app.lost.reportOtherDevicesLost();
+  await a.clock.skip(hours(1));
+  await expect.poll(() => firstScreenOf(lost.app)).toBe("terms");
+  await lost.register();
+  await lost.restart();
+  expect(firstScreenOf(lost.app)).toBe("home");
 });
 
 test("killing a locked device while it erases itself doesn't save its chats, even offline", async () => {

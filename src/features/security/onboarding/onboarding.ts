@@ -127,10 +127,16 @@ export class Onboarding extends Family {
   }
 
   async #begin(): Promise<void> {
-    const { clock, handles, secureStore } = this.app;
+    const { handles } = this.app;
     for (let tries = 0; tries < handleTries && !handles.myHandle; tries++) {
       await handles.takeHandle(handles.autoHandle());
     }
+    await this.notePhrasePending();
+  }
+
+  /** The user has an account, and has never shown that they have its words too. */
+  async notePhrasePending(): Promise<void> {
+    const { clock, secureStore } = this.app;
     this.phrasePendingSince = clock.now();
     this.phraseNudgeDismissed = false;
     await secureStore.phrasePending.save(this.phrasePendingSince);

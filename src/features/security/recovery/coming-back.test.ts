@@ -1,3 +1,5 @@
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { firstScreenOf } from "#app/start-up/first-screen.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
@@ -39,6 +41,8 @@ test("a new installation gets the account from the vault, for its owner only, al
     false,
   ]);
   expect(b.app.recovery.comingBack.bioRecovery).toBe(true);
+  // Others who use the computer know it by its name, and may not take it for one that its words would bring back.
+  expect([b.app.handles.myHandle, b.app.recovery.phraseNeedsSaving]).toEqual([myHandle, true]);
 });
 
 test("two people who share a computer both come back to their own account, whoever is first", async () => {
@@ -58,6 +62,7 @@ test("two people who share a computer both come back to their own account, whoev
   expect(b.app.relayAccountId).toBe(second);
   await b.app.accounts.addAccountFromSignedIn();
   expect(await b.app.recovery.comingBack.look()).toBe(true);
+  expect(b.app.recovery.comingBack.found.map(({ handle }) => handle)).toEqual([first.handle]);
   expect(await comeBackTo(b, first.handle)).toBeUndefined();
   await b.clock.settle();
   expect(b.app.relayAccountId).toBe(first.account);
@@ -157,4 +162,19 @@ test("without a key ring it says so, and stays off", async () => {
   });
   expect(await app.recovery.comingBack.setBioRecovery(true)).toContain("would not keep the seed");
   expect(app.recovery.comingBack.bioRecovery).toBe(false);
+});
+
+test("keys that have outlived their chats are offered once, and stay for their owner", async () => {
+  const [a] = await inVault();
+  const { slot } = a.app;
+  await a.stop();
+  const support = join(a.folder, "support");
+  for (const name of await readdir(support))
+    if (/^velmura(\.installed|_messages)/.test(name)) await rm(join(support, name));
+  await a.start();
+  expect(firstScreenOf(a.app)).toBe("welcomeBack");
+  await a.app.recovery.comingBack.startFreshInstead();
+  a.app.onboarding.acceptEula();
+  expect(firstScreenOf(a.app)).toBe("terms");
+  expect(a.app.accounts.accountsOnPhone.map((one) => one.slot)).toEqual([slot]);
 });

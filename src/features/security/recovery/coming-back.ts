@@ -21,15 +21,23 @@ export class ComingBack extends Family {
     return this.#isOn;
   }
 
-  /** Those of everybody who has used this computer, as the key ring had them when it was last asked. */
+  /** Those that the key ring had when it was last asked, of everybody who has used this computer and isn't on it now. */
   get found(): readonly Returning[] {
     return this.#found;
   }
 
   /** Gives whether anybody can come back. Where an account's keys are still here, that is only this one. */
   async look(): Promise<boolean> {
-    this.#found = this.app.onboarding.onboarded ? await this.#own() : await this.#vault.all();
+    this.#found = this.app.onboarding.onboarded ? await this.#own() : await this.#others();
     return this.#found.length > 0;
+  }
+
+  /** Whoever shares this computer may pass its check too, so an account that is still here opens with its own PIN alone. */
+  async #others(): Promise<readonly Returning[]> {
+    const { accounts, program } = this.app;
+    const stores = accounts.accountsOnPhone.map(({ slot }) => program.secureStoreOf(slot));
+    const present = await Promise.all(stores.map(({ mnemonic }) => mnemonic.read()));
+    return (await this.#vault.all()).filter(({ words }) => !present.includes(words));
   }
 
   async #own(): Promise<readonly Returning[]> {
@@ -68,10 +76,10 @@ export class ComingBack extends Family {
    * Gives why it didn't work.
    */
   async recoverOnThisDevice(
-    { bioKey, words }: Returning,
+    { bioKey, handle, words }: Returning,
     proveOtherwise: () => Promise<boolean>,
   ): Promise<string | undefined> {
-    const { biometrics, connection, ended, log, onboarding, program, recovery } = this.app;
+    const { biometrics, connection, ended, handles, log, onboarding, program, recovery } = this.app;
     const reason = `Bring Velmura back on this ${program.platform.device.word}`;
     if (bioKey && !(await biometrics.verify(bioKey, reason))) return bioMismatch;
     if (!bioKey && !(await proveOtherwise())) return undefined;
@@ -82,14 +90,22 @@ export class ComingBack extends Family {
     if (problem !== undefined && problem !== resetPending) return problem;
     log("lifecycle", "reinstall_recovered", { vault: bioKey !== undefined });
     // One that was on this computer already has been opened in its own place.
-    if (!ended.aborted) onboarding.completeOnboarding();
+    if (ended.aborted) return undefined;
+    if (!onboarding.onboarded) {
+      if (handle) await handles.takeHandle(handle);
+      await onboarding.notePhrasePending();
+    }
+    onboarding.completeOnboarding();
     return undefined;
   }
 
   /** For somebody who is none of those that were here. Theirs stay as they are. */
   async startFreshInstead(): Promise<void> {
     const { accounts, onboarding, secureStore, start } = this.app;
-    if (onboarding.onboarded) return accounts.addAccountFromSignedIn();
+    if (onboarding.onboarded) {
+      await start.markInstalled();
+      return accounts.addAccountFromSignedIn();
+    }
     // A return that failed half-way has stored the words.
     if (await secureStore.mnemonic.read()) await forgetWords(this.app);
     await start.leaveWelcomeBack();

@@ -62,7 +62,8 @@ export function OtherRelayCard() {
           </Text>
           <Text as="p">
             Velmura was started with that relay, and your account is at another one. If it isn’t known there,
-            you get a new Account ID, and your friends have to add you again.
+            you get a new Account ID, and your friends have to add you again. Your other devices stay where
+            they are.
           </Text>
         </div>
         <div className={styles.buttons}>

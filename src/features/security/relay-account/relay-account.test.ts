@@ -168,3 +168,11 @@ test("an account that its relay has lost is begun anew with the same words, keep
   // Only a device that the new account has may do that.
   await a.app.relay.deleteAccount();
 });
+
+test("a device without the words isn't asked to go along, since no other relay would let it in", async () => {
+  const [a] = await phones(1, { registered: true, build: { isRelayHere: false } });
+  const linked = await linkedTo(a);
+  await linked.stop();
+  const { app } = await startedWith(await wireToAnotherRelay(a), linked, 1);
+  expect([app.devices.linkedWithoutWords, app.relayAccount.mayGoAlong]).toEqual([true, false]);
+});

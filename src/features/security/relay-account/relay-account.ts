@@ -53,12 +53,12 @@ export class RelayAccount extends Family {
 
   /**
    * Velmura was started with another relay, and the user hasn't said yet whether this account goes there too. A work account never
-   * does: its organisation is at this one.
+   * does: its organisation is at this one. A device without the words is let in nowhere else.
    */
   get mayGoAlong(): boolean {
-    const { connection, orgs, program, relayAccountId } = this.app;
+    const { connection, devices, orgs, program, relayAccountId } = this.app;
     const { relay, relayNamedAt } = program.build;
-    if (!relayAccountId || orgs.membership) return false;
+    if (!relayAccountId || orgs.membership || devices.linkedWithoutWords) return false;
     return connection.relayUrl !== relay && relayNamedAt > this.#declined;
   }
 

@@ -1,3 +1,4 @@
+import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { setAsideMark } from "#platform/platform.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -6,6 +7,7 @@ import { KeyRings } from "#test/servers/key-ring.ts";
 import { NodeFiles } from "../files/files.ts";
 import { machineKey } from "./machine-key.ts";
 import { NodeSecrets } from "./secrets.ts";
+import { dropOld, keyName, namesSetAside } from "./set-aside.ts";
 import { keyRingVault } from "./vault.ts";
 
 test.skipIf(!hasServers)(
@@ -14,13 +16,18 @@ test.skipIf(!hasServers)(
     const rings = await KeyRings.start();
     const files = new NodeFiles(await emptyFolder());
     await files.prepare();
-    const [chats, log] = [`${files.support}/chats.db`, `${files.documents}/velmura/diagnostics/log`];
+    const account = `${files.documents}/velmura`;
+    const [chats, log, plain] = [
+      `${files.support}/chats.db`,
+      `${account}/diagnostics/log`,
+      `${account}/tmp/plain`,
+    ];
     const open = async () => NodeSecrets.open(files, await machineKey(files, true));
 
     await rings.use("first");
     await (await open()).write("whose", "mine");
-    await files.makeFolder(`${files.documents}/velmura/diagnostics`);
-    for (const path of [chats, log]) await files.write(path, new Uint8Array());
+    for (const folder of ["diagnostics", "tmp"]) await files.makeFolder(`${account}/${folder}`);
+    for (const path of [chats, log, plain]) await files.write(path, new Uint8Array());
 
     await rings.use("first", { isClosed: true });
     await expect(open()).rejects.toMatchObject({ code: "denied" });
@@ -36,12 +43,27 @@ test.skipIf(!hasServers)(
       Promise.all([chats, log, mark].map(async (path) => !!(await files.stat(path))));
     expect(await present()).toEqual([false, true, true]);
     await (await open()).write("whose", "new");
+    const aside = await readdir(`${files.root}/set-aside`, { recursive: true });
+    expect(aside.filter((path) => /chats|plain/.test(path))).toEqual([expect.stringContaining("chats")]);
 
     await rings.use("first");
     expect(await (await open()).read("whose")).toBe("mine");
     expect(await present()).toEqual([true, true, false]);
+
+    // As a start on the other desktop leaves it that was killed while it made room.
+    const name = Buffer.from(await files.read(`${files.support}/${keyName}`)).toString();
+    await files.makeFolder(`${files.root}/set-aside/${name}/support`);
+    await files.rename(chats, `${files.root}/set-aside/${name}/support/chats.db`);
+    expect(await (await open()).read("whose")).toBe("mine");
+    expect(await present()).toEqual([true, true, false]);
+
     await rings.use("second");
     expect(await (await open()).read("whose")).toBe("new");
+    const left = async (now: number) => {
+      await dropOld(files, now);
+      return (await namesSetAside(files)).length;
+    };
+    expect([await left(Date.now()), await left(Date.now() + 366 * 86_400_000)]).toEqual([1, 0]);
   },
 );
 

@@ -3,12 +3,15 @@ import { PlatformError } from "../../platform.ts";
 import type { NodeFiles } from "../files/files.ts";
 import { ringEntry } from "./key-ring.ts";
 import { secretsPath } from "./secrets.ts";
-import { namesSetAside, setAside, takeBack } from "./set-aside.ts";
+import { keyName, namesSetAside, setAside, takeBack } from "./set-aside.ts";
 
 const service = "Velmura";
 
 const isClosed =
   "The system's key ring is closed, and Velmura's key lies in it. Start Velmura again, and give the system the password that it asks for. Only if nobody knows that any more: delete the key ring, with all that other programs keep in it, and your 12 words bring your account back.";
+
+const isAway =
+  "The system's key ring doesn't answer, and Velmura's key lies in it. Start Velmura again in a moment. If this system has no key ring, install one, such as GNOME Keyring: then your 12 words bring your account back.";
 
 /**
  * The key that seals the secrets of this data folder. It lies in the system's key ring where there is one,
@@ -20,17 +23,14 @@ export async function machineKey(files: NodeFiles, useKeyRing: boolean): Promise
   const inFile = `${files.support}/secrets.key`;
   const inRing = ringNamePath(files);
   if (await files.stat(inFile)) return Buffer.from(await files.read(inFile));
-  if (await files.stat(inRing)) {
-    const name = Buffer.from(await files.read(inRing)).toString();
+  const own = (await files.stat(inRing)) && Buffer.from(await files.read(inRing)).toString();
+  for (const name of new Set([...(own ? [own] : []), ...(await namesSetAside(files))])) {
     const key = await keyInRing(name);
-    if (key) return key;
-    await setAside(files, name);
-  }
-  for (const name of await namesSetAside(files)) {
-    const key = await keyInRing(name);
-    if (!key) continue;
-    await takeBack(files, name);
-    return key;
+    if (key) {
+      await takeBack(files, name);
+      return key;
+    }
+    if (name === own) await setAside(files, name);
   }
   if (await files.stat(secretsPath(files))) {
     throw new PlatformError("missing", "the key to what Velmura has stored is gone");
@@ -50,7 +50,7 @@ export async function hasKeyRing(files: NodeFiles): Promise<boolean> {
 }
 
 function ringNamePath(files: NodeFiles): string {
-  return `${files.support}/secrets.ring`;
+  return `${files.support}/${keyName}`;
 }
 
 /** Nothing when it is gone. Fails while the key ring is closed, or can't be reached. */
@@ -66,7 +66,7 @@ async function keyInRing(name: string): Promise<Buffer | undefined> {
   } catch (error) {
     // It is there, but closed, and the user didn't give the system its password.
     if ((error as { code?: string }).code === "NoStorageAccess") throw new PlatformError("denied", isClosed);
-    throw new PlatformError("not-available", `the system's key ring can't be reached: ${error}`);
+    throw error instanceof PlatformError ? error : new PlatformError("not-available", `${isAway} (${error})`);
   }
 }
 

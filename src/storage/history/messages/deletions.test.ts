@@ -14,9 +14,9 @@ test("a deleted message is still known, so that a repeat doesn't bring it back",
   expect(store.knownWire("f:1", "w-two", "ann")).toBeUndefined();
 
   store.insertMessage("c1", heard("three", 3000));
-  store.clearMessages("c1", 60, 2000);
-  store.deleteContact("f:1", 70, 2000);
-  const tombs = new Set(["w-one", "w-three"]);
+  store.clearMessages("c1", 60);
+  store.deleteContact("f:1", 70);
+  const tombs = new Set(["w-one", "w-two", "w-three", "w-note"]);
   expect(store.syncTombstones()).toEqual({ tombs, cleared: new Map([["a:ann", 60]]) });
   expect(store.loadConversations(false)).toMatchObject([{ contact: { id: "c1" }, messages: [] }]);
 });

@@ -47,19 +47,16 @@ export function deletionsAmong(db: Database, wires: readonly string[]): Deletion
   );
 }
 
-/**
- * Empties a chat and keeps it. Only messages after `since` get a deletion mark, since older ones are never sent
- * again.
- */
-export function clearMessages(db: Database, conversation: string, now: number, since: number): void {
+/** Empties a chat and keeps it. */
+export function clearMessages(db: Database, conversation: string, now: number): void {
   const key = syncKeyFor(conversation, accountIdOfContact(db, conversation));
   if (key) db.run("INSERT OR REPLACE INTO sync_cleared (k, at) VALUES (?, ?)", key, now);
-  markDeletions(db, now, "contact_id = ? AND ts > ?", conversation, since);
+  markDeletions(db, now, "contact_id = ?", conversation);
   erase(db, "contact_id = ?", conversation);
 }
 
-export function deleteContact(db: Database, conversation: string, now: number, since: number): void {
-  clearMessages(db, conversation, now, since);
+export function deleteContact(db: Database, conversation: string, now: number): void {
+  clearMessages(db, conversation, now);
   db.run("DELETE FROM contacts WHERE id = ?", conversation);
   db.run("DELETE FROM outbox WHERE contact_id = ? AND outlives_chat = 0", conversation);
   if (conversation.startsWith("g:")) deleteGroup(db, conversation.slice(2));

@@ -75,6 +75,32 @@ test("so does what was written in a group, to those who were in it then", async 
   expect(own.map(({ deliveredBy }) => deliveredBy.size)).toEqual(Array(5).fill(2));
 });
 
+test("what a computer that was off gets from another one of its user doesn't go again to members who have it", async () => {
+  const { a, c, gid } = await chainedTrio();
+  const desktop = await a.another();
+  await a.clock.skip(minutes(2));
+  await whileOff(desktop, [40, 1], () => sayIn(a, gid, "Dinner?"));
+  await importFile(desktop, await a.app.backups.archives.exportBackupToFile());
+  expect(await textsAt(desktop, gid)).toEqual(["Dinner?"]);
+  await c.app.profile.ask([idOf(a)]);
+  await a.clock.skip(minutes(10));
+  expect(desktop.log.filter((line) => line.includes("missed_again"))).toEqual([]);
+});
+
+test("what was said in a group while somebody was blocked isn't for them later either", async () => {
+  const { a, c, gid } = await chainedTrio();
+  const { blocks, messages } = a.app;
+  await blocks.setBlocked(idOf(c), true);
+  const said = await sayIn(a, gid, "Carla mustn't know");
+  await messages.editMessage(groupChat(a, gid), said, "Carla mustn't hear");
+  await a.clock.skip(minutes(1));
+  await blocks.setBlocked(idOf(c), false);
+  await sayIn(a, gid, "Hello Carla");
+  await c.app.profile.ask([idOf(a)]);
+  await a.clock.skip(minutes(1));
+  expect(await textsAt(c, gid)).toEqual(["Hello Carla"]);
+});
+
 test("what a friend has taken back since goes from a computer that was off for months, also when that writes at once", async () => {
   const { a, b } = await friends();
   const desktop = await a.another();
@@ -122,4 +148,17 @@ test("what a friend has changed and taken back meanwhile is heard from their nex
     ["Good?", "👍"],
   ]);
   expect(await textsAt(b, gid)).toEqual(["Kept"]);
+});
+
+test("a chat that was emptied stays so when a friend is back who never heard that their last text had come", async () => {
+  const { a, atB, b } = await friends();
+  await say(a, b, "Bye");
+  await a.stop();
+  expect(atB.messages).toHaveLength(1);
+  await b.clock.jump(days(35));
+  await b.app.conversations.clearChat(atB);
+  await a.start();
+  await b.clock.skip(minutes(10));
+  expect(chatOf(a, b).messages.map(({ status }) => status)).toEqual(["delivered"]);
+  expect(await storedAt(b, a)).toEqual([]);
 });

@@ -4,9 +4,9 @@ import { rotationStatement } from "#crypto/identity/rotation.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { groupAt } from "#test/group-states.ts";
-import { chainedTrio, groupChat, sayIn, textsAt as textsIn, trio } from "#test/groups.ts";
+import { chainedTrio, groupChat, makeGroup, sayIn, textsAt as textsIn, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 
 const pin = "246813";
 
@@ -82,6 +82,20 @@ test.for([0, 20])(
     for (const phone of [b, c]) expect(groupAt(phone, gid).members).toEqual([idOf(a), idOf(b)]);
   },
 );
+
+test("whoever was away for long hears whom an admin has removed, also when that one has moved since", async () => {
+  const [a, b, c, d] = await phones(4, { registered: true });
+  const gid = await makeGroup(a, [b, c, d]);
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await c.stop();
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(d));
+  await move(a);
+  await a.clock.jump(hours(24 * 35));
+  await sayIn(b, gid, "Hello");
+  await c.start();
+  await a.clock.skip(minutes(10));
+  expect(groupAt(c, gid).members).toEqual(groupAt(a, gid).members);
+});
 
 test("what a crash has left of following a move is done at the next start", async () => {
   const { a, b, gid } = await chainedTrio();

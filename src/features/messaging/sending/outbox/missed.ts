@@ -76,12 +76,10 @@ export class Missed {
         chat,
         await messageStore.loadForgotten(chat, clock.now() - retentionWindow, outbox.notSent.unreached),
       ]);
-    for (const { echo, id, joined } of groups.sharedWith(account)) {
-      const since = joined?.[account];
-      // Nobody says of posts that they came.
-      if (since === undefined || echo) continue;
-      const group = groupConversationId(id);
-      missed.push([group, await messageStore.loadUnconfirmed(group, account, since)]);
+    // Nobody says of posts that they came.
+    for (const group of groups.sharedWith(account).filter(({ echo }) => !echo)) {
+      const [chat, since] = [groupConversationId(group.id), groups.hearsSince(group, account)];
+      missed.push([chat, await messageStore.loadUnconfirmed(chat, account, since)]);
     }
     return missed;
   }
