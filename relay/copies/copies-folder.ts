@@ -96,9 +96,7 @@ export class CopiesFolder {
 
   /** Gives the name of the copy, which is there from now on. */
   async add(list: CopyList): Promise<string> {
-    let at = Date.now();
-    while (existsSync(join(this.folder, nameAt(at)))) at += 1000;
-    const name = nameAt(at);
+    const name = freeNameIn(this.folder);
     const file = join(this.#fresh, name);
     mkdirSync(this.#fresh, { recursive: true, mode: 0o700 });
     await writeFile(file, JSON.stringify(list), { mode: 0o600 });
@@ -156,8 +154,15 @@ export function dayOf(name: string): string {
   return noon.toLocaleDateString("en-GB", { day: "numeric", month: "long", year: "numeric" });
 }
 
+/** By the date, after this beginning. Two in one second get different names. */
+export function freeNameIn(folder: string, beginning = ""): string {
+  let at = Date.now();
+  while (existsSync(join(folder, beginning + nameAt(at)))) at += 1000;
+  return beginning + nameAt(at);
+}
+
 /** In the time of the place, as people look for it. */
-export function nameAt(at: number): string {
+function nameAt(at: number): string {
   const local = new Date(at - new Date(at).getTimezoneOffset() * minute).toISOString();
   return local.slice(0, "2026-12-31T03:30:00".length).replace("T", "_").replaceAll(":", "");
 }

@@ -5,7 +5,7 @@ import { synced } from "../server/disk/files.ts";
 import { hold } from "../server/disk/hold.ts";
 import { counted } from "../server/printed.ts";
 import { Unable } from "../server/unable.ts";
-import { type CopiedFile, CopiesFolder, contentsOf, dayOf, digestOf, nameAt } from "./copies-folder.ts";
+import { type CopiedFile, CopiesFolder, contentsOf, dayOf, digestOf, freeNameIn } from "./copies-folder.ts";
 import { notePutBack } from "./put-back-note.ts";
 import { isDatabase, topIn } from "./relay-files.ts";
 
@@ -111,7 +111,7 @@ const heartFirst = (names: string[]) => names.sort((a, b) => Number(b === heart)
 /** Gives where everything is that was there. */
 function swap(folder: string, incoming: string): string | undefined {
   const before = heartFirst(topIn(folder));
-  const aside = join(folder, `set-aside-${nameAt(Date.now())}`);
+  const aside = join(folder, freeNameIn(folder, "set-aside-"));
   if (before.length > 0) mkdirSync(aside, { mode: 0o700 });
   const moves = [
     ...before.map((name) => [join(folder, name), join(aside, name)] as const),
