@@ -9,6 +9,7 @@ import { friends } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 import { sendPicture } from "#test/send-media.ts";
+import { servePublic } from "#test/servers/server.ts";
 import { Inbox } from "../receiving/inbox.ts";
 import { effectiveRelayUrl, handshakeRefused, relayToKeep } from "./relay-address.ts";
 
@@ -39,6 +40,25 @@ test("a relay that turns the connection away is told from one that is in trouble
     undefined,
   ];
   expect(cases.map(handshakeRefused)).toEqual([true, true, false, false, false]);
+});
+
+test("a relay whose certificate isn't trusted is told from one that is off", async () => {
+  const host = "relay.example.invalid";
+  const { server, dialler } = await servePublic(() => {}, host);
+  const port = dialler[host]?.port ?? 0;
+  const untrusted = { [host]: { address: "127.0.0.1", port } };
+  const [{ app, clock }] = await phones(1, { registered: true, build: { dialler: untrusted } });
+  const { connection, program } = app;
+  await connection.setRelayUrl(`https://${host}`);
+  connection.disconnect();
+  await connection.connectChannel();
+  const why = async () => {
+    await clock.skip(minutes(2));
+    return [connection.netVerdict, program.reachability.lastFailure];
+  };
+  expect(await why()).toEqual(["unreachable", "certificate"]);
+  server.close();
+  expect(await why()).toEqual(["unreachable", "other"]);
 });
 
 test("the relay's time is known from its answers, however slow they are", async () => {
