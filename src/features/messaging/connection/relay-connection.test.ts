@@ -44,21 +44,26 @@ test("a relay that turns the connection away is told from one that is in trouble
 
 test("a relay whose certificate isn't trusted is told from one that is off", async () => {
   const host = "relay.example.invalid";
-  const { server, dialler } = await servePublic(() => {}, host);
+  const { server, url, dialler } = await servePublic(() => {}, host);
   const port = dialler[host]?.port ?? 0;
   const untrusted = { [host]: { address: "127.0.0.1", port } };
-  const [{ app, clock }] = await phones(1, { registered: true, build: { dialler: untrusted } });
-  const { connection, program } = app;
-  await connection.setRelayUrl(`https://${host}`);
+  const [known] = await phones(1, { registered: true, build: { dialler: untrusted } });
+  const newcomer = await known.beside({ build: { dialler: untrusted, relay: url } });
+  void newcomer.app.onboarding.quickStart();
+  const { connection } = known.app;
+  await connection.setRelayUrl(url);
   connection.disconnect();
   await connection.connectChannel();
   const why = async () => {
-    await clock.skip(minutes(2));
-    return [connection.netVerdict, program.reachability.lastFailure];
+    await known.clock.skip(minutes(2));
+    return [known, newcomer].map(({ app }) => [
+      app.connection.netVerdict,
+      app.program.reachability.lastFailure,
+    ]);
   };
-  expect(await why()).toEqual(["unreachable", "certificate"]);
+  expect(await why()).toEqual(Array(2).fill(["unreachable", "certificate"]));
   server.close();
-  expect(await why()).toEqual(["unreachable", "other"]);
+  expect(await why()).toEqual(Array(2).fill(["unreachable", "other"]));
 });
 
 test("the relay's time is known from its answers, however slow they are", async () => {
