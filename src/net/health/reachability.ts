@@ -28,20 +28,20 @@ export function classify(text = ""): FailKind {
 export class Reachability {
   #recent: FailKind[] = [];
   #dnsBypassWon = false;
+  /** What the last error told. Each is followed by the end of its connection, which tells nothing. */
+  lastFailure: FailKind | undefined;
 
   constructor(private readonly platform: Pick<Platform, "net" | "log">) {}
 
   noteFailure(text?: string): void {
+    if (text !== undefined) this.lastFailure = classify(text);
     this.#recent = [...this.#recent, classify(text)].slice(-6);
   }
 
   noteJoined(): void {
     this.#recent = [];
+    this.lastFailure = undefined;
     this.#dnsBypassWon = false;
-  }
-
-  get lastFailure(): FailKind | undefined {
-    return this.#recent.at(-1);
   }
 
   /** The relay was reached by a known address, without DNS. */

@@ -9,6 +9,7 @@ import { friends } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 import { sendPicture } from "#test/send-media.ts";
+import { servePublic } from "#test/servers/server.ts";
 import { Inbox } from "../receiving/inbox.ts";
 import { effectiveRelayUrl, handshakeRefused, relayToKeep } from "./relay-address.ts";
 
@@ -39,6 +40,30 @@ test("a relay that turns the connection away is told from one that is in trouble
     undefined,
   ];
   expect(cases.map(handshakeRefused)).toEqual([true, true, false, false, false]);
+});
+
+test("a relay whose certificate isn't trusted is told from one that is off", async () => {
+  const host = "relay.example.invalid";
+  const { server, url, dialler } = await servePublic(() => {}, host);
+  const port = dialler[host]?.port ?? 0;
+  const untrusted = { [host]: { address: "127.0.0.1", port } };
+  const [known] = await phones(1, { registered: true, build: { dialler: untrusted } });
+  const newcomer = await known.beside({ build: { dialler: untrusted, relay: url } });
+  void newcomer.app.onboarding.quickStart();
+  const { connection } = known.app;
+  await connection.setRelayUrl(url);
+  connection.disconnect();
+  await connection.connectChannel();
+  const why = async () => {
+    await known.clock.skip(minutes(2));
+    return [known, newcomer].map(({ app }) => [
+      app.connection.netVerdict,
+      app.program.reachability.lastFailure,
+    ]);
+  };
+  expect(await why()).toEqual(Array(2).fill(["unreachable", "certificate"]));
+  server.close();
+  expect(await why()).toEqual(Array(2).fill(["unreachable", "other"]));
 });
 
 test("the relay's time is known from its answers, however slow they are", async () => {

@@ -11,6 +11,7 @@ import {
   RelayDeviceUnlisted,
 } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { endVanishedAccount, followMove } from "./account-home.ts";
 
 /**
@@ -90,6 +91,8 @@ async function signIn(
     }
     if (onboarding.noteRefusal(error)) return undefined;
     log("error", `${where}_fail`, { err: errorText(error) });
+    // Without an account there is no link yet that would say so.
+    if (!isRefusal(error) && !isFullDisk(error)) await connection.noteFailure(errorText(error));
     // Whoever has turned away from the question for the PIN must find a way back to it.
     connection.signInNeeded = error instanceof RelayPinRequired;
     // It has answered, so nothing is wrong with the network.
