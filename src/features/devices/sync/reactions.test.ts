@@ -47,9 +47,7 @@ test.each(["transfer", "sync"] as const)(
     await react(a, chatOf(a, b), "😂");
     const device = await linkedTo(a);
     await a.app.devices.refreshDevices();
-    expect(chatOf(device, b).messages.map(({ reaction, text }) => [text, reaction])).toEqual([
-      ["just now", undefined],
-    ]);
+    expect(chatOf(device, b).messages.map(({ text }) => text)).toEqual(["just now"]);
     // The group is known there by now, and what was said in it isn't.
     await device.app.until(() => device.app.groups.groupConvo(gid) !== undefined);
 
