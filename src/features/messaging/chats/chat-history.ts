@@ -75,6 +75,7 @@ export class ChatHistory extends Family {
       for (const message of messages)
         if ((message.sentAt ?? 0) > now) message.sentAt = Math.min(message.ts, now);
     this.#reorder();
+    await this.loadWindows();
   }
 
   #reorder(): void {
