@@ -65,19 +65,6 @@ export class ChatHistory extends Family {
     if (n > 0) log("perf", "order_topup", { n });
   }
 
-  /** The shared time has gone back. What was written before would else stand below all that is new until then. */
-  async followTime(): Promise<void> {
-    const { connection, conversations, messageStore, storeBoot } = this.app;
-    await storeBoot.whenOpen();
-    const now = connection.sharedNow;
-    await messageStore.dateNoLater(now);
-    for (const { messages } of conversations.all)
-      for (const message of messages)
-        if ((message.sentAt ?? 0) > now) message.sentAt = Math.min(message.ts, now);
-    this.#reorder();
-    await this.loadWindows();
-  }
-
   #reorder(): void {
     for (const conversation of this.app.conversations.all) {
       conversation.pagedTo = undefined;

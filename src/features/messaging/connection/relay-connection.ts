@@ -37,8 +37,6 @@ const mendPause = 60_000;
 const proofDelay = 3000;
 /** A relay that tells a time further off isn't believed, or it could put what is written today below all to come, for good. */
 const mostLead = 2 * 86_400_000;
-/** A relay whose time goes back by more than this was ahead. */
-const clockJump = 60_000;
 /** What the user is told of it. */
 export const turnedAwayTitles: Readonly<Record<TurnedAway, string>> = {
   device_removed: "This device was removed from your account",
@@ -75,9 +73,8 @@ export class RelayConnection extends Family {
   reachProbing = false;
   readonly protocol = new RelayProtocol();
 
-  readonly #clockLead = new ClockLead(this.app.clock, (lead, before) => {
+  readonly #clockLead = new ClockLead(this.app.clock, (lead) => {
     this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead));
-    if (lead - before > clockJump) this.app.aside("redate_fail", this.app.chatHistory.followTime());
     // By the clock as it was, a call that comes may have seemed to be over, and a ping to be due.
     this.app.calls.vidovArs.remind();
     this.app.pings.remindOfThoseAhead();

@@ -66,17 +66,14 @@ test("a clock that is set right in the middle leaves the order alone", async () 
   }
 });
 
-test.each([-hours(9), hours(9)])(
-  "what is written once a relay's clock is right stands below what was written before (%i)",
-  async (lead) => {
-    const { a, b } = await friends();
-    a.relay.test.clockLead = lead;
-    await a.clock.skip(minutes(2));
-    await say(a, b, "While it was wrong");
-    a.relay.test.clockLead = 0;
-    await a.clock.skip(minutes(10));
-    await say(b, a, "Once it was right");
-    for (const chat of [chatOf(a, b), chatOf(b, a)])
-      expect(shown(chat)).toEqual(["While it was wrong", "Once it was right"]);
-  },
-);
+test("what is written once a relay's late clock is right stands below what was written before", async () => {
+  const { a, b } = await friends();
+  a.relay.test.clockLead = -hours(9);
+  await a.clock.skip(minutes(2));
+  await say(a, b, "While it was wrong");
+  a.relay.test.clockLead = 0;
+  await a.clock.skip(minutes(10));
+  await say(b, a, "Once it was right");
+  for (const chat of [chatOf(a, b), chatOf(b, a)])
+    expect(shown(chat)).toEqual(["While it was wrong", "Once it was right"]);
+});

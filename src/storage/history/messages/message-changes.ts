@@ -78,11 +78,6 @@ export interface ReceiptTimes {
 }
 
 /** Sets those that are given. */
-/** What is dated later than that was written by a clock that was ahead. It is as old as it has been here. */
-export function dateNoLater(db: Database, than: number): void {
-  db.run("UPDATE messages SET sent_ts = MIN(ts, ?) WHERE sent_ts > ?", than, than);
-}
-
 export function setReceiptTimes(db: Database, conversation: string, ids: Ids, times: ReceiptTimes): void {
   changeMessages(db, conversation, ids, {
     delivered_ts: times.delivered,
