@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { menuRowsFor } from "#features/chat/bubble/actions/menu/menu-rows.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
+import { menuRowsFor } from "#features/chat/bubble/actions/menu/menu-rows.ts";
 import type { Message } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
