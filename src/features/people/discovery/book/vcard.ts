@@ -75,7 +75,8 @@ function* linesOf(text: string): Generator<string> {
 /** One character for each byte: a fold may lie within a letter, so it is only known what a value says once that is whole. */
 function octetsOf(file: Uint8Array): string {
   let octets = "";
-  for (let at = 0; at < file.length; at += 8192) octets += String.fromCharCode(...file.subarray(at, at + 8192));
+  for (let at = 0; at < file.length; at += 8192)
+    octets += String.fromCharCode(...file.subarray(at, at + 8192));
   return octets.replace(/^\xef\xbb\xbf/, "");
 }
 
