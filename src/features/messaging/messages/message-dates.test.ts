@@ -86,6 +86,8 @@ test.each([
     const chat = chatOf(phone, phone === a ? b : a);
     await phone.app.chatHistory.loadWindow(chat);
     expect(shown(chat)).toEqual([...talk, "Once it was right"]);
-    expect(Math.max(...chat.messages.map(({ sentAt = 0 }) => sentAt))).toBeLessThan(a.clock.now() + seconds(1));
+    expect(Math.max(...chat.messages.map(({ sentAt = 0 }) => sentAt))).toBeLessThan(
+      a.clock.now() + seconds(1),
+    );
   }
 });
