@@ -44,7 +44,9 @@ export class Decisions {
 
     "POST /api/org/{org}/offboard": (call) => {
       const mark = call.body.textOrEmpty("member");
-      const { org, person: admin } = this.roll.admin(call, (caller) => orgStatements.offMessage(caller, mark));
+      const { org, person: admin } = this.roll.admin(call, (caller) =>
+        orgStatements.offMessage(caller, mark),
+      );
       const person = this.roll.person(org.id, mark);
       if (person?.left_at !== null) throw new Refusal(404, "not_member");
       this.roll.takeOut(org, person);

@@ -41,7 +41,8 @@ function lossOf(only: readonly OnlyThing[], person: string | undefined, org: str
       "You are the only admin. Nobody could bring people into {0} any more, take them out or restore their accounts. So first bring in another admin, from the organisation portal.",
       shownName(org),
     ]);
-  else if (person) loss.push(["Only {0} has the key to all backups. First have them open Velmura once.", person]);
+  else if (person)
+    loss.push(["Only {0} has the key to all backups. First have them open Velmura once.", person]);
   else loss.push("Only you have the key to all backups. First have another admin open Velmura once.");
   if (only.includes("backups") && !only.includes("run"))
     loss.push("Otherwise, somebody whose computer breaks soon may never get their chats back.");
