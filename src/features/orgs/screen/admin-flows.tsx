@@ -95,13 +95,13 @@ async function removalQuestion(here: Place, person: OrgPerson | undefined, lang:
     body: `Their work account leaves the organisation now, and wipes itself on their ${word}. This cannot be undone.`,
     extra: (
       <>
+        {goes}
         <Text as="p">
           It may stay where they came back to it with its 12 words. So take them out of your groups, too.
         </Text>
         {orgs.backupMode === "own" && (
           <Text as="p">They know your storage’s secret key. Make a new one and enter it in the portal.</Text>
         )}
-        {goes}
       </>
     ),
   };

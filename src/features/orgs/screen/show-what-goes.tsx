@@ -44,10 +44,10 @@ function lossOf(only: readonly OnlyThing[], person: string | undefined, org: str
   else if (person)
     loss.push(["Only {0} has the key to all backups. First have them open Velmura once.", person]);
   else loss.push("Only you have the key to all backups. First have another admin open Velmura once.");
-  if (only.includes("backups") && !only.includes("run"))
-    loss.push("Otherwise, somebody whose computer breaks soon may never get their chats back.");
   if (only.includes("archive"))
     loss.push("Otherwise, the archive of those who have left can never be opened again.");
+  else if (!only.includes("run"))
+    loss.push("Otherwise, somebody whose computer breaks soon may never get their chats back.");
   return loss;
 }
 
@@ -70,10 +70,12 @@ export async function showWhatWaits(here: Place, { slot }: AccountEntry): Promis
       "Only this account has the key to all backups of {0}. Until it is open on another device, nobody there can restore an account.",
       name,
     ]);
-  waits.push([
-    "The 12 words bring this work account back, and its chats need a restore code, which an admin of {0} makes.",
-    name,
-  ]);
+  // An admin's own device has the key to its backups again with the words.
+  if (membership.role !== "admin")
+    waits.push([
+      "The 12 words bring this work account back, and its chats need a restore code, which an admin of {0} makes.",
+      name,
+    ]);
   return <Sentences all={waits} />;
 }
 
