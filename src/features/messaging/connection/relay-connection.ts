@@ -73,8 +73,10 @@ export class RelayConnection extends Family {
   reachProbing = false;
   readonly protocol = new RelayProtocol();
 
-  readonly #clockLead = new ClockLead(this.app.clock, (lead) => {
+  readonly #clockLead = new ClockLead(this.app.clock, (lead, before) => {
     this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead));
+    // Its clock was ahead, and has come nearer to this computer's. One that falls behind may itself be wrong.
+    if (Math.abs(lead) < -before) this.app.aside("date_fail", this.app.chatHistory.dateNoLater());
     // By the clock as it was, a call that comes may have seemed to be over, and a ping to be due.
     this.app.calls.vidovArs.remind();
     this.app.pings.remindOfThoseAhead();
