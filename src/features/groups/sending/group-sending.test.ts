@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { isMember } from "#records/group.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import {
   chainedTrio,
@@ -290,4 +291,41 @@ test("whoever wrote while being removed is read at once when they are let in aga
   await a.clock.settle();
   await sayIn(c, gid, "Back again");
   expect(await textsAt(b, gid)).toEqual(["Back again"]);
+});
+
+test("what was written offline doesn't go to somebody who was put out meanwhile", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await a.app.groups.admin.groupPromote(groupChat(a, gid), idOf(b));
+  await a.clock.skip(minutes(1));
+  b.wire.cut();
+  await b.app.outgoing.sendMessage(groupChat(b, gid), "Our surprise for her");
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  await a.clock.skip(minutes(1));
+  // The relay takes a moment to bring what has waited.
+  const release = b.relay.test.hold(idOf(b));
+  b.wire.mend();
+  await b.clock.skip(seconds(2));
+  await release();
+  await b.clock.skip(seconds(8));
+  expect([await textsAt(a, gid), await textsAt(c, gid)]).toEqual([["Our surprise for her"], []]);
+});
+
+test("a text leaves that was written while this device caught up with a removal and with what undid it", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  c.wire.cut();
+  const { admin } = a.app.groups;
+  await admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  await a.clock.skip(minutes(1));
+  await admin.groupAddMembers(groupChat(a, gid), [idOf(c)]);
+  await admin.groupRename(groupChat(a, gid), "Pirates");
+  await a.clock.skip(minutes(1));
+  const { app } = c;
+  const written = app
+    .until(() => !isMember(app.groups.groupOf(gid), idOf(c)))
+    .then(() => app.outgoing.sendMessage(groupChat(c, gid), "Morning!"));
+  c.wire.mend();
+  await c.clock.skip(seconds(10));
+  expect(await written).toBe(true);
+  expect(await textsAt(b, gid)).toEqual(["Morning!"]);
+  expect(await noticesAt(c, gid)).not.toContain("You are no longer a member of this group.");
 });
