@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { isMember } from "#records/group.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { say } from "#test/friends.ts";
 import {
   chainedTrio,
   groupChat,
@@ -328,4 +329,23 @@ test("a text leaves that was written while this device caught up with a removal 
   expect(await written).toBe(true);
   expect(await textsAt(b, gid)).toEqual(["Morning!"]);
   expect(await noticesAt(c, gid)).not.toContain("You are no longer a member of this group.");
+});
+
+test("texts for a group leave in time and in order, though the relay keeps back what this device would have to hear first", async () => {
+  const { a, b, gid } = await chainedTrio();
+  const stranger = await a.beside();
+  await stranger.register();
+  await stranger.app.contacts.addContact("", "", idOf(b));
+  b.wire.cut();
+  const write = (text: string) => b.app.outgoing.sendMessage(groupChat(b, gid), text);
+  await write("First");
+  await say(stranger, b, "Who is there?");
+  const release = b.relay.test.holdRequests(`/api/keys/${idOf(stranger)}`);
+  b.wire.mend();
+  await b.clock.skip(seconds(1));
+  expect(b.app.incoming.isBehind).toBe(true);
+  await write("Second");
+  await b.clock.skip(seconds(45));
+  expect(await textsAt(a, gid)).toEqual(["First", "Second"]);
+  release();
 });
