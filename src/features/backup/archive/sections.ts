@@ -210,7 +210,7 @@ export const sections: readonly Section[] = [
       echo_handles: Object.fromEntries(rows.echoHandles.all),
       echo_sent: [...sentRequests.sentRequests.values()] as Json,
       echo_blocked: Object.fromEntries(inbox.blockedEchoKeys),
-      echo_requests: requests.voiceRequests.map(VoiceRequest.toJson),
+      echo_requests: requests.voiceRequests.map(VoiceRequest.toJson) as Json,
     }),
     async restore({ zidure: { inbox, met, sentRequests } }, fields) {
       await met.restore(fields.echo_handles);

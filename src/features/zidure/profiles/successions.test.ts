@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { importFile } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
@@ -95,6 +96,32 @@ test.each([
   expect([ana.requests.voiceRequests, ana.activity.repliesToMe()]).toEqual([[], []]);
   await ana.inbox.unblockEchoSender(ana.inbox.echoBlockedList[0]?.pub ?? "");
   expect(ana.activity.repliesToMe()).toHaveLength(1);
+});
+
+test("a nameless reply stays its author's with new words, also where they don't follow any more, and on a new computer", async () => {
+  // The third phone is the second one's user after a change of words.
+  const [a, b, c] = await publicPhones("ana", "", "");
+  const [ana, bob, moved, home] = [a.app.zidure, b.app.zidure, c.app.zidure, profileOf(a)];
+  await ana.posting.postPublic(home.id, "Hello");
+  await bob.follows.attunePublic(home);
+  const parent = ana.posts.of(home.id)[0]?.id;
+  expect(await bob.posting.postPublic(home.id, "Hi", { parent })).toBeUndefined();
+  await bob.follows.fadePublic(home.id);
+  bob.v4.finishOnboarding("private", []);
+  const anew = await b.another();
+  await importFile(anew, await b.app.backups.archives.exportBackupToFile());
+  await b.stop();
+
+  const [old, next] = [anew.app.zidure.keys.echoSecret, moved.keys.echoSecret];
+  if (!old || !next) throw new Error("no identity");
+  await anew.app.zidure.successions.queueEchoSuccessions(old, next);
+  await a.clock.jump(hours(7 * 24));
+  await anew.app.until(() => anew.app.relayChannel?.joined === true);
+  await anew.app.zidure.successions.sendEchoSuccessions();
+  await moved.posts.readPublicThread(home.id, { postId: parent ?? "" });
+  const reply = moved.posts.of(home.id).find(({ body }) => body === "Hi");
+  expect(reply && moved.keys.isMine(home.id, reply.pn)).toBe(true);
+  expect(reply && (await moved.moderation.removeOwnPublic(home.id, reply))).toBeUndefined();
 });
 
 test("after days without a connection, marks don't change together, also when it is restarted", async () => {
