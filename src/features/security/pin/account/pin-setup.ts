@@ -118,8 +118,7 @@ const texts: Record<Task, (device: string) => string> = {
 export function savedNotice({ accountPin, connection, devices, newWords }: AppState): string {
   const { pinSettlesInSec, pinWaits } = accountPin;
   // From a device that was removed or has the former words, the account never takes it.
-  const isLeftOut = connection.turnedAway === "device_removed" || newWords.keysOutdated;
-  if (isLeftOut) return "Saved.";
+  if (connection.isLeftOut || newWords.keysOutdated) return "Saved.";
   if (!pinWaits) return devices.speaking.length > 1 ? "Saved. Your other devices ask for it once." : "Saved.";
   if (pinSettlesInSec <= 0)
     return "Saved. Your new PIN opens Velmura here now, and your account takes it once the relay can be reached.";
