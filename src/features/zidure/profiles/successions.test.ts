@@ -124,6 +124,40 @@ test("a nameless reply stays its author's with new words, also where they don't 
   expect(reply && (await moved.moderation.removeOwnPublic(home.id, reply))).toBeUndefined();
 });
 
+test("a computer that was off during a move asks for the new words before anybody takes another @handle there, and then has theirs", {
+  timeout: 120_000,
+}, async () => {
+  const pin = "246813";
+  const [a] = await publicPhones("ana");
+  const { id } = profileOf(a);
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  const b = await a.beside();
+  b.app.accountPin.pinAsker = async () => ({ pin });
+  expect(await b.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "))).toBeUndefined();
+  b.app.onboarding.completeOnboarding();
+  await b.app.zidure.access.acceptEchoConsent();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  await b.stop();
+  const { newWords } = a.app;
+  const words = newWords.newWordsForRotation();
+  expect(await newWords.requestRotation(words, pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(3));
+  await a.stop();
+  // By then the relay has dropped the keys that were sent to it.
+  await b.clock.jump(hours(24 * 35));
+  await b.start();
+  await b.clock.skip(minutes(3));
+  b.app.accountPin.pinAsker = async () => ({ pin });
+  expect(await b.app.zidure.profile.createVoice("anna", "Anna", "", "paw:0")).toBe(
+    "Type your new 12 words first.",
+  );
+  expect(await b.app.newWords.enterNewWords(words.join(" "))).toBeUndefined();
+  await b.clock.skip(minutes(3));
+  expect(await b.app.zidure.profile.loadMyVoice({ force: true })).toMatchObject({ id, handle: "ana" });
+});
+
 test("after days without a connection, marks don't change together, also when it is restarted", async () => {
   const [a, b, c] = await publicPhones("ana", "ben", "");
   const { follows, keys, successions } = c.app.zidure;
