@@ -6,6 +6,7 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { say } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { armLock } from "#test/media.ts";
 import { PortalVisit } from "#test/org-member.ts";
@@ -64,6 +65,14 @@ async function signRules({ app, clock }: Phone, page: PortalVisit, rules: object
   if (!act) throw new Error("the portal asks for nothing");
   expect(await app.orgs.admin.answerAct(act, true)).toBeUndefined();
   await clock.settle();
+}
+
+async function removeFrom(admin: Phone, page: PortalVisit, { app }: Phone): Promise<void> {
+  await page.call("POST /api/portal/removals", { member: app.orgs.myMark64 ?? "" });
+  await admin.app.orgs.directory.refresh();
+  const [act] = admin.app.orgs.directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  expect(await admin.app.orgs.admin.answerAct(act, true)).toBeUndefined();
 }
 
 const namesIn = ({ app }: Phone) =>
@@ -208,20 +217,86 @@ test("a restore code whose answer gets lost works with the next try", async () =
   expect(await enter()).toBe("That code is not valid, or has been used.");
 });
 
+test("the only admin's computer breaks, and the words bring back her role, the keys and her chats", async () => {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  const { app } = ada;
+  await app.contacts.addContact("Bea", "", bea.app.relayAccountId);
+  await say(ada, bea, "The figures");
+  expect(await app.backups.run.backupNow()).toBe(true);
+  const words = app.onboarding.recoveryPhrase.join(" ");
+  await ada.stop();
+
+  const fresh = await ada.beside();
+  // The service can't be asked at first.
+  fresh.relay.test.answer(`/api/org/${app.orgs.membership?.id}/directory`, 503, {}, { times: 1 });
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  await fresh.clock.skip(minutes(2));
+  const { backups, handles, orgs } = fresh.app;
+  expect([orgs.membership, handles.myHandle]).toMatchObject([
+    { name: "Acme", role: "admin" },
+    app.handles.myHandle,
+  ]);
+  const [place] = backups.places.backupPlaces;
+  const from = place && (await backups.places.destinationOf(place));
+  const [kept] = from ? await backups.restore.backupsIn(from) : [];
+  if (!from || !kept) throw new Error("there is no backup");
+  expect(await backups.restore.restoreFrom(from, kept)).toBe(1);
+  fresh.app.onboarding.completeOnboarding();
+  const page = await portalOf(fresh);
+  expect(await page.joinCode()).toBeDefined();
+  const person = orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
+  expect(person && (await orgs.admin.makeRestoreCode(person))).toMatchObject({ code: expect.any(String) });
+});
+
+test("a member's new computer is a member too once the old one is gone, with its backups, the rules and a removal", async () => {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  const laptop = await bea.another();
+  const tablet = await bea.another();
+  await bea.clock.jump(4 * day);
+  const key = bea.app.orgs.archiveKey;
+  await tablet.stop();
+  expect(await laptop.app.devices.revokeDevice(bea.app.devices.deviceId ?? "")).toBeUndefined();
+  await bea.stop();
+
+  await laptop.clock.jump(7 * day);
+  const page = await portalOf(ada);
+  await signRules(ada, page, { disappear_s: 3600, backup: "velmura_cloud" });
+  await tablet.start();
+  await laptop.clock.skip(hours(1) + minutes(1));
+  for (const { app } of [laptop, tablet])
+    expect([app.orgs.disappearRule, app.orgs.backupReadiness, app.orgs.archiveKey]).toEqual([
+      3600,
+      "ready",
+      key,
+    ]);
+  expect(await laptop.app.backups.run.backupNow()).toBe(true);
+  await removeFrom(ada, page, laptop);
+  for (const { app } of [laptop, tablet]) {
+    expect(await app.orgs.directory.refresh()).toMatch(/^This account was removed/);
+    expect(app.orgs.membership?.state).toBe("offboarded");
+  }
+});
+
 test("a work account that came back by its words takes the restore code itself, and isn't there twice", async () => {
   const { bea, made } = await withRestoreCode();
+  const words = bea.app.onboarding.recoveryPhrase.join(" ");
+  await bea.stop();
 
-  const fresh = await bea.another();
-  expect(fresh.app.orgs.membership).toBeUndefined();
+  const fresh = await bea.beside();
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.settle();
+  expect(fresh.app.orgs.backupReadiness).toBe("restore");
   const found = await fresh.app.orgs.joining.lookup(made.code);
   if ("error" in found) throw new Error(found.error);
   const { code } = made;
   await fresh.app.accounts.startOrgAccount((slot) => ({ slot, mode: "join", code, info: found.info }));
-  const words = bea.app.onboarding.recoveryPhrase.join(" ");
   expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
   expect(fresh.app.snacks.shown?.message).toMatch(/already, so it was opened/);
   await fresh.clock.settle();
-  expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", escrowed: true });
+  expect(fresh.app.orgs.backupReadiness).toBe("ready");
   expect(fresh.program.accountSlots.entries).toMatchObject([{ slot: "", orgName: "Acme" }]);
 });
 
