@@ -66,14 +66,28 @@ test("a clock that is set right in the middle leaves the order alone", async () 
   }
 });
 
-test("what is written once a relay's late clock is right stands below what was written before", async () => {
+test.each([
+  ["9 hours behind", -hours(9), minutes(2)],
+  ["9 hours ahead", hours(9), minutes(2)],
+  ["an hour ahead for longer than that", hours(1), minutes(30)],
+])("texts stay in order once a relay's clock is right that was %s", async (_, lead, between) => {
   const { a, b } = await friends();
-  a.relay.test.clockLead = -hours(9);
-  await a.clock.skip(minutes(2));
-  await say(a, b, "While it was wrong");
+  const talk = ["Good evening", "Still up?", "Good night"];
+  a.relay.test.clockLead = lead;
+  for (const text of talk) {
+    await a.clock.skip(between);
+    await say(a, b, text);
+  }
   a.relay.test.clockLead = 0;
   await a.clock.skip(minutes(10));
   await say(b, a, "Once it was right");
-  for (const chat of [chatOf(a, b), chatOf(b, a)])
-    expect(shown(chat)).toEqual(["While it was wrong", "Once it was right"]);
+  for (const phone of [a, b]) {
+    await phone.restart();
+    const chat = chatOf(phone, phone === a ? b : a);
+    await phone.app.chatHistory.loadWindow(chat);
+    expect(shown(chat)).toEqual([...talk, "Once it was right"]);
+    expect(Math.max(...chat.messages.map(({ sentAt = 0 }) => sentAt))).toBeLessThan(
+      a.clock.now() + seconds(1),
+    );
+  }
 });

@@ -239,11 +239,16 @@ export async function loginOrRegister(
   typing?: Typing,
 ): Promise<RelayLogin> {
   const login = await signInAnew(app, identity, typing);
-  await app.relayAccount.noteAccount(login.accountId);
-  await app.secureStore.saveAccount(login.accountId, login.token);
-  app.relayAccountId = login.accountId;
+  await keepLogin(app, login);
   if (!identity.isHolder) await checkStoredPin(app);
   return login;
+}
+
+/** With what the account is let in. Another relay than before may call it otherwise. */
+export async function keepLogin(app: AppState, { accountId, token }: RelayLogin): Promise<void> {
+  await app.relayAccount.noteAccount(accountId);
+  await app.secureStore.saveAccount(accountId, token);
+  app.relayAccountId = accountId;
 }
 
 /**

@@ -117,7 +117,7 @@ const texts: Record<Task, (device: string) => string> = {
 export function savedNotice({ accountPin, connection, newWords }: AppState): string {
   const { pinSettlesInSec, pinWaits } = accountPin;
   // From a device that was removed or has the former words, the account never takes it.
-  const isLeftOut = connection.turnedAway === "device_removed" || newWords.keysOutdated;
+  const isLeftOut = connection.isLeftOut || newWords.keysOutdated;
   if (!pinWaits || isLeftOut) return "Saved.";
   if (pinSettlesInSec <= 0)
     return "Saved. Your new PIN opens Velmura here now, and your account takes it once the relay can be reached.";
