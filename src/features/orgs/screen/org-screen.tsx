@@ -185,7 +185,7 @@ function Portal() {
   const here = usePlace();
   const { word } = here.app.program.platform.device;
   const signIn = useAction(() => signInToPortal(here));
-  const isLast = useApp(({ orgs }) => orgs.admin.isLastAdmin);
+  const isLast = useApp(({ orgs }) => orgs.membership?.only.includes("run") === true);
   return (
     <>
       {isLast && (
