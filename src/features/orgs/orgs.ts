@@ -231,8 +231,8 @@ export class Orgs extends Door {
 
   /** What whoever has only the words needs of it. The key of the backups stays with the organisation then. */
   get inProfile(): ToldMembership | undefined {
-    const { admission, name = "" } = this.shared ?? {};
-    return admission ? { name, rules: {}, peers: [], admission } : undefined;
+    const { shared } = this;
+    return shared?.admission ? { ...shared, peers: [], archive: undefined } : undefined;
   }
 
   /** What another device with the words has told, or these words themselves: nobody else can have made it up. */
