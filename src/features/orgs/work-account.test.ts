@@ -146,6 +146,28 @@ test("an admin knows what the organisation has from them alone, also without a c
   expect(namesIn(bea)).toEqual(["Admin admin", "Bea member", "Bea member"]);
 });
 
+test("an admin's code makes a member an admin in the account that they have, also when its answer gets lost", async () => {
+  const { ada, members, page } = await acme();
+  const [bea] = members as [Phone];
+  const code = await page.joinCode("admin", "Bea");
+  const enter = async () => {
+    const { joining } = bea.app.orgs;
+    const found = await joining.lookup(code);
+    return "error" in found ? found.error : joining.join(code, found.info);
+  };
+  bea.relay.test.withholdReply(`/api/org/${bea.app.orgs.membership?.id}/join`, 502);
+  expect(await enter()).toMatch(/^Could not reach the relay/);
+  expect(await enter()).toBeUndefined();
+  await bea.clock.settle();
+  for (const { app } of [ada, bea]) await app.orgs.directory.refresh();
+  await bea.app.orgs.directory.refresh();
+  expect([namesIn(ada), bea.app.orgs.admin.isAdmin]).toEqual([["Admin admin", "Bea admin"], true]);
+  expect(bea.app.orgs.duties.backupPair).toBeDefined();
+  expect(await ada.app.orgs.joining.lookup(code)).toEqual({
+    error: expect.stringContaining("has been used"),
+  });
+});
+
 test("an admin who signs their own removal is out at once, and no other is asked for it", async () => {
   const { ada, members, page } = await acme();
   const [bea] = members as [Phone];
