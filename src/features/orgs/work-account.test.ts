@@ -6,11 +6,14 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { say } from "#test/friends.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
 import { linkedTo } from "#test/linked.ts";
 import { armLock } from "#test/media.ts";
 import { PortalVisit } from "#test/org-member.ts";
 import { putUnderRules } from "#test/orgs.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { type OrgRequest, orgRequests } from "./membership/requests.ts";
 import type { OrgPending } from "./records/pending.ts";
 
@@ -64,6 +67,14 @@ async function signRules({ app, clock }: Phone, page: PortalVisit, rules: object
   if (!act) throw new Error("the portal asks for nothing");
   expect(await app.orgs.admin.answerAct(act, true)).toBeUndefined();
   await clock.settle();
+}
+
+async function removeFrom(admin: Phone, page: PortalVisit, { app }: Phone): Promise<void> {
+  await page.call("POST /api/portal/removals", { member: app.orgs.myMark64 ?? "" });
+  await admin.app.orgs.directory.refresh();
+  const [act] = admin.app.orgs.directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  expect(await admin.app.orgs.admin.answerAct(act, true)).toBeUndefined();
 }
 
 const namesIn = ({ app }: Phone) =>
@@ -479,11 +490,7 @@ test("whoever is removed loses the work account alone, also when that was cut of
   const { ada, page, members } = await acme(2);
   const [bea, cem] = members as [Phone, Phone];
   for (const phone of [bea, cem]) {
-    await page.call("POST /api/portal/removals", { member: phone.app.orgs.myMark64 ?? "" });
-    await ada.app.orgs.directory.refresh();
-    const [act] = ada.app.orgs.directory.acts;
-    if (!act) throw new Error("the portal asks for nothing");
-    expect(await ada.app.orgs.admin.answerAct(act, true)).toBeUndefined();
+    await removeFrom(ada, page, phone);
   }
   const own = bea.program.accountSlots.entries[0];
   await bea.app.orgs.directory.refresh();
@@ -506,14 +513,53 @@ test("whoever is removed loses the work account alone, also when that was cut of
   expect(cem.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
 });
 
+test("whoever is removed leaves their groups, and somebody else can run those", async () => {
+  const { ada, page, members } = await acme(2);
+  const [bea, cem] = members as [Phone, Phone];
+  const gid = await makeGroup(bea, [cem, ada], "Ward");
+  await removeFrom(ada, page, bea);
+  await bea.app.orgs.directory.refresh();
+  expect(bea.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+  await cem.clock.settle();
+  const cemsId = cem.app.relayAccountId;
+  for (const phone of [ada, cem]) {
+    const { admins, members: left } = groupChat(phone, gid).group;
+    expect([admins, left]).toEqual([[cemsId], [cemsId, ada.app.relayAccountId]]);
+  }
+});
+
+test("an archive has each text of a week in which they disappear after a day, up to the member's removal", async () => {
+  const { ada, page, members } = await acme();
+  const [bea] = members as [Phone];
+  const { dirKey, id = "" } = ada.app.orgs.membership ?? {};
+  const storage = await bucket();
+  const target = JSON.stringify({ endpoint: storage.url, bucket: "backups", ...bucketKey });
+  const bt = dirKey && orgSeal.seal(dirKey, id, "backup", target);
+  await signRules(ada, page, { backup: "own", bt, archive: true, disappear_s: 86_400 });
+  await bea.app.orgs.directory.refresh();
+  await bea.app.contacts.addContact("Ada", "", ada.app.relayAccountId);
+  for (let days = 0; days < 6; days++) {
+    await say(bea, ada, `Day ${days}`);
+    for (let looks = 0; looks < 3; looks++) {
+      await bea.clock.jump(hours(8));
+      await bea.clock.skip(seconds(30));
+    }
+  }
+  await say(bea, ada, "The last word");
+  await removeFrom(ada, await portalOf(ada), bea);
+  await bea.app.orgs.directory.refresh();
+  expect(bea.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+  await ada.app.orgs.directory.refresh();
+  const [left] = ada.app.orgs.directory.leftPeople;
+  const { archive, error } = (left && (await ada.app.orgs.archives.openArchive(left))) ?? {};
+  const texts = (await archive?.messages(ada.app.relayAccountId ?? ""))?.map(({ text }) => text);
+  expect(texts, error).toEqual([...Array.from({ length: 6 }, (_, days) => `Day ${days}`), "The last word"]);
+});
+
 test("a full disk doesn't keep a work account for somebody who was removed", async () => {
   const { ada, page, members } = await acme();
   const [bea] = members as [Phone];
-  await page.call("POST /api/portal/removals", { member: bea.app.orgs.myMark64 ?? "" });
-  await ada.app.orgs.directory.refresh();
-  const [act] = ada.app.orgs.directory.acts;
-  if (!act) throw new Error("the portal asks for nothing");
-  await ada.app.orgs.admin.answerAct(act, true);
+  await removeFrom(ada, page, bea);
   const { files } = bea.platform;
   const { remove } = files;
   const history = historyNames(bea.app.slot).main;
