@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { startedWith, wireToAnotherRelay } from "#test/another-relay.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
@@ -44,6 +45,31 @@ test("friends who are both new to a relay go on in their old chat once one has a
   expect(contacts.contactDisplay(chatOf(a, b).contact)).toBe(":Bea");
   expect([peerKeys.isVerified(idOf(b)), presence.sharing.presenceHidden(idOf(b))]).toEqual([true, true]);
   expect(originals.keepOriginals.has(idOf(b))).toBe(true);
+});
+
+test("friends who go along to another relay one after the other lose nothing of what they wrote meanwhile", async () => {
+  const friendsHere = await friends({ build: { isRelayHere: false } });
+  const elsewhere = await wireToAnotherRelay(friendsHere.a);
+  const goAlong = async (phone: Phone) => {
+    await phone.stop();
+    const there = await startedWith(elsewhere, phone, 1);
+    expect(await there.app.connection.goAlong()).toBeUndefined();
+    await there.clock.skip(minutes(1));
+    return there;
+  };
+  const { atA, atB } = friendsHere;
+  await say(friendsHere.a, friendsHere.b, "before");
+  const a = await goAlong(friendsHere.a);
+  await friendsHere.b.app.outgoing.sendMessage(atB, "to where nobody is");
+  await a.app.outgoing.sendMessage(a.app.conversations.byId(atA.contact.id) ?? atA, "to who isn't there yet");
+  await a.clock.skip(hours(1));
+  const b = await goAlong(friendsHere.b);
+  await b.app.contacts.addContactFromInvite(a.app.invites.myInvite() ?? expect.fail("no invite"));
+  await a.clock.skip(hours(1));
+  await say(b, a, "found you");
+  await a.clock.skip(minutes(1));
+  const all = ["before", "to where nobody is", "to who isn't there yet", "found you"].sort();
+  for (const phone of [a, b]) expect.soft((await chatsOf(phone)).map((texts) => texts.sort())).toEqual([all]);
 });
 
 test("a block holds for whoever comes back with the same keys", async () => {
