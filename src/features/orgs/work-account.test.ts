@@ -119,17 +119,47 @@ test("only the portal gets in, and only an admin's device signs", async () => {
   expect(ada.app.orgs.directory.acts).toEqual([]);
 });
 
-test("only the last admin is warned that nobody else can run the organisation", async () => {
+test("an admin knows what the organisation has from them alone, also without a connection", async () => {
   const { ada, members, page } = await acme(2);
   const [bea, cem] = members as [Phone, Phone];
-  const isLast = async ({ app }: Phone) => {
+  const onlyIn = async ({ app }: Phone) => {
     await app.orgs.directory.refresh();
-    return app.orgs.admin.isLastAdmin;
+    return app.orgs.membership?.only;
   };
-  expect([await isLast(ada), await isLast(bea)]).toEqual([true, false]);
+  expect([await onlyIn(ada), await onlyIn(bea)]).toEqual([["run", "backups"], []]);
   await cem.app.accounts.switchToAccount("");
   await joinWith(cem, await page.joinCode("admin", "Cem"));
-  expect(await isLast(ada)).toBe(false);
+  // Ada's device hasn't heard of the new admin yet.
+  expect(cem.app.orgs.directory.onlyWith(ada.app.orgs.myMark64)).toEqual(["backups"]);
+  expect(await onlyIn(ada)).toEqual([]);
+
+  expect(await cem.app.accounts.deleteAccountEverywhere()).toBeUndefined();
+  expect(await onlyIn(ada)).toEqual(["run", "backups"]);
+  ada.wire.cut();
+  await ada.restart();
+  expect(ada.app.orgs.membership?.only).toEqual(["run", "backups"]);
+  ada.wire.mend();
+  await ada.clock.skip(minutes(1));
+  // Nobody is kept from it, and the organisation keeps its last admin.
+  expect(await ada.app.accounts.deleteAccountEverywhere()).toBeUndefined();
+  await bea.app.orgs.directory.refresh();
+  expect(namesIn(bea)).toEqual(["Admin admin", "Bea member", "Bea member"]);
+});
+
+test("an admin who signs their own removal is out at once, and no other is asked for it", async () => {
+  const { ada, members, page } = await acme();
+  const [bea] = members as [Phone];
+  await bea.app.accounts.switchToAccount("");
+  await joinWith(bea, await page.joinCode("admin", "Bea"));
+  await page.call("POST /api/portal/removals", { member: ada.app.orgs.myMark64 ?? "" });
+  for (const { app } of [ada, bea]) await app.orgs.directory.refresh();
+  const [act] = ada.app.orgs.directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  expect(await ada.app.orgs.admin.answerAct(act, true)).toBeUndefined();
+  await ada.clock.settle();
+  expect(ada.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+  await bea.app.orgs.directory.refresh();
+  expect([bea.app.orgs.directory.acts, namesIn(bea)]).toEqual([[], ["Bea admin", "Bea member"]]);
 });
 
 /** Ends the phone as it is about to send this. */

@@ -1,14 +1,14 @@
 import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { unknownThere } from "#features/security/relay-account/relay-account.ts";
 import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
 import { hasNoAccount } from "#features/security/sign-in/sign-in.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { acdEndpointFor } from "#net/api/cell-calls.ts";
-import { type RelayAccountGone, RelayBetaFull } from "#net/api/relay-errors.ts";
+import { type RelayAccountGone, RelayBetaFull, RelayDeviceUnlisted } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { Place } from "#ui/over/place.ts";
-import { relayToKeep } from "./relay-address.ts";
 
 type Where = "bootstrap" | "me" | "reauth";
 
@@ -59,22 +59,22 @@ export async function followMove(
 
 /** Takes the account to the relay for new ones, which may know it already. Gives why it stays where it is. */
 export async function goAlong(app: AppState, identity: VelmuraIdentity): Promise<string | undefined> {
-  const { accountPin, connection, log, program, secureStore } = app;
-  const { build } = program;
+  const { accountPin, connection, log, program } = app;
   const before = connection.relayUrl;
   connection.disconnect();
   try {
-    connection.relayUrl = build.relay;
+    connection.relayUrl = program.build.relay;
     const { accountId } = await accountPin.loginOrRegister(identity);
-    await secureStore.relayUrl.save(relayToKeep(build));
+    await connection.goneAlong();
     log("relay", "went_along", { acct: shortId(accountId) });
     return undefined;
   } catch (error) {
     connection.relayUrl = before;
     logError(log, "go_along_fail", error);
-    return whyNotDone(error, (refusal) =>
-      refusal instanceof RelayBetaFull ? "That relay takes no new accounts." : undefined,
-    );
+    return whyNotDone(error, (refusal) => {
+      if (refusal instanceof RelayDeviceUnlisted) return unknownThere;
+      return refusal instanceof RelayBetaFull ? "That relay takes no new accounts." : undefined;
+    });
   } finally {
     app.aside("connect_fail", connection.comeBack());
   }

@@ -38,13 +38,6 @@ export class OrgAdmin extends Family {
     return membership?.role === "admin" && membership.state === "active";
   }
 
-  /** Others are there, and none of them could run the organisation. */
-  get isLastAdmin(): boolean {
-    const { directory, myMark64 } = this.app.orgs;
-    const others = directory.people.filter(({ mark }) => mark !== myMark64);
-    return this.isAdmin && others.length > 0 && others.every(({ role }) => role !== "admin");
-  }
-
   /** Does or declines what the portal asks for. Gives why it didn't work. */
   answerAct(act: OrgAct, yes: boolean): Promise<string | undefined> {
     return this.#answers.run(act.id, () => this.#answer(act, yes));
@@ -61,9 +54,11 @@ export class OrgAdmin extends Family {
     try {
       if (yes && act.kind === "offboard") await this.#offboard(by, act);
       if (yes && act.kind === "policy") await orgs.service.ask(orgRequests.policy(by, act.text));
-      await this.#close(by, act, yes ? "done" : "declined");
+      // Whoever has just taken themselves out can't answer any more, and the service asks nobody else.
+      const isOut = yes && act.kind === "offboard" && act.body.member === by.mark;
+      if (!isOut) await this.#close(by, act, yes ? "done" : "declined");
     } catch (error) {
-      if (refusalCode(error) === "no_act") orgs.directory.refreshSoon();
+      orgs.directory.refreshSoon();
       return whyNot(this.app, error);
     }
     log("org", "org_act", { kind: act.kind, yes });

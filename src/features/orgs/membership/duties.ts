@@ -131,7 +131,7 @@ export class OrgDuties extends Family {
   }
 
   async #share(by: OrgSigner, seed: Uint8Array): Promise<void> {
-    const { directory, service } = this.app.orgs;
+    const { directory } = this.app.orgs;
     const wraps = new Map<string, string>();
     for (const person of directory.people) {
       const box =
@@ -141,13 +141,18 @@ export class OrgDuties extends Family {
       if (wrap) wraps.set(person.mark, wrap);
     }
     if (wraps.size === 0) return;
-    await service.ask(orgRequests.keyWraps(by, wraps));
+    await this.#hand(by, wraps);
     this.app.log("org", "org_backup_key_shared", { n: wraps.size });
   }
 
-  async #keepForMe(by: OrgSigner, box: KeyPair, seed: Uint8Array): Promise<void> {
-    const wraps = new Map([[by.mark, orgSeal.sealX(seed, box.pub, orgLabels.backupKey)]]);
-    await this.app.orgs.service.ask(orgRequests.keyWraps(by, wraps));
+  #keepForMe(by: OrgSigner, box: KeyPair, seed: Uint8Array): Promise<void> {
+    return this.#hand(by, new Map([[by.mark, orgSeal.sealX(seed, box.pub, orgLabels.backupKey)]]));
+  }
+
+  async #hand(by: OrgSigner, wraps: ReadonlyMap<string, string>): Promise<void> {
+    const { directory, service } = this.app.orgs;
+    await service.ask(orgRequests.keyWraps(by, wraps));
+    directory.keyHandedTo(wraps);
   }
 
   /** Hands over the key of this account's backups. */

@@ -102,15 +102,19 @@ export class OrgEnding extends Family {
 
   /** Leaves the organisation and wipes the account. Gives whether that was done; if not, the next refresh tries again. */
   async selfDestruct(): Promise<boolean> {
-    const { orgs, relayAccount, relayAccountId } = this.app;
-    const { membership } = orgs;
-    const by = membership?.state === "offboarded" ? orgs.service.signerFor(membership.id) : undefined;
-    if (!membership || !by || !relayAccountId) return false;
-    const leave = {
-      org: membership.id,
-      body: { ...leaveBody(by, relayAccountId), ...(await relayAccount.deletionProofs()) },
-    };
-    return this.#end(membership.name, leave, { why: "offboarded" });
+    const { orgs, relayAccount } = this.app;
+    const { leave } = this;
+    if (orgs.membership?.state !== "offboarded" || !leave) return false;
+    const { org, ...signed } = leave;
+    const body = { ...signed, ...(await relayAccount.deletionProofs()) };
+    return this.#end(orgs.membership.name, { org, body }, { why: "offboarded" });
+  }
+
+  /** Says, signed, that this account leaves its organisation. */
+  get leave(): { org: string } | undefined {
+    const { orgs, relayAccountId } = this.app;
+    const by = orgs.membership && orgs.service.signerFor(orgs.membership.id);
+    return by && relayAccountId ? { org: by.org, ...leaveBody(by, relayAccountId) } : undefined;
   }
 
   async #end(

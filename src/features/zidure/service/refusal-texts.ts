@@ -20,10 +20,14 @@ export const isMoving =
 
 type Texts = Readonly<Record<string, string>>;
 
+/** For whoever does something with a profile that may have been deleted. */
+export const profileRefusals: Texts = { no_echo: noProfile, gone: noProfile, not_voice: noProfile };
+
 /** For whoever opens or follows an echo. */
 export const readingRefusals: Texts = {
   offline: notOnline,
   attune_budget: usedUp,
+  no_echo: notAvailable,
   gone: notAvailable,
   echoes_closed: switchedOff,
 };

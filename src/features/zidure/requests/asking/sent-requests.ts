@@ -128,9 +128,7 @@ export class SentRequests extends Keeper {
         attune_budget: texts.usedUp,
         rate_limited: "Too many requests for now — try again in a while.",
         pow: texts.unproved,
-        no_echo: texts.noProfile,
-        gone: texts.noProfile,
-        not_voice: texts.noProfile,
+        ...texts.profileRefusals,
         echoes_closed: texts.switchedOff,
       };
       return refusalText(this.app, error, refusals, (code) => `Could not send the request (${code}).`);
