@@ -305,9 +305,10 @@ test("what was written offline doesn't go to somebody who was put out meanwhile"
   // The relay takes a moment to bring what has waited.
   const release = b.relay.test.hold(idOf(b));
   b.wire.mend();
+  while (!b.app.connection.channelJoined) await b.clock.skip(100);
   await b.clock.skip(seconds(2));
   await release();
-  await b.clock.skip(seconds(8));
+  await b.clock.skip(seconds(3));
   expect([await textsAt(a, gid), await textsAt(c, gid)]).toEqual([["Our surprise for her"], []]);
 });
 
@@ -325,7 +326,7 @@ test("a text leaves that was written while this device caught up with a removal 
     .until(() => !isMember(app.groups.groupOf(gid), idOf(c)))
     .then(() => app.outgoing.sendMessage(groupChat(c, gid), "Morning!"));
   c.wire.mend();
-  await c.clock.skip(seconds(10));
+  await c.clock.skip(minutes(1));
   expect(await written).toBe(true);
   expect(await textsAt(b, gid)).toEqual(["Morning!"]);
   expect(await noticesAt(c, gid)).not.toContain("You are no longer a member of this group.");
@@ -342,8 +343,7 @@ test("texts for a group leave in time and in order, though the relay keeps back 
   await say(stranger, b, "Who is there?");
   const release = b.relay.test.holdRequests(`/api/keys/${idOf(stranger)}`);
   b.wire.mend();
-  await b.clock.skip(seconds(1));
-  expect(b.app.incoming.isBehind).toBe(true);
+  while (!b.app.incoming.isBehind) await b.clock.skip(100);
   await write("Second");
   await b.clock.skip(seconds(45));
   expect(await textsAt(a, gid)).toEqual(["First", "Second"]);

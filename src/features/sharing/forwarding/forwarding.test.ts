@@ -220,7 +220,8 @@ test("no note of origin names who has only passed on what somebody else wrote", 
   await importFile(computer, await b.app.backups.archives.exportBackupToFile());
   await notesOrigins(computer, escrow);
   for (const phone of [b, computer])
-    for (const from of [chatOf(phone, a), groupChat(phone, gid)]) await forward(phone, from, [chatOf(phone, c)]);
+    for (const from of [chatOf(phone, a), groupChat(phone, gid)])
+      await forward(phone, from, [chatOf(phone, c)]);
 
   const authorOf = (note: string | undefined) => {
     const sealed = note === undefined ? undefined : fromBase64(note).subarray("SN1".length);
