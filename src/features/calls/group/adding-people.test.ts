@@ -74,6 +74,17 @@ test.each([0, 1])(
   },
 );
 
+test("somebody who slept while they were added is rung once they are awake", async () => {
+  const [a, , c] = await talking();
+  c.wire.cut();
+  await a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await untilHeard(a);
+  await a.clock.skip(seconds(11));
+  c.wire.mend();
+  await a.clock.skip(seconds(5));
+  expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+});
+
 test("the peer of a voice call can't move the user into another call that they share", async () => {
   const [a, b, c] = await talking();
   const gid = await makeGroup(c, [a, b]);
