@@ -53,6 +53,10 @@ export class Uploads extends Family implements Retriable {
     return this.#uploadsInFlight.has(wire);
   }
 
+  get isUploading(): boolean {
+    return this.#uploadsInFlight.size > 0;
+  }
+
   get hasWaiting(): boolean {
     return this.#hasWaiting;
   }
