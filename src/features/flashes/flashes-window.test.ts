@@ -35,6 +35,9 @@ test(
     // Photos go out at once, and words that were begun wait for their own button.
     await choose("header-menu-flash");
     await page.getByTestId("flash-text").fill("and in the");
+    await page.getByTestId("flash-text").fill("a".repeat(300));
+    await page.getByText("Only the first 280 characters fit").waitFor();
+    await page.getByRole("button", { name: "Undo" }).click();
     await page.getByRole("button", { name: "Photos & videos" }).click();
     const chooser = page.waitForEvent("filechooser");
     await page.getByTestId("pick-from-device").click();

@@ -200,12 +200,7 @@ export abstract class RowCatalogue extends Family {
   readonly withdrawn = this.byChat("velmura.withdrawn", textSet, "nothing", "here");
 
   /** By the wire ids of messages, what the relay has of films and files that are on their way to it. */
-  readonly begunUploads = this.byChat(
-    "velmura.begun_uploads",
-    mapOf(readBegunUpload),
-    "nothing",
-    "here",
-  );
+  readonly begunUploads = this.byChat("velmura.begun_uploads", mapOf(readBegunUpload), "nothing", "here");
 
   /** Who is back and may still lack what the user has written, and since when. */
   readonly lacking = this.byPerson("velmura.lacking", integer, "nothing", "here");
