@@ -4,6 +4,7 @@ import { nodeIsWorking } from "./node-work.ts";
 export const seconds = (count: number): number => count * 1000;
 export const minutes = (count: number): number => count * 60_000;
 export const hours = (count: number): number => count * 3_600_000;
+export const days = (count: number): number => hours(24 * count);
 
 /** How many turns of Node's loop in a row must bring nothing new before all counts as done. */
 const quietTurns = 30;

@@ -7,7 +7,7 @@ import { EchoText } from "#records/zidure/post-text.ts";
 import { Answer, type Calls, type Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
+import { day, iso } from "../server/times.ts";
 import { readFitting } from "./answers.ts";
 import { isId, isKey } from "./ids.ts";
 import type { EchoRow, PostRow } from "./shelf.ts";
@@ -80,6 +80,7 @@ export class Posts {
       return {
         posts: rows.map((row) => shown.post(row)),
         until: last?.seq ?? 0,
+        founded: iso(echo.created),
         ...(news && { since, counts: news.counts }),
       };
     },

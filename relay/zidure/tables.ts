@@ -169,6 +169,9 @@ CREATE VIRTUAL TABLE words USING fts5 (
 );
 INSERT INTO words (words, rank) VALUES ('secure-delete', 1);
 
+-- Profiles whose owners have deleted them, for whoever follows one and asks much later.
+CREATE TABLE ended_profiles (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
+
 -- What was deleted with many others, and is still in the index: to find the words of all there takes minutes.
 CREATE TABLE ended_words (
   post INTEGER PRIMARY KEY,

@@ -546,7 +546,7 @@ test("whoever has a profile's posts gets only what has changed since", async () 
     return body;
   };
   expect((await news()).posts).toHaveLength(4);
-  expect(await news()).toEqual({ posts: [], counts: [], since: until, until });
+  expect(await news()).toMatchObject({ posts: [], counts: [], since: until, until });
   await eve.in(ana.id, `POST /posts/${liked}/amplify`, { vote: "a" });
   await ana.moderate(ana.id, "remove", gone);
   await bob.moderate(bob.id, "remove", quoted);

@@ -130,8 +130,9 @@ export class Zidure extends ZidureBase {
 
   echo(id: string): EchoRow {
     const echo = this.shelf.echo(id);
-    if (!echo) throw new Refusal(404, "no_echo");
-    return echo;
+    if (echo) return echo;
+    const isEnded = this.store.get("SELECT 1 FROM ended_profiles WHERE id = ?", id) !== undefined;
+    throw new Refusal(404, isEnded ? "gone" : "no_echo");
   }
 
   /** One that is an @handle. */

@@ -280,6 +280,7 @@ export class MessageStore {
     this.#copy.follow(raise);
   }
 
+  readonly dateNoLater = this.#writes(changes.dateNoLater);
   readonly setReceiptTimes = this.#writes(changes.setReceiptTimes);
   readonly markReadReceiptSent = this.#writes(changes.markReadReceiptSent);
   readonly addDeliveredBy = this.#writes(changes.addDeliveredBy);

@@ -5,7 +5,7 @@ import type { Communities } from "./communities.ts";
 import type { CommunityRow } from "./community-row.ts";
 import { isRefundable } from "./payments.ts";
 import { isLapsed, type MemberRow } from "./roster.ts";
-import { openKeysOf, threadsOf } from "./sealed-posts.ts";
+import { openKeysOf, postsBy, threadsOf } from "./sealed-posts.ts";
 
 /** What members read, and what anybody may read of an open community. */
 export class Reading {
@@ -24,12 +24,13 @@ export class Reading {
       if (!member || member.state === "left") throw new Refusal(403, "not_member");
       const reads = member.state === "active" && !isLapsed(member, community, now);
       // The devices of the staff look after a community every half minute, and need no posts for that.
-      const wantsPosts = call.query.get("posts") !== "none";
+      const wanted = call.query.get("posts");
       return {
         community: this.communities.describe(community),
         me: this.#standing(member, community),
         keys: reads ? roster.wrapsOf(member) : [],
-        ...(wantsPosts && (reads ? threadsOf(zidure.store, community, call.query) : { posts: [] })),
+        ...(wanted === "own" && postsBy(zidure.store, member, call.query)),
+        ...(wanted === null && (reads ? threadsOf(zidure.store, community, call.query) : { posts: [] })),
       };
     },
 

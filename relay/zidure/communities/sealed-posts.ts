@@ -3,12 +3,15 @@ import type { Fields } from "../../server/requests/calls.ts";
 import { fitting } from "../answers.ts";
 import { listed, type PostRow } from "../shelf.ts";
 import type { CommunityRow } from "./community-row.ts";
+import type { MemberRow } from "./roster.ts";
 
 /** So many posts come at once, and so many with their replies. */
 const newest = 500;
 const mostPosts = 5000;
 /** Of one post, the newest. */
 const mostReplies = 1000;
+/** Of somebody's own. Each may be long. */
+const mostOwn = 50;
 /** How many bytes of sealed text one answer has. */
 const mostText = 4_000_000;
 
@@ -73,6 +76,21 @@ export function threadsOf(
   // Whoever reads on gets those that there was no room for, with what came before them.
   const next = missing ? missing.created + 1 : page[newest - 1]?.created;
   return { posts: posts.map(sealedPost), next: next ?? null };
+}
+
+/** What one member has posted or replied there under any of their marks, the newest first. They read on `before` the number in `next`. */
+export function postsBy(
+  store: Store,
+  { community, n }: MemberRow,
+  query: URLSearchParams,
+): { posts: Fields[]; next: number | null } {
+  const found = store.all<Pick<PostRow, "n">>(
+    `SELECT p.n FROM community_marks k JOIN posts p ON p.pn = k.mark AND p.echo = k.community
+      WHERE k.member = ? AND k.community = ? AND p.n < ? AND p.status IN ('live', 'held') ORDER BY p.n DESC LIMIT ${mostOwn}`,
+    ...[n, community, Number(query.get("before") ?? Number.MAX_SAFE_INTEGER)],
+  );
+  const posts = found.flatMap(({ n }) => store.get<PostRow>("SELECT * FROM posts WHERE n = ?", n) ?? []);
+  return { posts: posts.map(sealedPost), next: found[mostOwn - 1]?.n ?? null };
 }
 
 export function openKeysOf(store: Store, community: string): { epoch: number; key: string }[] {

@@ -53,6 +53,7 @@ export class Profiles {
           VALUES (?, 'voice', ?, ?, ?, ?, ?, ?, ?, ?)`,
         ...[id, handle, look.title, look.blurb, key, look.box, text("box_sig"), look.pav, now],
       );
+      store.run("DELETE FROM ended_profiles WHERE id = ?", id);
       return new Answer(201, shown.echo(this.zidure.echo(id)));
     },
 
@@ -123,6 +124,7 @@ export class Profiles {
         EchoPublicCrypto.voiceDeleteMessage(id, today),
       );
       this.zidure.shelf.deleteEcho(voice);
+      this.zidure.store.run("INSERT INTO ended_profiles (id) VALUES (?)", id);
       return {};
     },
 

@@ -37,7 +37,16 @@ test("money is asked for and marked as paid, and a contact card leads to its per
 
   const account = stranger.relayAccountId ?? "";
   await bea.app.cards.sendContactShare(bea.chat, account, "Velmura Support");
+  const isOpen = () =>
+    inWindow(
+      page,
+      (app, id) => app.navigation.openChatId === app.conversations.byAccount(id)?.contact.id,
+      account,
+    );
   await button("Connect").click();
+  await page.getByText("Added — say hello to connect.").waitFor();
+  await expect.poll(isOpen, patient).toBe(true);
+  await page.goBack();
   await button("Open chat").waitFor();
   // No name that others give somebody hides what they call themselves.
   await inWindow(page, ({ handles }, id) => handles.learnHandle(id, "cleo"), account);
@@ -49,12 +58,6 @@ test("money is asked for and marked as paid, and a contact card leads to its per
   const cardsAtBea = () => atBea().filter((text) => text.includes(account)).length;
   await expect.poll(cardsAtBea, patient).toBe(2);
   await button("Open chat").first().click();
-  const isOpen = () =>
-    inWindow(
-      page,
-      (app, id) => app.navigation.openChatId === app.conversations.byAccount(id)?.contact.id,
-      account,
-    );
   await expect.poll(isOpen, patient).toBe(true);
 });
 

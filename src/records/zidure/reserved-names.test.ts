@@ -8,6 +8,7 @@ test.each([
   "Ｖｅｌｍｕｒａ",
   "VеIмurа",
   "V3lmur4",
+  "Velrnura_Beta",
   "Vélmüra",
   "VELΜURA",
   "ᴠᴇʟᴍᴜʀᴀ",

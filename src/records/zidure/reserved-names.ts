@@ -33,7 +33,7 @@ function fold(name: string): string {
     const letter = letterOf.get(String.fromCodePoint(lower.codePointAt(0) as number)) ?? lower;
     if (/^[a-z]$/.test(letter)) letters += letter;
   }
-  return letters;
+  return letters.replaceAll("rn", "m");
 }
 
 export function reservedMessage(what: string): string {

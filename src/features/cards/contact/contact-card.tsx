@@ -42,9 +42,14 @@ function Action(shared: ContactCard) {
   return <CardButton label="Connect" onTap={() => connect(here, shared)} />;
 }
 
+/** Opens the new chat, or the hello to which the notice asks would go to whoever reads this one. */
 async function connect(here: Place, { account, label }: ContactCard): Promise<void> {
+  const { contacts, conversations, home } = here.app;
+  const isAwaited = home.watchUser();
   // It is what the writer calls them, or else the beginning of their account: neither hides what they call themselves.
   const handle = label === account.slice(0, 6) ? undefined : label;
-  const problem = await here.app.contacts.addContactFromInvite({ accountId: account, handle });
+  const problem = await contacts.addContactFromInvite({ accountId: account, handle });
+  const chat = problem === undefined ? conversations.byAccount(account) : undefined;
   tellOutcome(here, problem, "Added — say hello to connect.");
+  if (chat && isAwaited()) home.openAbove(chat);
 }

@@ -65,6 +65,18 @@ export class ChatHistory extends Family {
     if (n > 0) log("perf", "order_topup", { n });
   }
 
+  /** What was dated by a clock that was ahead would else stand below all that is new until then. */
+  async dateNoLater(): Promise<void> {
+    const { connection, conversations, messageStore, storeBoot } = this.app;
+    await storeBoot.whenOpen();
+    for (const { chat, id, sentAt } of await messageStore.dateNoLater(connection.sharedNow)) {
+      const conversation = conversations.byId(chat);
+      const message = conversation?.messages.find((one) => one.id === id);
+      if (message) message.sentAt = sentAt;
+      if (conversation) this.app.changed(conversation);
+    }
+  }
+
   #reorder(): void {
     for (const conversation of this.app.conversations.all) {
       conversation.pagedTo = undefined;

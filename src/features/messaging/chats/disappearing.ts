@@ -108,8 +108,8 @@ export class Disappearing extends Family {
   }
 
   /**
-   * From somebody with whom there is no chat, or none any more: they may set the timer before they write. The chat that begins then
-   * takes it from the book.
+   * For somebody with whom there is no chat here, or none any more: they may set the timer before they write, and the user on another
+   * device. The chat that begins then takes it from the book.
    */
   async noteForNextChat(account: string, seconds: number, made: Moment): Promise<void> {
     const { book, protection, rows } = this.app;

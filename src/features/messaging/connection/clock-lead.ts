@@ -10,10 +10,10 @@ export class ClockLead {
   #gap: number;
   #doubtSince: number | undefined;
 
-  /** `keep` is given each new lead. */
+  /** `keep` is given each new lead, and the one before. */
   constructor(
     private readonly clock: Pick<Clock, "now" | "steady">,
-    private readonly keep: (lead: number) => void,
+    private readonly keep: (lead: number, before: number) => void,
   ) {
     this.#gap = clock.now() - clock.steady();
   }
@@ -63,7 +63,8 @@ export class ClockLead {
   }
 
   #change(lead: number): void {
+    const before = this.#lead;
     this.#lead = Math.round(lead);
-    this.keep(this.#lead);
+    this.keep(this.#lead, before);
   }
 }

@@ -10,3 +10,18 @@ export function mayQuote(
 ): boolean {
   return gate.mayLeave(contact.id, message) && !isOver(message, connection.sharedNow);
 }
+
+/** A message as it leaves: an answer may have waited for so long that it mustn't repeat any more what it answers. */
+export async function withQuoteAsItStands(
+  app: AppState,
+  conversation: Conversation,
+  message: Message,
+): Promise<Message> {
+  const { replyToWire: wire } = message;
+  if (wire === undefined) return message;
+  const { messageStore, takenBack } = app;
+  // A quote isn't lost with a damaged page.
+  const answered = await messageStore.messagesNamed(conversation.contact.id, [wire]).catch(() => []);
+  const isGone = takenBack.has(wire) || answered.some((one) => !mayQuote(app, conversation, one));
+  return isGone ? { ...message, replyToText: undefined, replyToWire: undefined } : message;
+}

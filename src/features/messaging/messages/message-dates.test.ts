@@ -66,14 +66,40 @@ test("a clock that is set right in the middle leaves the order alone", async () 
   }
 });
 
-test("what is written once a relay's late clock is right stands below what was written before", async () => {
+test("a relay whose clock is months behind puts nothing among older texts", async () => {
   const { a, b } = await friends();
-  a.relay.test.clockLead = -hours(9);
+  await say(a, b, "Before");
+  a.relay.test.clockLead = -hours(24 * 200);
   await a.clock.skip(minutes(2));
-  await say(a, b, "While it was wrong");
+  await agree(a, b, [
+    [b, "Still there?"],
+    [a, "Yes"],
+  ]);
+  expect([a, b].map((phone) => shown(chatOf(phone, phone === a ? b : a))[0])).toEqual(["Before", "Before"]);
+});
+
+test.each([
+  ["9 hours behind", -hours(9), minutes(2)],
+  ["9 hours ahead", hours(9), minutes(2)],
+  ["an hour ahead for longer than that", hours(1), minutes(30)],
+])("texts stay in order once a relay's clock is right that was %s", async (_, lead, between) => {
+  const { a, b } = await friends();
+  const talk = ["Good evening", "Still up?", "Good night"];
+  a.relay.test.clockLead = lead;
+  for (const text of talk) {
+    await a.clock.skip(between);
+    await say(a, b, text);
+  }
   a.relay.test.clockLead = 0;
   await a.clock.skip(minutes(10));
   await say(b, a, "Once it was right");
-  for (const chat of [chatOf(a, b), chatOf(b, a)])
-    expect(shown(chat)).toEqual(["While it was wrong", "Once it was right"]);
+  for (const phone of [a, b]) {
+    await phone.restart();
+    const chat = chatOf(phone, phone === a ? b : a);
+    await phone.app.chatHistory.loadWindow(chat);
+    expect(shown(chat)).toEqual([...talk, "Once it was right"]);
+    expect(Math.max(...chat.messages.map(({ sentAt = 0 }) => sentAt))).toBeLessThan(
+      a.clock.now() + seconds(1),
+    );
+  }
 });

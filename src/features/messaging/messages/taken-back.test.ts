@@ -257,3 +257,21 @@ test("a text that was taken back and is tried again shows once on the user's oth
   const shown = (await writtenAt(tablet, gid)).map(({ wireId }) => wireId);
   expect([shown.length, shown[1]]).toEqual([2, text.wireId]);
 });
+
+test("an answer that waits for a connection doesn't repeat what was taken back meanwhile", async () => {
+  const { a, b, atA } = await friends();
+  const [both, peer, kept] = [await say(a, b, "both"), await say(a, b, "peer"), await say(a, b, "kept")];
+  a.wire.cut();
+  for (const { text, wireId: replyToWire } of [both, peer, kept])
+    await a.app.outgoing.sendMessage(atA, `to ${text}`, { replyToText: text, replyToWire });
+  await a.app.messages.unsend(atA, both);
+  await a.app.messages.deleteForThem(atA, peer);
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect((await storedAt(b, a)).map(({ replyToText, text }) => [text, replyToText])).toEqual([
+    ["kept", undefined],
+    ["to both", undefined],
+    ["to peer", undefined],
+    ["to kept", "kept"],
+  ]);
+});

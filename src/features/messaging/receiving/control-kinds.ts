@@ -114,8 +114,12 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
       app.log("msg", "disappear_recv", { sec: fields.sec });
     },
     ownCopy(app, told) {
-      const conversation = app.incoming.connectedConversationFor(told.from);
-      return app.disappearing.followDisappearing(conversation, "You", told.fields.sec, timeOf(app, told));
+      const { conversations, disappearing } = app;
+      const [conversation, made] = [conversations.byAccount(told.from), timeOf(app, told)];
+      // The user may not have answered them yet, so it begins no chat.
+      return conversation
+        ? disappearing.followDisappearing(conversation, "You", told.fields.sec, made)
+        : disappearing.noteForNextChat(told.from, told.fields.sec, made);
     },
     async member(app, told) {
       const { conversation, fields, from, group, isOwnCopy } = told;

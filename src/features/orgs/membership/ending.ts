@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
+import { isMember } from "#records/group.ts";
 import { shownName } from "#records/shown-name.ts";
 import { signedOut } from "#storage/account-slots.ts";
 import { leaveBody } from "./requests.ts";
@@ -8,14 +9,22 @@ const hour = 3_600_000;
 const day = 24 * hour;
 /** A start, or a computer that wakes up, gets so long to find its network. */
 const grace = 20_000;
+/** Whoever can't ask the organisation for longer is told what comes of it. */
+const briefly = day / 2;
 /** After its lease, a device gets so long to find its relay, and then once more for an answer of the organisation's. */
 const patience = hour / 2;
 /** The lease is looked at each hour. After a longer pause the computer has slept, and has to find its network anew. */
 const longestPause = 2 * hour;
+/** Whoever was removed is to read on for an hour at most. */
+const longestBackup = hour / 4;
+/** How long groups may take to hear that the account leaves them. */
+const longestFarewell = 60_000;
 
 /** How a work account ends: its organisation removes it, or this device was out of touch for longer than the rules allow. */
 export class OrgEnding extends Family {
   #ending = false;
+  /** The organisation gave no answer when it was last asked. */
+  #isSilent = false;
   /** The organisation has answered that this device's date is wrong, so nobody can tell for how long it was out of touch. */
   #dateIsOff = false;
   /** When the lease was found to be over, and when the device had its relay again after that, until the organisation answers. */
@@ -51,6 +60,7 @@ export class OrgEnding extends Family {
   }
 
   heard(): void {
+    this.#isSilent = false;
     this.#dateIsOff = false;
     this.#overSince = Number.NEGATIVE_INFINITY;
     this.#backSince = undefined;
@@ -70,6 +80,8 @@ export class OrgEnding extends Family {
     const { membership } = orgs;
     // The lock may have kept this device from asking. Once it is open, it asks.
     if (appLock.locked) return false;
+    this.#isSilent = true;
+    this.app.changed();
     // A task that runs without a window does its work and nothing else.
     if (!membership || !start.bootstrapped || membership.seen <= 0 || this.#dateIsOff) return false;
     if (!this.#isOver) return false;
@@ -90,9 +102,24 @@ export class OrgEnding extends Family {
     return membership !== undefined && clock.now() - membership.seen > membership.leaseDays * day;
   }
 
+  /** When this account is wiped here, unless its organisation can be asked before. Nothing while that is only briefly out of reach. */
+  get dueAt(): number | undefined {
+    const { clock, orgs } = this.app;
+    const { leaseDays, seen } = orgs.membership ?? { leaseDays: 0, seen: 0 };
+    const isDoubtful = this.#isSilent && !this.#dateIsOff && clock.now() - seen > briefly;
+    return isDoubtful && seen > 0 && this.#mayWipe ? seen + leaseDays * day : undefined;
+  }
+
+  /** Work accounts are always made in slots of their own. The user's first account is never an organisation's to wipe. */
+  get #mayWipe(): boolean {
+    const { slot } = this.app;
+    return slot !== "" && slot !== signedOut;
+  }
+
   /** The organisation has taken this account out. */
   async offboarded(): Promise<void> {
     const { log, orgs } = this.app;
+    await this.#completeArchive();
     // A full disk keeps nobody in: the wipe is what makes room on it.
     await this.app.aside("org_unsaved", orgs.amend({ state: "offboarded" }));
     log("org", "org_offboarded");
@@ -100,17 +127,32 @@ export class OrgEnding extends Family {
     await this.selfDestruct();
   }
 
+  /** With what was written since the last backup. After that, the account has no place for them any more. */
+  async #completeArchive(): Promise<void> {
+    const { backups, clock, orgs } = this.app;
+    if (!orgs.archiveOn) return;
+    const backUp = async () => {
+      await backups.run.underWay;
+      return backups.run.backupNow();
+    };
+    await this.app.aside("org_last_backup_fail", clock.within(longestBackup, backUp));
+  }
+
   /** Leaves the organisation and wipes the account. Gives whether that was done; if not, the next refresh tries again. */
   async selfDestruct(): Promise<boolean> {
-    const { orgs, relayAccount, relayAccountId } = this.app;
-    const { membership } = orgs;
-    const by = membership?.state === "offboarded" ? orgs.service.signerFor(membership.id) : undefined;
-    if (!membership || !by || !relayAccountId) return false;
-    const leave = {
-      org: membership.id,
-      body: { ...leaveBody(by, relayAccountId), ...(await relayAccount.deletionProofs()) },
-    };
-    return this.#end(membership.name, leave, { why: "offboarded" });
+    const { orgs, relayAccount } = this.app;
+    const { leave } = this;
+    if (orgs.membership?.state !== "offboarded" || !leave) return false;
+    const { org, ...signed } = leave;
+    const body = { ...signed, ...(await relayAccount.deletionProofs()) };
+    return this.#end(orgs.membership.name, { org, body }, { why: "offboarded" });
+  }
+
+  /** Says, signed, that this account leaves its organisation. */
+  get leave(): { org: string } | undefined {
+    const { orgs, relayAccountId } = this.app;
+    const by = orgs.membership && orgs.service.signerFor(orgs.membership.id);
+    return by && relayAccountId ? { org: by.org, ...leaveBody(by, relayAccountId) } : undefined;
   }
 
   async #end(
@@ -119,15 +161,15 @@ export class OrgEnding extends Family {
     reason: { why: string; days?: number },
   ): Promise<boolean> {
     if (this.#ending) return false;
-    const { log, slot } = this.app;
-    // Work accounts are always made in slots of their own. The user's first account is never an organisation's to wipe.
-    if (slot === "" || slot === signedOut) {
+    const { log } = this.app;
+    if (!this.#mayWipe) {
       log("org", "self_destruct_refused", { why: "own_slot" });
       log("org", "org_self_destruct", { done: false, ...reason });
       return false;
     }
     this.#ending = true;
     try {
+      if (leave) await this.app.aside("org_groups_fail", this.#leaveGroups());
       const done = !leave || (await this.#leave(leave.org, leave.body));
       // Written before the wipe, which ends this account and its log.
       log("org", "org_self_destruct", { done, ...reason });
@@ -136,6 +178,15 @@ export class OrgEnding extends Family {
     } finally {
       this.#ending = false;
     }
+  }
+
+  /** Only this account can name an admin in its place. Otherwise nobody could add or remove anybody there for a month. */
+  async #leaveGroups(): Promise<void> {
+    const { clock, conversations, groups, outbox, relayAccountId } = this.app;
+    const mine = conversations.all.filter(({ group }) => isMember(group, relayAccountId) && !group?.ended);
+    for (const chat of mine) await groups.admin.groupLeave(chat);
+    const allTold = () => mine.every(({ contact }) => outbox.waitingIn(contact.id, () => true).length === 0);
+    await clock.within(longestFarewell, () => this.app.until(allTold));
   }
 
   /** Tells the relay, which deletes the account. It may have done so already. */

@@ -97,6 +97,9 @@ test("two people who look alike are told apart, also from one whom the user has 
   expect(labels()[0]).toBe(":Bill");
   a.app.handles.learnHandle(idOf(c), "BiIl");
   expect(labels()).toEqual([`:Bill (${idOf(b).slice(0, 6)})`, `:BiIl (${idOf(c).slice(0, 6)})`]);
+  a.app.handles.learnHandle(idOf(b), "Tom");
+  a.app.handles.learnHandle(idOf(c), "Torn");
+  expect(labels()).toEqual([`:Tom (${idOf(b).slice(0, 6)})`, `:Torn (${idOf(c).slice(0, 6)})`]);
 
   const { contacts, handles } = a.app;
   const listed = () => [b, c].map((phone) => contacts.contactDisplay(chatOf(a, phone).contact));

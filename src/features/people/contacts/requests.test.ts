@@ -161,3 +161,21 @@ test("a stranger's words don't wait until another device of the user has got wha
   await write(a, b, "hello?");
   expect(chatOf(b, a).messages.map(({ text }) => text)).toEqual(["hello?"]);
 });
+
+test("a timer for a stranger's chat lets them in on no device of the user, also where that chat isn't", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  await a.app.contacts.addContact("", "", b.app.relayAccountId);
+  await write(a, b, "hello?");
+  await tablet.app.requests.deleteRequest(chatOf(tablet, a));
+  await b.app.disappearing.setDisappearing(chatOf(b, a), 3600);
+  await a.clock.skip(minutes(1));
+  const { relayAccountId: stranger = "" } = a.app;
+  for (const { app } of [b, tablet]) expect(app.gate.admits(stranger)).toBe(false);
+  await write(a, b, "still there?");
+  const { conversations, disappearing, requests } = tablet.app;
+  const { contact } = chatOf(tablet, a);
+  expect([requests.isRequest(stranger), disappearing.disappearForId(contact.id)]).toEqual([true, 3600]);
+  expect(conversations.byAccount(stranger)?.messages.map(({ text }) => text)).toEqual(["still there?"]);
+});

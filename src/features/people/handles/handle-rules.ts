@@ -11,9 +11,9 @@ export function plainHandle(text: string): string {
   return text.trim().replace(/^:+/, "");
 }
 
-/** The same for two handles that a reader can't tell apart, such as "Bill" and "BiIl". */
+/** The same for two handles that a reader can't tell apart, such as "Bill" and "BiIl", or "Tom" and "Torn". */
 export function lookOf(handle: string): string {
-  return handle.toLowerCase().replace(/[i1]/g, "l").replaceAll("0", "o");
+  return handle.toLowerCase().replace(/[i1]/g, "l").replaceAll("0", "o").replaceAll("rn", "m");
 }
 
 /** Why it can't be the user's own handle. */

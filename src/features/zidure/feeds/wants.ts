@@ -3,12 +3,11 @@ import type { WaveCard } from "#records/zidure/public-post.ts";
 import { carriedBy } from "../posts/carried.ts";
 import { type FeedItem, isOfCommunity } from "./feed-item.ts";
 
-export function wantsPost({ rows, zidure }: AppState, item: FeedItem): boolean {
+export function wantsPost({ zidure }: AppState, item: FeedItem): boolean {
   const { communities, inbox, moderation, v4 } = zidure;
   if (isOfCommunity(item)) {
-    const { asKey = "", community, pn } = item;
-    const { profile = "" } = rows.provenVoices.get(asKey) ?? {};
-    const isMuted = v4.mutedHandles.has(profile) || communities.memberships.isMarkMuted(community, pn);
+    const { asKey = "", asProfile = "", community, pn } = item;
+    const isMuted = v4.mutedHandles.has(asProfile) || communities.memberships.isMarkMuted(community, pn);
     return !isMuted && !inbox.blocksKey(asKey);
   }
   const carried = carriedBy(item);

@@ -37,7 +37,7 @@ export interface KnownCommunity {
 
 /** What is known of a profile before its page is opened. */
 export interface KnownVoice {
-  /** Is shown until the profile is there. */
+  /** Is shown until the profile is there. With an id, it is that one: somebody else may have taken the @handle since. */
   readonly seed?: VoiceRef | undefined;
   /** The echo in which the user has met them. */
   readonly met?: string | undefined;
@@ -47,7 +47,9 @@ export interface KnownVoice {
 export class Ways extends Family {
   /** By an @handle, which may be the user's own. */
   openProfile(here: Place, handle: string, known: KnownVoice = {}): Promise<void> {
-    if (handle === this.app.zidure.profile.myVoice?.handle) return echoesAwareRoute(here, OwnProfilePage, {});
+    const { myVoice } = this.app.zidure.profile;
+    const isOwn = handle === myVoice?.handle && (known.seed?.id || myVoice.id) === myVoice.id;
+    if (isOwn) return echoesAwareRoute(here, OwnProfilePage, {});
     return echoesAwareRoute(here, V4VisitorProfile, { handle, ...known });
   }
 

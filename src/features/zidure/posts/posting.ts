@@ -8,9 +8,9 @@ import { EchoText } from "#records/zidure/post-text.ts";
 import { EchoPost, type EchoRef } from "#records/zidure/public-post.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import {
-  noProfile,
   notOnline,
   noVoice,
+  profileRefusals,
   refusalText,
   slowDown,
   switchedOff,
@@ -201,7 +201,7 @@ const postRefusals = {
   too_long: tooLongForForm,
   forbidden: "Only this profile posts here. Open a post to reply.",
   no_ref: "That post is no longer available.",
-  no_echo: noProfile,
+  ...profileRefusals,
   bad_ref: "Repost the post itself, not a repost of it.",
   offline: notOnline,
   bad_token: wrongDay,

@@ -146,16 +146,10 @@ export class PublicPosts extends Keeper {
     return this.#attempt(() => this.reload(echo));
   }
 
-  /** The same for callers with words of their own: it fails with "gone" for an echo that is no longer there. */
+  /** The same for callers with words of their own. */
   async reload(echo: string): Promise<void> {
-    try {
-      const posts = await this.#load(echo);
-      this.app.aside("zidure_views_fail", this.#countViews(echo, posts));
-    } catch (error) {
-      // Pages that ask by themselves end no follow: the relay may get back what it has lost.
-      if (error instanceof EchoApiError && error.code === "gone") this.app.zidure.follows.gone(echo);
-      throw error;
-    }
+    const posts = await this.#load(echo);
+    this.app.aside("zidure_views_fail", this.#countViews(echo, posts));
   }
 
   /** For echoes that are followed. Gives whether it went through. */
@@ -168,8 +162,13 @@ export class PublicPosts extends Keeper {
       await pending.syncMyPending(echo);
       return true;
     } catch (error) {
-      if (error instanceof EchoApiError && error.code === "no_echo") {
-        // It was deleted, or the relay has lost what it had, and may get it back. So it is followed until the user looks at it.
+      const code = error instanceof EchoApiError ? error.code : undefined;
+      if (code === "gone") {
+        follows.gone(echo);
+        return true;
+      }
+      if (code === "no_echo") {
+        // The relay has lost what it had, and may get it back.
         this.#posts.delete(echo);
         this.#held.delete(echo);
         this.#fetchedAt.set(echo, this.app.clock.now());
@@ -277,7 +276,7 @@ export class PublicPosts extends Keeper {
     const echo = await this.#reader(id).api.show(id);
     if (!echo) {
       this.forget(id);
-      throw new EchoApiError("gone", 404);
+      throw new EchoApiError("no_echo", 404);
     }
     const fetched = await this.#fetch(id, { isWhole: true });
     if (!follows.attuned.has(id)) {
@@ -326,6 +325,7 @@ export class PublicPosts extends Keeper {
         since: isEnough ? held.until : undefined,
       }),
     );
+    this.app.zidure.follows.noteFounded(echo, answer.founded);
     // They may be gone, and what is new is nothing without them.
     if (answer.isNews && !this.#held.has(echo)) return this.#fetch(echo, { isWhole });
     return { answer, before, held: { at, isWhole: isAll, opened, until: answer.until } };

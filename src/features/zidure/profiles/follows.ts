@@ -118,13 +118,25 @@ export class Follows extends Keeper {
     this.document.saveSoon();
   }
 
-  /** The service says that it is no longer there. Of the user's own profile, looking that up has the last word. */
+  /** Its owner has deleted it. Of the user's own profile, looking that up has the last word. */
   gone(id: string): void {
-    if (this.attuned.has(id) && id !== this.app.zidure.profile.myVoice?.id) this.#drop(id);
+    if (!this.attuned.has(id) || id === this.app.zidure.profile.myVoice?.id) return;
+    this.#drop(id);
+    this.app.zidure.posts.forget(id);
+  }
+
+  /**
+   * To be told when the echo with this id was made. Whoever deletes their @handle and takes another has the same id again, and nobody has
+   * chosen to follow that.
+   */
+  noteFounded(id: string, founded: string): void {
+    const known = this.attuned.get(id)?.created;
+    if (known && founded && known !== founded) this.gone(id);
   }
 
   /** The service's newest record takes the place of the one that is known. */
   recordChanged(echo: PublicEcho): void {
+    this.noteFounded(echo.id, echo.created);
     const { directory } = this.app.zidure;
     const listed = directory.echoDirectory.find(({ id }) => id === echo.id);
     const known = [this.attuned.get(echo.id), listed].filter((one) => one !== undefined);
@@ -209,7 +221,7 @@ export class Follows extends Keeper {
       return true;
     } catch (error) {
       // A profile that was deleted has no followers.
-      if (undo && error instanceof EchoApiError && error.code === "no_echo") {
+      if (undo && error instanceof EchoApiError && ["no_echo", "gone"].includes(error.code)) {
         v4.markFollowSent(id, undefined);
         return true;
       }

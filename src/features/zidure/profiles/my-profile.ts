@@ -26,7 +26,6 @@ const badHandle = "An @handle is 3–24 lowercase letters, digits or _.";
 const badTitle = "Give your profile a display name.";
 const notAccepted = "The relay did not accept this profile — try again.";
 const badFace = "That avatar is not in the pack.";
-const gone = { no_echo: texts.noProfile, gone: texts.noProfile, not_voice: texts.noProfile };
 
 interface Move {
   readonly voice: PublicEcho;
@@ -152,6 +151,8 @@ export class MyProfile extends Keeper {
     if (isReservedName(look.title)) return reservedMessage("display name");
     const { voice, voiceBox } = keys;
     if (!voice || !voiceBox) return texts.notOnline;
+    // With the new keys the account may well have a profile.
+    if (this.app.newWords.keysOutdated) return texts.needsNewWords;
     if (this.voiceMove) return texts.isMoving;
 
     const boxed = { ...look, box: voiceBox };
@@ -221,7 +222,7 @@ export class MyProfile extends Keeper {
       return await this.#update({ dm, ...change });
     } catch (error) {
       const refusals = {
-        ...gone,
+        ...texts.profileRefusals,
         stale: texts.wrongDay,
         bad_title: badTitle,
         bad_pav: badFace,
@@ -394,14 +395,17 @@ export class MyProfile extends Keeper {
   }
 
   async #delete(): Promise<string | undefined> {
-    const { access, follows, inbox, keys, v4 } = this.app.zidure;
+    const { access, communities, follows, inbox, keys, v4 } = this.app.zidure;
     if (access.publicGate) return access.publicGate;
     // Right after a restore nothing is known here yet, and the profile may well be there.
     if (!this.myVoiceLoaded) await this.loadMyVoice();
     if (!this.myVoice && this.voiceMove) return texts.isMoving;
     const { myVoice, myVoiceId } = this;
     if (!myVoice && !this.myVoiceLoaded) return texts.noAnswer;
-    const refusal = myVoice && (await this.#deleteAtService(myVoice.id));
+    // The service can't tell whose these are. Once the name is free, somebody else may take it.
+    const refusal =
+      myVoice &&
+      ((await communities.posting.removeNamed(myVoice)) ?? (await this.#deleteAtService(myVoice.id)));
     if (refusal) return refusal;
     // Also when an earlier try or another device has deleted it.
     if (myVoiceId !== undefined) {
@@ -455,8 +459,11 @@ export class MyProfile extends Keeper {
     return access.voiceApi.handleCheck(handle).catch(() => undefined);
   }
 
-  /** The page of an @handle. */
-  async voiceByHandle(handle: string, { cursor }: { cursor?: string } = {}): Promise<ProfilePage> {
+  /** The page of an @handle. With an `id`, only if it is still that profile's. */
+  async voiceByHandle(
+    handle: string,
+    { cursor, id }: { cursor?: string | undefined; id?: string } = {},
+  ): Promise<ProfilePage> {
     const { access, feeds } = this.app.zidure;
     const { changes } = this;
     const without = (error: string): ProfilePage => ({ cards: [], next: undefined, voice: undefined, error });
@@ -468,6 +475,7 @@ export class MyProfile extends Keeper {
       const page = await api.voice(name, cursor);
       if (!page) return without(texts.noProfile);
       const { cards, next, voice } = page;
+      if (id && id !== voice.id) return without(texts.noProfile);
       this.recordCame(voice, changes);
       return { cards: feeds.withLikes(cards), next, voice, error: undefined };
     } catch (error) {

@@ -30,6 +30,8 @@ export interface FetchedPosts {
   /** There is only what has changed. */
   readonly isNews: boolean;
   readonly until: number;
+  /** When the echo was made, as its record has it. */
+  readonly founded: string;
 }
 
 /** Posts, whoever reads, likes or moderates them, and where they are found. */
@@ -50,6 +52,7 @@ export const postCalls = {
         counts: readAll(answer.counts, PostCounts.fromJson),
         isNews: since > 0 && (asInteger(answer.since) ?? 0) > 0,
         until: asInteger(answer.until) ?? 0,
+        founded: asText(answer.founded) ?? "",
       }),
     ),
 

@@ -15,15 +15,20 @@ export const usedUp = "Today's follow allowance is used up — try again tomorro
 export const slowDown = "Slow down — try again in a little while.";
 export const unproved = "Could not prove the send — try again.";
 export const wrongDay = "The date on this device does not match the relay's — check the clock and try again.";
+export const needsNewWords = "Type your new 12 words first.";
 export const isMoving =
   "Your profile is moving to your new recovery words. It is yours again within about three days; until then you cannot post as it or read its message requests.";
 
 type Texts = Readonly<Record<string, string>>;
 
+/** For whoever does something with a profile that may have been deleted. */
+export const profileRefusals: Texts = { no_echo: noProfile, gone: noProfile, not_voice: noProfile };
+
 /** For whoever opens or follows an echo. */
 export const readingRefusals: Texts = {
   offline: notOnline,
   attune_budget: usedUp,
+  no_echo: notAvailable,
   gone: notAvailable,
   echoes_closed: switchedOff,
 };

@@ -37,8 +37,9 @@ export interface CommunityPost extends ChangingRecord {
   readonly title: string | undefined;
   /** The @handle that it was posted as, once that is proven. */
   readonly asHandle: string | undefined;
-  /** The key of that @handle. */
+  /** The key of that @handle, and the id of its profile. */
   readonly asKey: string | undefined;
+  readonly asProfile: string | undefined;
   readonly media: readonly SealedFile[];
   /** Its author wants no screenshots, or nothing saved. */
   readonly ns: boolean;

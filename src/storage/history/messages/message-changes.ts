@@ -77,6 +77,24 @@ export interface ReceiptTimes {
   seen?: number | undefined;
 }
 
+/** A message that is dated anew. */
+export interface Dated {
+  chat: string;
+  id: string;
+  sentAt: number;
+}
+
+/** What is dated later than now becomes the latest until now, in the order that it has. */
+export function dateNoLater(db: Database, now: number): Dated[] {
+  return db.all<Dated>(
+    `UPDATE messages SET sent_ts = ? - later FROM (
+      SELECT rowid AS "row", ROW_NUMBER() OVER (PARTITION BY contact_id ORDER BY sent_ts DESC, id DESC) AS later
+      FROM messages WHERE sent_ts > ?
+    ) WHERE messages.rowid = "row" RETURNING contact_id AS chat, id, sent_ts AS "sentAt"`,
+    ...[now, now],
+  );
+}
+
 /** Sets those that are given. */
 export function setReceiptTimes(db: Database, conversation: string, ids: Ids, times: ReceiptTimes): void {
   changeMessages(db, conversation, ids, {

@@ -11,6 +11,7 @@ import { groupIdOf } from "#records/group.ts";
 import { byUser, type Json, type Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { kindOf } from "../../kinds/message-kinds.ts";
+import { withQuoteAsItStands } from "../../messages/may-quote.ts";
 import { mostReceipts } from "../../messages/owed-receipts.ts";
 import type { SendOptions } from "../fan-out.ts";
 import type { GateException } from "../gate.ts";
@@ -179,8 +180,9 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Exclude<Pac
   if (file === "uploading") return file;
   if (!inGroup) app.faces.expressions.noteSending(to, message);
   const { extras, wake = "msg" } = file ?? {};
+  const leaving = await withQuoteAsItStands(app, chat, message);
   const body = resendBody(
-    message,
+    leaving,
     inGroup ? outgoing.idWire() : outgoing.senderWire(to),
     connection.sharedNow,
     extras,
@@ -190,7 +192,7 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Exclude<Pac
     return "void";
   }
   const isCopied = !inGroup || to === wholeGroup;
-  const copy = isCopied ? copyBody(message, connection.sharedNow, extras) : undefined;
+  const copy = isCopied ? copyBody(leaving, connection.sharedNow, extras) : undefined;
   const about = { chat: chat.contact.id, wire };
   if (inGroup)
     return {

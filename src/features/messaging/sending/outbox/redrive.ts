@@ -8,6 +8,7 @@ import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { byUser, type Message } from "#records/message.ts";
+import { withQuoteAsItStands } from "../../messages/may-quote.ts";
 import type { SendOptions } from "../fan-out.ts";
 import type { Posted } from "../roads.ts";
 import { bodyBytes } from "../wire-body.ts";
@@ -164,7 +165,8 @@ export class Redrive extends Family {
     const extras = await media.uploads.extrasAnew(chat, message);
     // An edit may have come since the pass began.
     const fresh = extras && (await messageStore.messageByWire(id, message.wireId, byUser));
-    const body = fresh && resendBody(fresh, outgoing.senderWire(peer), connection.sharedNow, extras);
+    const leaving = fresh && (await withQuoteAsItStands(this.app, chat, fresh));
+    const body = leaving && resendBody(leaving, outgoing.senderWire(peer), connection.sharedNow, extras);
     const how = {
       ...options,
       about: { chat: id, wire: message.wireId },

@@ -4,6 +4,7 @@ import { asObjects, asText, asTexts } from "#core/json.ts";
 import { Pace } from "#core/pace.ts";
 import { sameData } from "#core/same-data.ts";
 import { Serial } from "#core/serial.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { ChosenFile, SystemCards } from "#platform/platform.ts";
 import { type BookEntry, readVCards } from "./vcard.ts";
 
@@ -75,7 +76,7 @@ export class AddressBook extends Family {
     const { log, secureStore } = this.app;
     const bytes = file.size > largestFile ? undefined : await file.read().catch(() => undefined);
     if (!bytes) return "That file could not be read.";
-    const entries = readVCards(new TextDecoder().decode(bytes));
+    const entries = readVCards(bytes);
     if (!entries)
       return "That is not an address book. Export your contacts as a vCard (.vcf) file, and choose that.";
     await secureStore.abSystem.save(false);
@@ -114,7 +115,7 @@ export class AddressBook extends Family {
 
   /** Nobody was removed from a book that can't be reached. */
   async #entriesOf({ text, isPart }: SystemCards): Promise<BookEntry[]> {
-    const entries = readVCards(text) ?? [];
+    const entries = readVCards(utf8(text)) ?? [];
     if (!isPart || !this.#isSystems) return entries;
     const known = asObjects(await this.app.rows.discovery.read("book"));
     const there = new Set(entries.map((one) => JSON.stringify(one)));

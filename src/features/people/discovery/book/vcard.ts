@@ -11,9 +11,9 @@ const longestValue = 200;
 const wanted = /^(?:[\w-]+\.)?(BEGIN|FN|N|ORG|TEL)((?:;(?:"[^"]*"|[^:"])*)?):(.*)$/is;
 
 /** The names and numbers of a vCard file, in any version from 2.1 to 4.0. Nothing for what has no card at all. */
-export function readVCards(text: string): BookEntry[] | undefined {
+export function readVCards(file: Uint8Array): BookEntry[] | undefined {
   const cards: { names: Map<string, string>; numbers: string[] }[] = [];
-  for (const line of linesOf(text)) {
+  for (const line of linesOf(octetsOf(file))) {
     // Photos are long, and nothing that is wanted is.
     const [, property = "", parameters = "", raw = ""] = (line.length < 4000 && wanted.exec(line)) || [];
     const [name, card] = [property.toUpperCase(), cards.at(-1)];
@@ -72,13 +72,23 @@ function* linesOf(text: string): Generator<string> {
   yield line;
 }
 
+/** One character for each byte: a fold may lie within a letter, so it is only known what a value says once that is whole. */
+function octetsOf(file: Uint8Array): string {
+  let octets = "";
+  for (let at = 0; at < file.length; at += 8192)
+    octets += String.fromCharCode(...file.subarray(at, at + 8192));
+  return octets.replace(/^\xef\xbb\xbf/, "");
+}
+
+/** Older programs write as Windows did, and don't say so. */
 function decoded(value: string, parameters: string): string {
-  if (!/quoted-printable/i.test(parameters)) return value;
-  const charset = /charset=([\w-]+)/i.exec(parameters)?.[1];
-  const decoder = orNone(() => new TextDecoder(charset)) ?? new TextDecoder();
-  return value.replace(/(=[0-9a-f]{2})+/gi, (run) =>
-    decoder.decode(Uint8Array.from(run.slice(1).split("="), (hex) => Number.parseInt(hex, 16))),
-  );
+  const octets = /quoted-printable/i.test(parameters)
+    ? value.replace(/=([0-9a-f]{2})/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)))
+    : value;
+  const bytes = Uint8Array.from(octets, (octet) => octet.charCodeAt(0));
+  const charset = /charset=([\w-]+)/i.exec(parameters)?.[1] ?? "utf-8";
+  const read = (name: string) => orNone(() => new TextDecoder(name, { fatal: true }).decode(bytes));
+  return read(charset) ?? read("utf-8") ?? new TextDecoder("windows-1252").decode(bytes);
 }
 
 function nameOf(names: ReadonlyMap<string, string>): string {

@@ -23,7 +23,7 @@ import { SealedMedia } from "../media/sealed-media.tsx";
 import styles from "./community-post.module.css";
 import { CommunityPostActions } from "./community-post-actions.tsx";
 import { v4CommunityPostAct, v4CommunityPostItems } from "./post-menu.ts";
-import { authorOf } from "./post-view.ts";
+import { authorOf, voiceOf } from "./post-view.ts";
 
 export interface V4CommunityPostProps extends PostShown {
   /** The user's own, or what a visitor sees. */
@@ -82,9 +82,9 @@ function Header({ membership, post, communityLine, pinned = false, showJoin = tr
       <PostMenu membership={membership} post={post} />
     </>
   );
-  const { asHandle } = post;
+  const author = voiceOf(post);
   const openAuthor =
-    asHandle === undefined ? undefined : () => void here.app.zidure.ways.openProfile(here, asHandle);
+    author && (() => void here.app.zidure.ways.openProfile(here, author.handle, { seed: author }));
   const common = { age, metaSize: post.parent ? 13 : 15, children: marks };
   if (!communityLine)
     return (

@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
+import type { VoiceRef } from "#records/zidure/public-post.ts";
 import { v4TagOf } from "../../avatars/marks.ts";
 
 /** Who looks at a post of a community, which decides what they may do with it. */
@@ -37,4 +38,10 @@ export function seenKeyOf({ community, id }: CommunityPost): string {
 /** As it is kept in a collection. */
 export function filedCardOf({ handle }: CommunityInfo, { community, text = "", title = "" }: CommunityPost) {
   return { community, name: handle, title, text };
+}
+
+/** The @handle as which it was posted. */
+export function voiceOf({ asHandle, asProfile }: CommunityPost): VoiceRef | undefined {
+  if (!asHandle || !asProfile) return undefined;
+  return { id: asProfile, handle: asHandle, title: "", pav: undefined, avatar: undefined };
 }

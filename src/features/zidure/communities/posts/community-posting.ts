@@ -11,6 +11,7 @@ import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { type CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { fitsIn, type V4Form } from "#records/zidure/form-limits.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
 
@@ -96,6 +97,32 @@ export class CommunityPosting extends Family {
       for (const one of membership.posts)
         if (one.id === post.parent) change(one, { reverbs: one.reverbs - 1 });
       this.app.changed();
+      return undefined;
+    });
+  }
+
+  /** Takes back whatever the user has said as this @handle, in all of their communities. What stands under their marks stays. */
+  async removeNamed(voice: PublicEcho): Promise<string | undefined> {
+    const { memberships, reading } = this.app.zidure.communities;
+    for (const membership of [...memberships.mine.values()]) {
+      if (!Membership.isActive(membership)) continue;
+      const refusal = await reading.refreshStanding(membership.id, { anew: true });
+      // Whom the staff have put out can't look for them any more.
+      if (!Membership.isActive(membership)) continue;
+      const unread = refusal ?? (await this.#removeNamedIn(membership, voice));
+      if (unread) return unread;
+    }
+    return undefined;
+  }
+
+  #removeNamedIn({ id }: Membership, { conductor, line }: PublicEcho): Promise<string | undefined> {
+    const { reading, requests } = this.app.zidure.communities;
+    const voices = new Set([conductor, ...line.map((link) => link.old)]);
+    return requests.as("member", id, async (keys, membership) => {
+      for (const post of await reading.postsNaming(voices, membership, keys)) {
+        const refusal = await this.removeCommunityPost(post);
+        if (refusal) return refusal;
+      }
       return undefined;
     });
   }

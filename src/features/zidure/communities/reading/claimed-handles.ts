@@ -62,10 +62,10 @@ export class ClaimedHandles extends Family {
     if (!claim) return;
     const text = communityStatements.asMessage(post.community, post.id, post.pn);
     const isSigned = EchoPublicCrypto.signedBy(claim.key, claim.sig, text);
-    const handle = isSigned ? await this.#handleOf(claim.key, post.created) : undefined;
+    const { handle, profile } = (isSigned && (await this.#authorAt(claim.key, post.created))) || {};
     this.#claims.delete(post);
     if (handle !== claim.handle) return;
-    change(post, { asHandle: handle, asKey: claim.key });
+    change(post, { asHandle: handle, asKey: claim.key, asProfile: profile });
     this.app.changed();
     const { marks, memberships } = this.app.zidure.communities;
     const membership = memberships.mine.get(post.community);
@@ -74,17 +74,18 @@ export class ClaimedHandles extends Family {
     memberships.keep();
   }
 
-  /** Of whoever had the key when the post was made. */
-  async #handleOf(key: string, created: number): Promise<string | undefined> {
+  /** Whoever had the key when the post was made. */
+  async #authorAt(key: string, created: number): Promise<Author | undefined> {
     const { provenVoices } = this.app.rows;
     const known = this.#authors.get(key);
     // Since then, the key may have been left.
     const isRecent = known && (known.isFormer || created <= known.askedAt);
-    const { askedAt, handle, isFormer, profile } = isRecent ? known : await this.#authorOf(key);
+    const author = isRecent ? known : await this.#authorOf(key);
+    const { askedAt, isFormer, profile } = author;
     const until = provenVoices.get(key)?.until ?? 0;
-    if (isFormer) return created <= until ? handle : undefined;
+    if (isFormer) return created <= until ? author : undefined;
     if (profile && created > until && created <= askedAt) provenVoices.set(key, { profile, until: created });
-    return handle;
+    return author;
   }
 
   async #authorOf(key: string): Promise<Author> {
@@ -100,7 +101,7 @@ export class ClaimedHandles extends Family {
       const moved = proven && (await api.show(proven.profile));
       // The profile's own statements have to lead on from this key.
       if (moved && EchoPublicCrypto.voiceKeyOf(moved) && moved.line.some((link) => link.old === key))
-        author = { askedAt, handle: moved.handle, isFormer: true };
+        author = { askedAt, handle: moved.handle, profile: moved.id, isFormer: true };
     }
     this.#authors.set(key, author);
     return author;

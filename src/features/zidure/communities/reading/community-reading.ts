@@ -224,6 +224,32 @@ export class CommunityReading extends Family {
     return this.#readMore(membership, { before: String(membership.since) });
   }
 
+  /** The user's own posts there, however old they are, that name an @handle by one of these keys. Fails as the requests do. */
+  async postsNaming(
+    voices: ReadonlySet<string>,
+    membership: Membership,
+    keys: MemberKeys,
+  ): Promise<CommunityPost[]> {
+    const { requests } = this.app.zidure.communities;
+    const { id } = membership;
+    const text = communityStatements.readMessage;
+    const asking = { community: id, to: "sealed", keys, as: "member", text } as const;
+    const signed: CommunityPost[] = [];
+    for (let before: number | undefined = Number.MAX_SAFE_INTEGER; before !== undefined; ) {
+      const answer: Answer = await requests.get(asking, { posts: "own", before: `${before}` });
+      await this.#fetchOpenKeys(membership, answer.posts);
+      for (const value of asObjects(answer.posts)) {
+        await this.#pace.turn();
+        const sealed = sealedPostOf(id, value);
+        const claim = openPost(sealed.post, sealed, membership.keys);
+        const known = membership.posts.find((one) => one.id === sealed.post.id);
+        if (claim && voices.has(claim.key)) signed.push(known ?? sealed.post);
+      }
+      before = asInteger(answer.next);
+    }
+    return signed;
+  }
+
   /** The plain bytes of a file in a post; nothing when it can't be had or opened. */
   async openFile(id: string, { id: file, k }: SealedFile): Promise<Uint8Array | undefined> {
     try {

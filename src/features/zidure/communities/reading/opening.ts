@@ -38,7 +38,8 @@ export function sealedPostOf(community: string, value: unknown): SealedPost {
     created: json.whole("created", 0),
     form: json.get("form") === "chapter" ? "chapter" : "clip",
     ...countsOf(json),
-    ...{ liked: false, text: undefined, title: undefined, asHandle: undefined, asKey: undefined, media: [] },
+    ...{ liked: false, text: undefined, title: undefined, media: [] },
+    ...{ asHandle: undefined, asKey: undefined, asProfile: undefined },
     ...{ ns: false, nsv: false, plain: undefined, fk: undefined, rev: 0 },
   };
   const [sealed, fc, sig] = ["sealed", "fc", "sig"].map((name) => asText(json.get(name)));

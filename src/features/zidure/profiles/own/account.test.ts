@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { hours, minutes, seconds } from "#test/clock.ts";
-import { granted, lost } from "#test/zidure/communities.ts";
+import { days, hours, minutes, seconds } from "#test/clock.ts";
+import { communityOf, granted, lost, readingOf } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { Place } from "#ui/over/place.ts";
 import { deleteEchoesAccount } from "./delete-account.ts";
@@ -61,6 +61,50 @@ test("a followed profile that is gone keeps the user's new @handle from nobody e
   expect(voices).toMatchObject([{ handle: "cleo" }]);
   expect(await posts.loadPublicPosts(ana.id)).toBe("This is no longer available.");
   expect([...follows.attuned.keys()]).toEqual([ben.id, profile.myVoiceId]);
+});
+
+test("whoever followed a deleted profile follows no other one of the same person, also after a month without a line", async () => {
+  const [a, b, c] = await publicPhones("ana", "ben", "cleo");
+  const old = profileOf(a);
+  for (const { app } of [b, c]) granted(await app.zidure.follows.attunePublic(old));
+  await a.clock.settle();
+  granted(await a.app.zidure.profile.deleteMyEchoesProfile());
+  const follows = async ({ app, clock }: typeof b) => {
+    await app.zidure.refreshes.refreshHome();
+    await clock.settle();
+    return app.zidure.follows.attuned.has(old.id);
+  };
+  expect(await follows(b)).toBe(false);
+  await a.clock.jump(days(30));
+  granted(await a.app.zidure.profile.createVoice("anna", "Anna", "", "paw:0"));
+  granted(await a.app.zidure.posting.postPublic(old.id, "Who am I?", { form: "clip" }));
+  expect([await follows(c), c.app.zidure.posts.of(old.id)]).toEqual([false, []]);
+  expect(await follows(a)).toBe(true);
+  granted(await c.app.zidure.follows.attunePublic(profileOf(a)));
+  expect(await follows(c)).toBe(true);
+});
+
+test("what somebody has said under their @handle in communities goes with it, and leads to nobody who takes the name", async () => {
+  const [a, b, c] = await publicPhones("ana", "ben", "");
+  const id = await communityOf(b, [a], { hidden: false });
+  const { posting } = a.app.zidure.communities;
+  granted(await posting.postToCommunity(id, "Under my mark"));
+  granted(await posting.postToCommunity(id, "Under my name", { asVoice: true }));
+  const [parent] = a.app.zidure.communities.memberships.mine.get(id)?.posts.map((post) => post.id) ?? [];
+  granted(await posting.postToCommunity(id, "An answer", { asVoice: true, parent }));
+  expect(await readingOf(b, id)).toEqual(["Under my mark", "Under my name", "An answer"]);
+  await b.clock.settle();
+  const seen = b.app.zidure.communities.memberships.mine.get(id)?.posts[1];
+  const { profile } = a.app.zidure;
+  const cut = lost(a, `/api/echo/${id}/mod`, () => profile.deleteMyEchoesProfile());
+  expect(await cut).toBe("Could not reach the relay — try again.");
+  expect(profile.myVoice?.handle).toBe("ana");
+  granted(await profile.deleteMyEchoesProfile());
+  expect(await readingOf(b, id)).toEqual(["Under my mark"]);
+
+  granted(await c.app.zidure.profile.createVoice("ana", "Another Ana", "", "paw:0"));
+  const lead = b.app.zidure.profile.voiceByHandle(seen?.asHandle ?? "", { id: seen?.asProfile ?? "" });
+  expect(await lead).toMatchObject({ voice: undefined, error: "This profile is not available." });
 });
 
 test("nobody loses whom they follow, nor their profile, to a relay that has lost its data for a while", async () => {

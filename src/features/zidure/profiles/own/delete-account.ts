@@ -21,7 +21,7 @@ export async function deleteEchoesAccount(here: Place): Promise<void> {
     title: "Delete your Zidure account?",
     body: myVoice
       ? [
-          "@{0} is deleted, with its posts, followers and message requests, and the name is free again. Zidure starts again from its setup. Your Velmura account and chats are not touched, and your communities and wallet stay.",
+          "@{0} is deleted, with its posts, followers and message requests, and the name is free again. Zidure starts again from its setup. Your Velmura account and chats are not touched, and your communities and wallet stay. A new @handle of yours can be recognised as the same person's.",
           myVoice.handle,
         ]
       : staysOn(program.platform.device.word),

@@ -14,8 +14,11 @@ interface Loaded {
   readonly error: string | undefined;
 }
 
-/** Somebody's profile and their latest posts. A load that fails leaves what is there. */
-export function useVoice(handle: string) {
+/**
+ * Somebody's profile and their latest posts. A load that fails leaves what is there. With an `id`, whoever else has the @handle by now
+ * isn't shown in their place.
+ */
+export function useVoice(handle: string, id = "") {
   const app = useAppState();
   const here = usePlace();
   const latest = useRef(0);
@@ -28,7 +31,7 @@ export function useVoice(handle: string) {
       const mine = ++latest.current;
       setLoaded((before) => ({ ...before, loading: true, error: undefined }));
       const take = async () => {
-        const found = await app.zidure.profile.voiceByHandle(handle, cursor === undefined ? {} : { cursor });
+        const found = await app.zidure.profile.voiceByHandle(handle, { cursor, id });
         if (mine !== latest.current || here.gone) return;
         const { cards, error, next, voice } = found;
         setLoaded((before) => ({
@@ -41,14 +44,14 @@ export function useVoice(handle: string) {
       };
       app.aside("profile_read_fail", take());
     },
-    [app, handle, here],
+    [app, handle, here, id],
   );
   const load = useCallback(() => read(), [read]);
   useEffect(load, [load]);
   // What is followed is kept current, and is there before the service has answered.
   const voice = useApp(({ zidure }) => {
     const followed = [...zidure.follows.attuned.values()];
-    const known = loaded.voice?.id;
+    const known = loaded.voice?.id ?? id;
     return (
       followed.findLast(
         (echo) => echo.kind === "voice" && (known ? echo.id === known : echo.handle === handle),

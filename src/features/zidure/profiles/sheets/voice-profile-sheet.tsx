@@ -34,7 +34,7 @@ const keyOf = ({ post }: WaveCard) => post.id;
 export function VoiceProfileSheet({ handle, met, seed }: { handle: string } & KnownVoice & PageProps) {
   const here = usePlace();
   const { likes } = useAppState().zidure;
-  const { loaded, more } = useVoice(handle);
+  const { loaded, more } = useVoice(handle, seed?.id);
   const [showsPictures, setShowsPictures] = useState(false);
   const [opening, setOpening] = useState<string>();
   const { cards, error, loading, next, voice } = loaded;
