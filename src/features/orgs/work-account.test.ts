@@ -330,6 +330,18 @@ test("a work account that came back by its words takes the restore code itself, 
   expect(fresh.program.accountSlots.entries).toMatchObject([{ slot: "", orgName: "Acme" }]);
 });
 
+test("a new work account whose organisation didn't answer joins it after a minute, and is no private one meanwhile", async () => {
+  const [ada, bea] = await phones(2, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  bea.relay.test.withholdReply(`/api/org/${ada.app.orgs.membership?.id}/join`, 502);
+  await joinWith(bea, await page.joinCode());
+  const { orgs } = bea.app;
+  expect([orgs.membership, orgs.isWorkAccount, orgs.joining.beginsFor]).toEqual([undefined, true, "Acme"]);
+  await bea.clock.skip(minutes(1));
+  expect([orgs.membership?.role, orgs.joining.beginsFor]).toEqual(["member", undefined]);
+});
+
 test("whoever joins with a wrong date is in once it is right, and new rules hold within the hour", async () => {
   const [ada, bea] = await phones(2, { registered: true });
   await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
@@ -337,15 +349,15 @@ test("whoever joins with a wrong date is in once it is right, and new rules hold
   const { id } = ada.app.orgs.membership ?? {};
   bea.relay.test.answer(`/api/org/${id}/join`, 400, { error: "stale" }, { times: 1 });
   await joinWith(bea, await page.joinCode());
-  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.joining.finishError]).toEqual([
-    false,
+  expect([bea.app.orgs.name, bea.app.orgs.joining.finishError]).toEqual([
+    undefined,
     expect.stringMatching(/date is off/),
   ]);
   bea.wire.cut();
   await bea.clock.skip(seconds(10));
   bea.wire.mend();
   await bea.clock.skip(minutes(1));
-  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.joining.finishError]).toEqual([true, undefined]);
+  expect([bea.app.orgs.name, bea.app.orgs.joining.finishError]).toEqual(["Acme", undefined]);
 
   await signRules(ada, page, { disappear_s: 3600 });
   await bea.clock.skip(hours(1) + seconds(30));
