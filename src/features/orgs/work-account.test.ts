@@ -5,13 +5,14 @@ import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { historyNames } from "#storage/history/names.ts";
+import { startedWith, wireToAnotherRelay } from "#test/another-relay.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { say } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { armLock } from "#test/media.ts";
 import { PortalVisit } from "#test/org-member.ts";
 import { putUnderRules } from "#test/orgs.ts";
-import { type Phone, phones } from "#test/phone.ts";
+import { type Phone, type PhoneOptions, phones } from "#test/phone.ts";
 import { type OrgRequest, orgRequests } from "./membership/requests.ts";
 import type { OrgPending } from "./records/pending.ts";
 
@@ -50,8 +51,12 @@ async function withRestoreCode() {
 }
 
 /** An organisation whose first admin is Ada. */
-async function acme(others: 0 | 1 | 2 = 1): Promise<{ ada: Phone; page: PortalVisit; members: Phone[] }> {
-  const [ada, ...members] = (await phones((others + 1) as 3, { registered: true })) as [Phone, ...Phone[]];
+async function acme(
+  others: 0 | 1 | 2 = 1,
+  options: PhoneOptions = {},
+): Promise<{ ada: Phone; page: PortalVisit; members: Phone[] }> {
+  const all = await phones((others + 1) as 3, { ...options, registered: true });
+  const [ada, ...members] = all as [Phone, ...Phone[]];
   await startWork(ada, { mode: "create", name: "Acme", sector: "media" });
   const page = await portalOf(ada);
   for (const member of members) await joinWith(member, await page.joinCode("member", "Bea"));
@@ -600,6 +605,11 @@ test("a device that is out of touch for longer than its lease wipes the work acc
   expect(slots()).toEqual(["", work]);
   const { seen } = bea.app.orgs.membership ?? { seen: 0 };
   bea.wire.cut();
+  await bea.clock.skip(hours(1));
+  expect(bea.app.orgs.ending.dueAt).toBeUndefined();
+  await bea.clock.jump(day);
+  await bea.clock.skip(minutes(1));
+  expect(bea.app.orgs.ending.dueAt).toBe(seen + 14 * day);
   await bea.clock.jump(seen + 14 * day - bea.clock.now());
   expect(await bea.app.orgs.ending.leaseCheck()).toBe(false);
   await bea.clock.skip(hours(1) + seconds(20));
@@ -611,6 +621,25 @@ test("a device that is out of touch for longer than its lease wipes the work acc
   for (let days = 0; days < 16; days++) await ada.clock.jump(day);
   expect(await ada.app.orgs.directory.refresh()).toMatch(/date is off/);
   expect(ada.app.orgs.isWorkAccount).toBe(true);
+});
+
+test("a work account stays at the relay of its organisation, and goes along where that goes", async () => {
+  const { members } = await acme(1, { build: { isRelayHere: false } });
+  let [bea] = members as [Phone];
+  const account = bea.app.relayAccountId;
+  for (const withFolder of [false, true]) {
+    const elsewhere = await wireToAnotherRelay(bea, { withFolder });
+    await bea.stop();
+    bea = await startedWith(elsewhere, bea, withFolder ? 2 : 1);
+    const { connection, orgs } = bea.app;
+    const problem = await connection.goAlong();
+    await bea.clock.skip(minutes(1));
+    expect([problem?.slice(0, 17), connection.relayUrl === (await elsewhere.url())]).toEqual(
+      withFolder ? [undefined, true] : ["Your organisation", false],
+    );
+    expect([connection.channelJoined, bea.app.relayAccountId]).toEqual([true, account]);
+    expect(await orgs.directory.refresh()).toBeUndefined();
+  }
 });
 
 test("a device that is back after its lease loses no work account to one answer that gets lost", async () => {

@@ -52,6 +52,8 @@ export function UnknownAccountCard() {
 
 const accountGoes =
   "Velmura was started with that relay, and your account is at another one. If it isn’t known there, you get a new Account ID, and your friends have to add you again. Your other devices stay where they are.";
+const workGoes =
+  "Velmura was started with that relay, and your work account is at another one. It can only move if its organisation is there too.";
 const deviceGoes =
   "Velmura was started with that relay, and this device is at another one. Move the device that has your 12 words first. If this one isn’t known there, it then shows a code to link it again. Its chats stay.";
 
@@ -60,7 +62,10 @@ export function OtherRelayCard() {
   const here = usePlace();
   const { isRelayHere, relay } = here.app.program.build;
   const name: Slot = isRelayHere ? ["the relay on this computer"] : new URL(relay).host;
-  const isLinked = useApp(({ devices }) => devices.linkedWithoutWords);
+  const { isLinked, isWork } = useApp(({ devices, orgs }) => ({
+    isLinked: devices.linkedWithoutWords,
+    isWork: orgs.isWorkAccount,
+  }));
   const go = useAction(async () => {
     const problem = await here.app.connection.goAlong();
     if (problem !== unknownThere) return tell(here, problem, "Your account is there now.");
@@ -75,7 +80,7 @@ export function OtherRelayCard() {
           <Text as="h3" slots={[name]}>
             {isLinked ? "Move this device to {0}?" : "Move your account to {0}?"}
           </Text>
-          <Text as="p">{isLinked ? deviceGoes : accountGoes}</Text>
+          <Text as="p">{isWork ? workGoes : isLinked ? deviceGoes : accountGoes}</Text>
         </div>
         <div className={styles.buttons}>
           <VelmuraRowAction label="Stay" kind="secondary" onTap={go.busy ? undefined : stay.run} />

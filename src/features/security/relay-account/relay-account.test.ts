@@ -1,12 +1,10 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { deletionProof } from "#crypto/identity/identity-codes.ts";
+import { startedWith, wireToAnotherRelay } from "#test/another-relay.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo, scan } from "#test/linked.ts";
-import { Phone, phones } from "#test/phone.ts";
-import { startRelay } from "#test/relay.ts";
-import { Wire } from "#test/wire.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { unknownThere } from "./relay-account.ts";
 
 const textsAt = async (...at: Parameters<typeof storedAt>) => (await storedAt(...at)).map(({ text }) => text);
@@ -54,25 +52,6 @@ test("an account that was deleted everywhere leaves devices of every kind, also 
     expect([app.identity, app.onboarding.freshStartNotice]).toEqual([undefined, true]);
   }
 });
-
-/** The same computer, started with `--relay` and the address of this relay. */
-async function startedWith(
-  wire: Wire,
-  { folder, relay, clock }: Phone,
-  relayNamedAt: number,
-): Promise<Phone> {
-  const phone = new Phone(folder, relay, clock, { build: { isRelayHere: false, relayNamedAt } }, wire);
-  onTestFinished(() => phone.stop());
-  await phone.start();
-  await clock.skip(seconds(10));
-  expect(phone.app.connection.channelJoined).toBe(true);
-  return phone;
-}
-
-async function wireToAnotherRelay({ clock }: Phone): Promise<Wire> {
-  const relay = await startRelay({ clock, folder: await emptyFolder() });
-  return new Wire(relay.url, () => clock.stir());
-}
 
 test("an account stays with its relay until its user goes along to another, and is known there when they come back", async () => {
   const { a, b } = await friends({ build: { isRelayHere: false } });

@@ -54,15 +54,11 @@ export class RelayAccount extends Family {
     return !!expected && proofs.some((proof) => sameBytes(utf8(String(proof)), utf8(expected)));
   }
 
-  /**
-   * Velmura was started with another relay, and the user hasn't said yet whether this account goes there too. A work account never
-   * does: its organisation is at this one.
-   */
+  /** Velmura was started with another relay, and the user hasn't said yet whether this account goes there too. */
   get mayGoAlong(): boolean {
-    const { connection, orgs, program, relayAccountId } = this.app;
+    const { connection, program, relayAccountId } = this.app;
     const { relay, relayNamedAt } = program.build;
-    if (!relayAccountId || orgs.membership) return false;
-    return connection.relayUrl !== relay && relayNamedAt > this.#declined;
+    return !!relayAccountId && connection.relayUrl !== relay && relayNamedAt > this.#declined;
   }
 
   async stay(): Promise<void> {
