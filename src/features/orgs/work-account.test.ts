@@ -314,6 +314,20 @@ test("a member's new computer is a member too once the old one is gone, with its
   }
 });
 
+test("two devices of a member that begin to make backups at the same moment agree on their key", async () => {
+  const [ada, bea] = await phones(2, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  await signRules(ada, page, { backup: "none" });
+  await joinWith(bea, await page.joinCode());
+  const laptop = await bea.another();
+  await signRules(ada, page, { backup: "velmura_cloud" });
+  await Promise.all([bea, laptop].map(({ app }) => app.orgs.directory.refresh()));
+  await bea.clock.skip(minutes(1));
+  expect(laptop.app.orgs.archiveKey).toBe(bea.app.orgs.archiveKey);
+  expect([bea, laptop].map(({ app }) => app.orgs.backupReadiness)).toEqual(["ready", "ready"]);
+});
+
 test("a work account that came back by its words takes the restore code itself, and isn't there twice", async () => {
   const { bea, made } = await withRestoreCode();
   const words = bea.app.onboarding.recoveryPhrase.join(" ");
@@ -715,7 +729,9 @@ test("an organisation that a removed device has made up can be ended, and one th
   const [a] = await phones(1, { registered: true });
   const laptop = await linkedTo(a);
   const rules = { backup: "none", disappear_s: 1 };
-  await laptop.app.book.decided("work", "", { name: "Trap", rules, peers: [] });
+  // It has no words, and so nothing that others would join by.
+  const admission = b64u(randomBytes(200));
+  await laptop.app.book.decided("work", "", { name: "Trap", rules, peers: [], admission });
   await a.clock.settle();
   expect(await a.app.devices.revokeDevice(laptop.app.devices.deviceId ?? "")).toBeUndefined();
   const seen = ({ app: { orgs } }: Phone) => [orgs.name, orgs.capTimer(0), orgs.backupMode];
