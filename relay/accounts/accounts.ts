@@ -35,10 +35,11 @@ export class Accounts {
     },
 
     "DELETE /api/account": (call) => {
-      const { devices, pins, tokens } = this.relay;
+      const { devices, orgs, pins, tokens } = this.relay;
       const device = tokens.device(call);
       if (pins.has(device.account)) pins.expect(device, call.body.maybeText("pin"));
       else devices.refuseNew(device);
+      orgs.leaveWith(call, device.account);
       this.remove(device.account, readProofs(call.body));
       return new Answer(204);
     },

@@ -29,7 +29,8 @@ export class Keys {
   constructor(private readonly relay: Relay) {}
 
   readonly calls: Calls = {
-    "GET /api/keys/{account}": (call) => this.#bundle(call.part(0).toLowerCase()),
+    "GET /api/keys/{account}": (call) =>
+      this.#bundle(call.part(0).toLowerCase(), { oneTime: call.query.get("one_time") !== "0" }),
 
     "POST /api/keys/pq": (call) => {
       const { account } = this.relay.tokens.caller(call);
@@ -153,11 +154,12 @@ export class Keys {
     this.relay.store.run("UPDATE keys SET version = version + 1 WHERE account = ?", account);
   }
 
-  #bundle(account: string): Fields {
+  /** Whoever only looks takes no one-time prekey: the account itself can count them, and would see that somebody has looked. */
+  #bundle(account: string, { oneTime }: { oneTime: boolean }): Fields {
     const row = this.#row(account);
     if (!row) throw new Refusal(404, "account_not_found");
     const { devices, deviceLists } = this.relay;
-    const prekey = this.#takeOneTimePrekey(account);
+    const prekey = oneTime && this.#takeOneTimePrekey(account);
     const list = deviceLists.of(account);
     return {
       identity_key: row.identity_key,

@@ -204,7 +204,14 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
   const putOut = async (
     recovery: string,
     by: "owner" | "thief",
-    how: "left" | "lost" | "lost after a new PIN" | "not me" | "removed" | "removed after a new PIN",
+    how:
+      | "left"
+      | "lost"
+      | "lost after a new PIN"
+      | "not me"
+      | "removed"
+      | "removed after a new PIN"
+      | "removed before a reset",
   ) => {
     const thief = a.sibling();
     await thief.signIn({ pin });
@@ -215,7 +222,11 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
       if (how.endsWith("after a new PIN")) await a.call("PUT /api/pin", { pin: other });
       if (how.startsWith("lost")) await a.call("POST /api/lost/report", { proof: "proof" });
       else await (how === "left" ? thief : a).call(`DELETE /api/devices/${thief.id}`);
-      await a.call("PUT /api/pin", { pin: other });
+      if (how.endsWith("before a reset")) {
+        await a.signIn({ reset: "start" });
+        await clock.jump(hours(7 * 24 + 1));
+        await a.signIn({ reset: "complete", pin: other });
+      } else await a.call("PUT /api/pin", { pin: other });
     } else {
       const accusation = { device_id: thief.id, pin, new_pin: other };
       const { body } = await a.call("POST /api/security/not-me", accusation);
@@ -233,6 +244,7 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
   expect(await putOut("6", "thief", "removed after a new PIN")).toBe("no_recovery");
   expect(await putOut("7", "thief", "lost")).toBe("no_recovery");
   expect(await putOut("8", "thief", "lost after a new PIN")).toBe("no_recovery");
+  expect(await putOut("9", "thief", "removed before a reset")).toBe("no_recovery");
   expect(await noticeOf(a, "pin_recovery_removed")).toBeDefined();
 });
 

@@ -290,6 +290,7 @@ export class Pins {
     if (due > now) throw new Refusal(403, "reset_not_due", { reset_due_at: iso(due) });
     const verifier = readVerifier(body, "pin");
     const opensAt = pin.reset_at + oldBackupsTime;
+    this.#endRecoveryBy(account, (by) => this.#isOut(account, by));
     this.#replace(account, verifier, { renews: true });
     this.relay.store.run(
       "UPDATE former_shares SET opens_at = ?, told = 0 WHERE account = ? AND opens_at <= ?",

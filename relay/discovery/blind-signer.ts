@@ -1,14 +1,16 @@
 import type { Relay } from "../relay.ts";
 import { BlindKey, blindKeyBits } from "../server/blind-key.ts";
-import type { Calls } from "../server/requests/calls.ts";
+import type { Call, Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
 
 const largestBatch = 200;
-/** For batches of one or two, so that the own number can be published after a lookup has used up the day. */
+/** How many numbers somebody has themselves. */
+const mostOwn = 2;
+/** For their own, which can be published after a lookup has used up the day. */
 const reserve = 10;
 
-/** Signs blinded phone numbers. The daily budget is all that keeps anybody from trying every number there is. */
+/** Signs blinded phone numbers. What accounts and lines get in a day is all that keeps anybody from trying every number there is. */
 export class BlindSigner {
   readonly #key: BlindKey;
 
@@ -23,20 +25,23 @@ export class BlindSigner {
     },
 
     "POST /api/discovery/blind_sign": (call) => {
-      const { account } = this.relay.tokens.caller(call);
       const blinded = call.body.texts("blinded", largestBatch, blindKeyBits);
-      this.#spend(account, blinded.length);
+      this.#spend(call, blinded.length);
       return { sigs: blinded.map((text) => this.#key.sign(text)) };
     },
   };
 
-  #spend(account: string, count: number): void {
-    const { clock, limits, store } = this.relay;
+  #spend(call: Call, count: number): void {
+    const { clock, limits, shares, store, tokens } = this.relay;
+    const { account } = tokens.caller(call);
+    const isOwn = count <= mostOwn;
     const today = Math.floor(clock.now() / day);
     const sql = "SELECT used FROM signing_budgets WHERE account = ? AND day = ?";
     const used = (store.get<{ used: number }>(sql, account, today)?.used ?? 0) + count;
     const budget = limits.signaturesPerDay;
-    if (used > budget + (count <= 2 ? reserve : 0)) throw new Refusal(429, "budget", { budget });
+    if (used > budget + (isOwn ? reserve : 0)) throw new Refusal(429, "budget", { budget });
+    if (isOwn) shares.expect("own numbers", call.address, limits.ownNumbersPerLine, day);
+    else shares.expect("lookups", call.address, limits.lookupsPerLine, day);
     store.run(
       "INSERT OR REPLACE INTO signing_budgets (account, day, used) VALUES (?, ?, ?)",
       account,

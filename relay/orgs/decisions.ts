@@ -44,10 +44,14 @@ export class Decisions {
 
     "POST /api/org/{org}/offboard": (call) => {
       const mark = call.body.textOrEmpty("member");
-      const { org } = this.roll.admin(call, (caller) => orgStatements.offMessage(caller, mark));
+      const { org, person: admin } = this.roll.admin(call, (caller) =>
+        orgStatements.offMessage(caller, mark),
+      );
       const person = this.roll.person(org.id, mark);
       if (person?.left_at !== null) throw new Refusal(404, "not_member");
       this.roll.takeOut(org, person);
+      // Admins answer the request for it next, but nobody can who has just taken themselves out.
+      if (admin.mark === mark) this.roll.forgetRemovals(org.id, mark);
       return {};
     },
 

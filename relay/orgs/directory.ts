@@ -1,6 +1,6 @@
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
 import { readProofs } from "../accounts/proofs.ts";
-import { Answer, type Calls, type Fields } from "../server/requests/calls.ts";
+import { Answer, type Call, type Calls, type Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { day } from "../server/times.ts";
 import { present } from "./fields.ts";
@@ -47,12 +47,7 @@ export class Directory {
     "POST /api/org/{org}/leave": (call) => {
       const { accounts, tokens } = this.roll.relay;
       const { account } = tokens.caller(call);
-      const { mark, org: id } = this.roll.signer(call, (caller) =>
-        orgStatements.leaveMessage(caller, account),
-      );
-      const [org, person] = [this.roll.org(id), this.roll.person(id, mark)];
-      if (!org || !person) throw new Refusal(403, "not_member");
-      if (person.left_at === null) this.roll.takeOut(org, person);
+      const person = this.leave(call, account);
       // No PIN is asked for here. So a new device could delete its owner's account through an organisation that somebody has just made.
       // Whoever leaves with another account is told the same, or their device would keep what it has of the organisation.
       const wait = person.joined - accounts.madeAt(account);
@@ -60,6 +55,19 @@ export class Directory {
       return new Answer(200);
     },
   };
+
+  /** Takes out whoever has signed that they leave with this account. */
+  leave(call: Call, account: string, org = call.part(0)): PersonRow {
+    const { mark, org: id } = this.roll.signer(
+      call,
+      (caller) => orgStatements.leaveMessage(caller, account),
+      { org },
+    );
+    const [from, person] = [this.roll.org(id), this.roll.person(id, mark)];
+    if (!from || !person) throw new Refusal(403, "not_member");
+    if (person.left_at === null) this.roll.takeOut(from, person);
+    return person;
+  }
 
   #left(org: string): Fields[] {
     const sql =

@@ -96,8 +96,7 @@ export class Joining {
   /** Who comes back keeps the escrow that they left, since it opens the backups that they made. */
   #let(org: string, mark: string, role: string, label: string | null, body: Given): void {
     // What was asked about them before is over.
-    const asked = "DELETE FROM acts WHERE org = ? AND kind = 'offboard' AND body ->> 'member' = ?";
-    this.roll.store.run(asked, org, mark);
+    this.roll.forgetRemovals(org, mark);
     this.roll.store.run(
       `INSERT INTO people (org, mark, role, label, entry, joined) VALUES (?, ?, ?, ?, ?, ?)
         ON CONFLICT DO UPDATE SET role = excluded.role, label = excluded.label, entry = excluded.entry,

@@ -2,6 +2,7 @@ import type { Relay } from "../relay.ts";
 import { Store } from "../server/disk/store.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Call, Calls } from "../server/requests/calls.ts";
+import { Refusal } from "../server/requests/refusal.ts";
 import { BackupKeys } from "./backup-keys.ts";
 import { Decisions } from "./decisions.ts";
 import { Directory } from "./directory.ts";
@@ -18,6 +19,7 @@ export class Orgs {
   readonly store: Store;
   readonly calls: Calls;
   readonly #portals: Portals;
+  readonly #directory: Directory;
 
   constructor(
     relay: Relay,
@@ -28,14 +30,29 @@ export class Orgs {
     this.store = new Store(folder, orgSteps, orgsFile);
     const roll = new Roll(relay, this.store);
     this.#portals = new Portals(roll);
+    this.#directory = new Directory(roll);
     this.calls = this.#whole([
       // An id may be called like a call, so what begins with a fixed word comes first.
       this.#portals.calls,
       new Joining(roll, takesNew).calls,
-      new Directory(roll).calls,
+      this.#directory.calls,
       new BackupKeys(roll).calls,
       new Decisions(roll).calls,
     ]);
+  }
+
+  /**
+   * For an account that is being deleted, which says in the same call which organisation it leaves. It goes whatever is refused here: the
+   * last admin stays listed.
+   */
+  leaveWith(call: Call, account: string): void {
+    const org = call.body.maybeText("org");
+    if (org === undefined) return;
+    try {
+      this.store.whole(() => this.#directory.leave(call, account, org));
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+    }
   }
 
   sweep(): Pieces {

@@ -124,6 +124,12 @@ export class Roll {
     if (!keepsArchive(org.policy)) this.forgetLeft(org.id);
   }
 
+  /** The requests to take this member out. */
+  forgetRemovals(org: string, mark: string): void {
+    const sql = "DELETE FROM acts WHERE org = ? AND kind = 'offboard' AND body ->> 'member' = ?";
+    this.store.run(sql, org, mark);
+  }
+
   /** No archive is kept, or not any more. */
   forgetLeft(org: string): void {
     const sql =

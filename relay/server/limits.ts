@@ -51,6 +51,9 @@ export interface Limits {
   workBits: number;
   /** Blinded phone numbers, for each account and day. */
   signaturesPerDay: number;
+  /** By line, in a day: how often somebody has many numbers signed, and how often the one or two that a newcomer has. */
+  lookupsPerLine: number;
+  ownNumbersPerLine: number;
   /** Anonymous tokens for the public side, by account. */
   attuneTokensPerDay: number;
   hypeTokensPerWeek: number;
@@ -127,6 +130,8 @@ export const usualLimits: Limits = {
   boardBytesPerDay: 50_000_000,
   workBits: 0,
   signaturesPerDay: 2000,
+  lookupsPerLine: 100,
+  ownNumbersPerLine: 600,
   attuneTokensPerDay: 3000,
   hypeTokensPerWeek: 3,
   coinsPerMinute: 1000,

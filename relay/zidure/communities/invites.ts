@@ -30,7 +30,8 @@ export class Invites {
     "POST /api/echo/{echo}/invite": (call) => {
       const value = call.body.textOrEmpty("code");
       if (!linkForm.test(value)) throw new Refusal(400, "bad_request");
-      const { community } = this.communities.ask(call, { may: "conductor" }, (caller) =>
+      // By the link, a Conductor who has only their words left finds the community again.
+      const { community } = this.communities.ask(call, { may: "staff" }, (caller) =>
         communityStatements.inviteMessage(caller, value),
       );
       const { store } = this.communities.zidure;

@@ -93,10 +93,10 @@ export async function deleteAccountEverywhere(
 }
 
 /** When its answer was lost, now or at an earlier try, the relay has deleted the account all the same. */
-async function deleteAtRelay({ relay, relayAccount }: AppState, verifier?: string): Promise<void> {
+async function deleteAtRelay({ orgs, relay, relayAccount }: AppState, verifier?: string): Promise<void> {
   const proofs = await relayAccount.deletionProofs();
   try {
-    await relay.deleteAccount(verifier, proofs);
+    await relay.deleteAccount(verifier, proofs, orgs.ending.leave);
   } catch (error) {
     const answer = await relay.me().catch((reason: unknown) => reason);
     if (!(answer instanceof RelayAccountGone)) throw error;

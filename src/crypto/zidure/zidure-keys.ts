@@ -1,4 +1,5 @@
 import { ed25519Pair } from "../primitives/ed25519.ts";
+import { b64u } from "../primitives/encoding.ts";
 import { hkdf, type KeyPair, x25519Pair } from "../primitives/primitives.ts";
 
 /** The key pair of one public name. Two names of the same person can't be linked by their keys. */
@@ -12,6 +13,11 @@ export function voiceKeyPair(zidureKey: Uint8Array): KeyPair {
 
 export function voiceBoxKeyPair(zidureKey: Uint8Array): KeyPair {
   return x25519Pair(hkdf(zidureKey, "velmura/voice-box/v1:0"));
+}
+
+/** By which the service knows the Velm of an account that has moved to these keys. */
+export function walletOf(zidureKey: Uint8Array): string {
+  return b64u(hkdf(zidureKey, "velmura/velm-wallet/v1:0"));
 }
 
 export function orgBoxPair(zidureKey: Uint8Array, org: string): KeyPair {

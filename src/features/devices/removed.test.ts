@@ -8,6 +8,7 @@ import { friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo, scan } from "#test/linked.ts";
 import { copyOfRelay } from "#test/older-copies.ts";
 import { Phone, phones } from "#test/phone.ts";
+import { startRelay } from "#test/relay.ts";
 import { readOwnCert } from "./certificates/own-cert.ts";
 import { signStatement } from "./certificates/signed-statement.ts";
 
@@ -105,7 +106,7 @@ test("a removed device without the words is linked again, and has kept its chats
   await scan(b, await newDevice.beginDeviceLink());
   await expect(newDevice.pollDeviceLink()).rejects.toThrow("another account");
   expect(await scan(a, await newDevice.beginDeviceLink({ fresh: true }))).toBeUndefined();
-  expect([await newDevice.pollDeviceLink(), newDevice.isDone]).toEqual([true, true]);
+  expect([await newDevice.pollDeviceLink(), newDevice.isDone()]).toEqual([true, true]);
   await device.clock.skip(minutes(1));
   await say(b, a, "after");
   await a.clock.skip(seconds(1));
@@ -118,6 +119,49 @@ test("a removed device without the words is linked again, and has kept its chats
   ]);
   expect(await textsOf(b, a)).toEqual(["before", "after", "back"]);
 });
+
+/** Its data is lost, and it begins anew at its address. */
+async function emptyRelay({ clock, relay }: Phone): Promise<void> {
+  const port = Number(new URL(relay.url).port);
+  await relay.stop();
+  await startRelay({ port, folder: await emptyFolder(), clock });
+}
+
+test.each(["linked", "given the words"])(
+  "a device without the words that an empty relay doesn't know is %s, and keeps what only it has",
+  async (how) => {
+    const { a, b } = await friends();
+    const device = await linkedTo(a);
+    const words = a.app.onboarding.recoveryPhrase.join(" ");
+    await a.stop();
+    await say(b, device, "only there");
+    const chat = b.app.relayAccountId ?? "";
+    await emptyRelay(a);
+    await device.restart();
+    await device.clock.skip(minutes(5));
+    expect(stateOf(device)).toEqual([false, "device_unknown"]);
+
+    if (how === "linked") {
+      await Promise.all([a.start(), b.restart()]);
+      const { newDevice } = device.app.linking;
+      await scan(b, await newDevice.beginDeviceLink());
+      await expect(newDevice.pollDeviceLink()).rejects.toThrow("another account");
+      expect(await scan(a, await newDevice.beginDeviceLink({ fresh: true }))).toBeUndefined();
+      expect(await newDevice.pollDeviceLink()).toBe(true);
+    } else {
+      expect(await device.app.devices.takeWords(words)).toBeUndefined();
+      await device.clock.skip(minutes(1));
+      await a.start();
+    }
+    await device.clock.skip(minutes(1));
+    await device.restart();
+    await device.clock.skip(minutes(1));
+    expect([stateOf(device), device.app.relayAccountId]).toEqual([[true, undefined], a.app.relayAccountId]);
+    expect(device.app.conversations.byAccount(chat)?.messages.map(({ text }) => text)).toEqual([
+      "only there",
+    ]);
+  },
+);
 
 test("a removed device without the words joins again once they and the PIN are typed there", async () => {
   const { a, b } = await friends();

@@ -3,8 +3,11 @@ import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { keepWords, takeIdentity } from "#features/security/new-words/finish-rotation.ts";
+import { register } from "#features/security/onboarding/registration.ts";
 import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
+import { keepLogin } from "#features/security/sign-in/sign-in.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
+import { RelayNotRegistered } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { whenSentence } from "#ui/language/time-labels.ts";
@@ -36,17 +39,21 @@ export async function takeWords(app: AppState, typed: string): Promise<string | 
   log("device", "words_typed");
   await newWords.noteTyped();
   await backups.run.afterBackupShareChanged("words_typed");
-  const isRemoved = app.connection.turnedAway === "device_removed";
-  app.aside("device_record", isRemoved ? comeBackAsNew(app) : app.devices.registerAgain());
+  const { isLeftOut } = app.connection;
+  app.aside("device_record", isLeftOut ? comeBackAsNew(app) : app.devices.registerAgain());
   return undefined;
 }
 
 /** With the words alone, whoever has found them would have all that the account has. The PIN also brings what seals its backups. */
 async function signInWithWords(app: AppState, holder: VelmuraIdentity): Promise<string | undefined> {
   try {
-    const login = await app.accountPin.loginWithPin(holder, "restore", { mustType: true });
+    const login = await app.accountPin.loginWithPin(holder, "restore", { mustType: true }).catch((error) => {
+      // The relay has lost its data, or is another one, and this device is the first of its account there.
+      if (error instanceof RelayNotRegistered) return register(app, holder);
+      throw error;
+    });
     if (!login) throw new RelayPinRequired();
-    await app.secureStore.saveAccount(login.accountId, login.token);
+    await keepLogin(app, login);
     return undefined;
   } catch (error) {
     app.log("device", "words_typed_fail", { e: errorText(error) });

@@ -5,12 +5,14 @@ import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { historyNames } from "#storage/history/names.ts";
+import { startedWith, wireToAnotherRelay } from "#test/another-relay.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { say } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { armLock } from "#test/media.ts";
 import { PortalVisit } from "#test/org-member.ts";
 import { putUnderRules } from "#test/orgs.ts";
-import { type Phone, phones } from "#test/phone.ts";
+import { type Phone, type PhoneOptions, phones } from "#test/phone.ts";
 import { type OrgRequest, orgRequests } from "./membership/requests.ts";
 import type { OrgPending } from "./records/pending.ts";
 
@@ -49,8 +51,12 @@ async function withRestoreCode() {
 }
 
 /** An organisation whose first admin is Ada. */
-async function acme(others: 0 | 1 | 2 = 1): Promise<{ ada: Phone; page: PortalVisit; members: Phone[] }> {
-  const [ada, ...members] = (await phones((others + 1) as 3, { registered: true })) as [Phone, ...Phone[]];
+async function acme(
+  others: 0 | 1 | 2 = 1,
+  options: PhoneOptions = {},
+): Promise<{ ada: Phone; page: PortalVisit; members: Phone[] }> {
+  const all = await phones((others + 1) as 3, { ...options, registered: true });
+  const [ada, ...members] = all as [Phone, ...Phone[]];
   await startWork(ada, { mode: "create", name: "Acme", sector: "media" });
   const page = await portalOf(ada);
   for (const member of members) await joinWith(member, await page.joinCode("member", "Bea"));
@@ -64,6 +70,14 @@ async function signRules({ app, clock }: Phone, page: PortalVisit, rules: object
   if (!act) throw new Error("the portal asks for nothing");
   expect(await app.orgs.admin.answerAct(act, true)).toBeUndefined();
   await clock.settle();
+}
+
+async function removeFrom(admin: Phone, page: PortalVisit, { app }: Phone): Promise<void> {
+  await page.call("POST /api/portal/removals", { member: app.orgs.myMark64 ?? "" });
+  await admin.app.orgs.directory.refresh();
+  const [act] = admin.app.orgs.directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  expect(await admin.app.orgs.admin.answerAct(act, true)).toBeUndefined();
 }
 
 const namesIn = ({ app }: Phone) =>
@@ -119,17 +133,47 @@ test("only the portal gets in, and only an admin's device signs", async () => {
   expect(ada.app.orgs.directory.acts).toEqual([]);
 });
 
-test("only the last admin is warned that nobody else can run the organisation", async () => {
+test("an admin knows what the organisation has from them alone, also without a connection", async () => {
   const { ada, members, page } = await acme(2);
   const [bea, cem] = members as [Phone, Phone];
-  const isLast = async ({ app }: Phone) => {
+  const onlyIn = async ({ app }: Phone) => {
     await app.orgs.directory.refresh();
-    return app.orgs.admin.isLastAdmin;
+    return app.orgs.membership?.only;
   };
-  expect([await isLast(ada), await isLast(bea)]).toEqual([true, false]);
+  expect([await onlyIn(ada), await onlyIn(bea)]).toEqual([["run", "backups"], []]);
   await cem.app.accounts.switchToAccount("");
   await joinWith(cem, await page.joinCode("admin", "Cem"));
-  expect(await isLast(ada)).toBe(false);
+  // Ada's device hasn't heard of the new admin yet.
+  expect(cem.app.orgs.directory.onlyWith(ada.app.orgs.myMark64)).toEqual(["backups"]);
+  expect(await onlyIn(ada)).toEqual([]);
+
+  expect(await cem.app.accounts.deleteAccountEverywhere()).toBeUndefined();
+  expect(await onlyIn(ada)).toEqual(["run", "backups"]);
+  ada.wire.cut();
+  await ada.restart();
+  expect(ada.app.orgs.membership?.only).toEqual(["run", "backups"]);
+  ada.wire.mend();
+  await ada.clock.skip(minutes(1));
+  // Nobody is kept from it, and the organisation keeps its last admin.
+  expect(await ada.app.accounts.deleteAccountEverywhere()).toBeUndefined();
+  await bea.app.orgs.directory.refresh();
+  expect(namesIn(bea)).toEqual(["Admin admin", "Bea member", "Bea member"]);
+});
+
+test("an admin who signs their own removal is out at once, and no other is asked for it", async () => {
+  const { ada, members, page } = await acme();
+  const [bea] = members as [Phone];
+  await bea.app.accounts.switchToAccount("");
+  await joinWith(bea, await page.joinCode("admin", "Bea"));
+  await page.call("POST /api/portal/removals", { member: ada.app.orgs.myMark64 ?? "" });
+  for (const { app } of [ada, bea]) await app.orgs.directory.refresh();
+  const [act] = ada.app.orgs.directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  expect(await ada.app.orgs.admin.answerAct(act, true)).toBeUndefined();
+  await ada.clock.settle();
+  expect(ada.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+  await bea.app.orgs.directory.refresh();
+  expect([bea.app.orgs.directory.acts, namesIn(bea)]).toEqual([[], ["Bea admin", "Bea member"]]);
 });
 
 /** Ends the phone as it is about to send this. */
@@ -208,20 +252,86 @@ test("a restore code whose answer gets lost works with the next try", async () =
   expect(await enter()).toBe("That code is not valid, or has been used.");
 });
 
+test("the only admin's computer breaks, and the words bring back her role, the keys and her chats", async () => {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  const { app } = ada;
+  await app.contacts.addContact("Bea", "", bea.app.relayAccountId);
+  await say(ada, bea, "The figures");
+  expect(await app.backups.run.backupNow()).toBe(true);
+  const words = app.onboarding.recoveryPhrase.join(" ");
+  await ada.stop();
+
+  const fresh = await ada.beside();
+  // The service can't be asked at first.
+  fresh.relay.test.answer(`/api/org/${app.orgs.membership?.id}/directory`, 503, {}, { times: 1 });
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  await fresh.clock.skip(minutes(2));
+  const { backups, handles, orgs } = fresh.app;
+  expect([orgs.membership, handles.myHandle]).toMatchObject([
+    { name: "Acme", role: "admin" },
+    app.handles.myHandle,
+  ]);
+  const [place] = backups.places.backupPlaces;
+  const from = place && (await backups.places.destinationOf(place));
+  const [kept] = from ? await backups.restore.backupsIn(from) : [];
+  if (!from || !kept) throw new Error("there is no backup");
+  expect(await backups.restore.restoreFrom(from, kept)).toBe(1);
+  fresh.app.onboarding.completeOnboarding();
+  const page = await portalOf(fresh);
+  expect(await page.joinCode()).toBeDefined();
+  const person = orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
+  expect(person && (await orgs.admin.makeRestoreCode(person))).toMatchObject({ code: expect.any(String) });
+});
+
+test("a member's new computer is a member too once the old one is gone, with its backups, the rules and a removal", async () => {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  const laptop = await bea.another();
+  const tablet = await bea.another();
+  await bea.clock.jump(4 * day);
+  const key = bea.app.orgs.archiveKey;
+  await tablet.stop();
+  expect(await laptop.app.devices.revokeDevice(bea.app.devices.deviceId ?? "")).toBeUndefined();
+  await bea.stop();
+
+  await laptop.clock.jump(7 * day);
+  const page = await portalOf(ada);
+  await signRules(ada, page, { disappear_s: 3600, backup: "velmura_cloud" });
+  await tablet.start();
+  await laptop.clock.skip(hours(1) + minutes(1));
+  for (const { app } of [laptop, tablet])
+    expect([app.orgs.disappearRule, app.orgs.backupReadiness, app.orgs.archiveKey]).toEqual([
+      3600,
+      "ready",
+      key,
+    ]);
+  expect(await laptop.app.backups.run.backupNow()).toBe(true);
+  await removeFrom(ada, page, laptop);
+  for (const { app } of [laptop, tablet]) {
+    expect(await app.orgs.directory.refresh()).toMatch(/^This account was removed/);
+    expect(app.orgs.membership?.state).toBe("offboarded");
+  }
+});
+
 test("a work account that came back by its words takes the restore code itself, and isn't there twice", async () => {
   const { bea, made } = await withRestoreCode();
+  const words = bea.app.onboarding.recoveryPhrase.join(" ");
+  await bea.stop();
 
-  const fresh = await bea.another();
-  expect(fresh.app.orgs.membership).toBeUndefined();
+  const fresh = await bea.beside();
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.settle();
+  expect(fresh.app.orgs.backupReadiness).toBe("restore");
   const found = await fresh.app.orgs.joining.lookup(made.code);
   if ("error" in found) throw new Error(found.error);
   const { code } = made;
   await fresh.app.accounts.startOrgAccount((slot) => ({ slot, mode: "join", code, info: found.info }));
-  const words = bea.app.onboarding.recoveryPhrase.join(" ");
   expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
   expect(fresh.app.snacks.shown?.message).toMatch(/already, so it was opened/);
   await fresh.clock.settle();
-  expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", escrowed: true });
+  expect(fresh.app.orgs.backupReadiness).toBe("ready");
   expect(fresh.program.accountSlots.entries).toMatchObject([{ slot: "", orgName: "Acme" }]);
 });
 
@@ -483,6 +593,11 @@ test("a device that is out of touch for longer than its lease wipes the work acc
   expect(slots()).toEqual(["", work]);
   const { seen } = bea.app.orgs.membership ?? { seen: 0 };
   bea.wire.cut();
+  await bea.clock.skip(hours(1));
+  expect(bea.app.orgs.ending.dueAt).toBeUndefined();
+  await bea.clock.jump(day);
+  await bea.clock.skip(minutes(1));
+  expect(bea.app.orgs.ending.dueAt).toBe(seen + 14 * day);
   await bea.clock.jump(seen + 14 * day - bea.clock.now());
   expect(await bea.app.orgs.ending.leaseCheck()).toBe(false);
   await bea.clock.skip(hours(1) + seconds(20));
@@ -494,6 +609,25 @@ test("a device that is out of touch for longer than its lease wipes the work acc
   for (let days = 0; days < 16; days++) await ada.clock.jump(day);
   expect(await ada.app.orgs.directory.refresh()).toMatch(/date is off/);
   expect(ada.app.orgs.isWorkAccount).toBe(true);
+});
+
+test("a work account stays at the relay of its organisation, and goes along where that goes", async () => {
+  const { members } = await acme(1, { build: { isRelayHere: false } });
+  let [bea] = members as [Phone];
+  const account = bea.app.relayAccountId;
+  for (const withFolder of [false, true]) {
+    const elsewhere = await wireToAnotherRelay(bea, { withFolder });
+    await bea.stop();
+    bea = await startedWith(elsewhere, bea, withFolder ? 2 : 1);
+    const { connection, orgs } = bea.app;
+    const problem = await connection.goAlong();
+    await bea.clock.skip(minutes(1));
+    expect([problem?.slice(0, 17), connection.relayUrl === (await elsewhere.url())]).toEqual(
+      withFolder ? [undefined, true] : ["Your organisation", false],
+    );
+    expect([connection.channelJoined, bea.app.relayAccountId]).toEqual([true, account]);
+    expect(await orgs.directory.refresh()).toBeUndefined();
+  }
 });
 
 test("a device that is back after its lease loses no work account to one answer that gets lost", async () => {

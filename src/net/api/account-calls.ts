@@ -140,12 +140,12 @@ export const accountCalls = {
       errors: [accountGone, accountMoved, deviceRemoved, failedSaying("me")],
     }),
 
-  /** The account's other devices check the proof before they erase themselves. */
-  deleteAccount: (pin?: string, proofs?: Proofs) =>
+  /** The account's other devices check the proof before they erase themselves. `leave` takes a work account out of its organisation. */
+  deleteAccount: (pin?: string, proofs?: Proofs, leave?: object) =>
     call({
       to: "DELETE /api/account",
       as: "device",
-      body: { pin, ...proofs },
+      body: { pin, ...proofs, ...leave },
       limit: 15_000,
       ok: 204,
       errors: [pinError, notByRelay, on(503, deletedNothing), failed("delete account")],

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
-import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Fields } from "#relay/server/requests/calls.ts";
 import { hours, seconds } from "#test/clock.ts";
@@ -75,7 +75,11 @@ test("an identity registers after the work that is asked for, and from then on i
     pq_signed_prekey: prekey,
     caps: ["sealed", "x3v2"],
   });
-  expect(published.one_time_prekey).toEqual(one_time_prekeys[0]);
+  const [first] = one_time_prekeys;
+  expect(await app.relay.takeOneTimePrekey(accountId, identity_key)).toEqual({
+    id: first?.key_id,
+    pub: fromBase64(first?.public_key ?? ""),
+  });
   expect(published.signed_prekey).toMatchObject({
     public_key: signed_prekey.public_key,
     pq_signature: proof.spk_pq_signature,

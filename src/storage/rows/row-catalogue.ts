@@ -216,8 +216,8 @@ export abstract class RowCatalogue extends Family {
   readonly groupsUntold = this.byPerson("velmura.groups_untold", mark, "nothing", "here");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing", "here");
-  /** Who isn't in a group any more. Whoever restores an old backup may not know it. */
-  readonly formerMembers = this.byChat("velmura.group_former_members", textSet, "nothing", "here");
+  /** Who isn't in a group any more, and when they were told so again: whoever restores an old backup may not know it. 0 for never. */
+  readonly formerMembers = this.byChat("velmura.group_former_members", mapOf(asInteger), "nothing", "here");
   /** By the ids of groups in which the user isn't any more. It outlasts the chat of a group that they have left. */
   readonly groupExits = this.byPerson("velmura.group_exits", { read: groupExitFromJson }, "nothing", "here");
   /** By the keys under which others post as their @handles in communities. */

@@ -33,7 +33,7 @@ const keptForOrg = "Your organisation keeps these backups.";
 const problems: Record<ArchiveProblem, string> = {
   missing: "That file is not there any more.",
   unopened:
-    "This backup was made with different 12 words, so it cannot be opened here (or the file is damaged). One that was made after you set a PIN also needs the part of its key that your relay keeps, and the relay may have lost that.",
+    "This backup was made with different 12 words, so it cannot be opened here (or the file is damaged). One that was made after you set a PIN also needs the part of its key that your relay keeps. If you used another relay then, start Velmura with that one, move your account there, and restore the backup. If not, the relay may have lost that part.",
   damaged: "This is not a Velmura backup, or the file is damaged.",
   gap: "This backup is not whole: one of its parts is missing. Try the one before it.",
 };

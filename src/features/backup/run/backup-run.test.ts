@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { rowFileName } from "#storage/rows/row-file.ts";
+import { startedWith } from "#test/another-relay.ts";
 import { backsUpToFolder, importFile, shareDownloads } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -468,7 +469,7 @@ test("without words there is nothing to seal with, and without a place nowhere t
   expect(await a.app.backups.archives.exportBackupToFile()).toBeUndefined();
 });
 
-test("once a relay has lost its data, backups say that they open only here, until there is a new PIN", async () => {
+test("at another relay backups open only here until there is a new PIN, and earlier ones once the old relay was used", async () => {
   const { a, b } = await friends();
   await say(a, b, "hello");
   expect(await a.app.accountPin.setVelmuraPin("314159")).toBeUndefined();
@@ -492,10 +493,15 @@ test("once a relay has lost its data, backups say that they open only here, unti
   expect(await accountPin.setVelmuraPin("161803")).toBeUndefined();
   expect(backups.keys.openOnlyHere).toBe(false);
 
-  const fresh = await there.beside();
+  const fresh = await there.beside({ build: { isRelayHere: false } });
   fresh.app.accountPin.pinAsker = async () => ({ pin: "161803" });
   await fresh.app.recovery.restoreFromPhrase(onboarding.recoveryPhrase.join(" "));
   fresh.app.onboarding.completeOnboarding();
-  expect(await importFile(fresh, before)).toContain("the relay may have lost that");
+  expect(await importFile(fresh, before)).toContain("start Velmura with that one");
   expect(await importFile(fresh, await kept(there, `${a.folder}/after.velmura`))).toBe(1);
+  await fresh.stop();
+  const atOldRelay = await startedWith(a.wire, fresh, 1);
+  atOldRelay.app.accountPin.pinAsker = async () => ({ pin: "314159" });
+  expect(await atOldRelay.app.connection.goAlong()).toBeUndefined();
+  expect(await importFile(atOldRelay, before)).toBe(0);
 });

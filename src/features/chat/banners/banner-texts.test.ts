@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { newConversation } from "#records/conversation.ts";
 import { newGroup } from "#records/group.ts";
+import { minutes } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
 import { phones } from "#test/phone.ts";
 import { archivedBy, readOnlyNotice } from "./banner-texts.ts";
 
@@ -18,13 +20,23 @@ test("a group names each archive of its members once", async () => {
 });
 
 test("only a member of a group that goes on may write there", async () => {
-  const [{ app }] = await phones(1, { registered: true });
-  const me = app.relayAccountId ?? "";
+  const { a, b } = await friends();
+  const { app } = a;
+  const before = app.relayAccountId ?? "";
+  // The relay loses the account, and begins another one.
+  await app.relay.deleteAccount();
+  await a.clock.skip(minutes(2));
+  await app.relayAccount.beginAnew();
+  await a.clock.settle();
+  const [me, friend] = [app.relayAccountId ?? "", b.app.relayAccountId ?? ""];
   expect(
-    [groupOf([me]), groupOf(["a"]), groupOf(["a"], true)].map((chat) => readOnlyNotice(app, chat)),
+    [groupOf([me]), groupOf([friend]), groupOf([friend, before]), groupOf([friend], true)].map((chat) =>
+      readOnlyNotice(app, chat),
+    ),
   ).toEqual([
     undefined,
     "You are no longer a member of this group.",
+    "This group is at the relay that you used before. Make it anew here.",
     "This group has ended — read-only history.",
   ]);
 });

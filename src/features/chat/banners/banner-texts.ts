@@ -24,13 +24,9 @@ export function connectionText(verdict: ReachVerdict | undefined): string {
 }
 
 /** Why the user can't write in this group; nothing where they can. */
-export function readOnlyNotice(
-  { relayAccountId = "" }: AppState,
-  { group }: Conversation,
-): string | undefined {
+export function readOnlyNotice({ groups }: AppState, { group }: Conversation): string | undefined {
   if (group?.ended) return "This group has ended — read-only history.";
-  if (group && !group.members.includes(relayAccountId)) return "You are no longer a member of this group.";
-  return undefined;
+  return group && groups.sending.refusalFor(group);
 }
 
 /** Whether the chat has a composer. */

@@ -18,6 +18,13 @@ interface LinkSession {
   readonly rid: string;
   readonly pk: string;
   readonly seed: string;
+  /** Where the code's answer is left. */
+  readonly relay: string;
+}
+
+/** `along`: at the relay for new accounts, to which the account has gone. Until it is linked there, this device stays at its own. */
+export interface LinkWhere {
+  readonly along?: boolean | undefined;
 }
 
 /** The new device's half of a link: it shows a code, and waits until a device with the words has answered it. */
@@ -38,12 +45,10 @@ export class DeviceLink extends Family {
   }
 
   /** This device belongs to an account, and that to it. */
-  get isDone(): boolean {
-    return this.app.onboarding.onboarded && !this.#isRemoved;
-  }
-
-  get #isRemoved(): boolean {
-    return this.app.connection.turnedAway === "device_removed";
+  isDone({ along = false }: LinkWhere = {}): boolean {
+    const { connection, onboarding, program } = this.app;
+    if (along && connection.relayUrl !== program.build.relay) return false;
+    return onboarding.onboarded && !connection.isLeftOut;
   }
 
   /** Six digits that the other device shows as well. */
@@ -52,25 +57,29 @@ export class DeviceLink extends Family {
   }
 
   /** Gives what the code says. Unless it is to be a `fresh` one, it is the same as last time. */
-  async beginDeviceLink({ fresh = false } = {}): Promise<string> {
-    const { connection, log, onboarding, secureStore } = this.app;
+  async beginDeviceLink({
+    fresh = false,
+    along = false,
+  }: LinkWhere & { fresh?: boolean } = {}): Promise<string> {
+    const { connection, log, onboarding, program, secureStore } = this.app;
     // A sign-in may be under way. Without its keys, it would end in an account that can't be used.
     if (fresh) await onboarding.turns.run(() => this.#giveUp());
-    if (this.isDone) throw new Error("this device has an account");
+    if (this.isDone({ along })) throw new Error("this device has an account");
+    const relay = along ? program.build.relay : connection.relayUrl;
     const [rid, seed] = fresh ? [] : ((await secureStore.linkSession.read()) ?? "").split(seedMark);
     if (rid && seed) {
-      const session = { rid, seed, pk: linkSeal.publicOf(seed) };
+      const session = { rid, seed, pk: linkSeal.publicOf(seed), relay };
       this.#open(session);
       log("device", "link_resume", { rid: this.linkTag });
-      return codeOf(session, await this.#putLinkOffer(rid), connection.relayUrl);
+      return codeOf(session, await this.#putLinkOffer(session));
     }
     const { pubB64: pk, seedB64 } = linkSeal.newKeyPair();
-    const session = { rid: b64u(randomBytes(24)), pk, seed: seedB64 };
+    const session = { rid: b64u(randomBytes(24)), pk, seed: seedB64, relay };
     this.#open(session);
     await secureStore.linkSession.save(session.rid + seedMark + seedB64);
-    const ofp = await this.#putLinkOffer(session.rid);
+    const ofp = await this.#putLinkOffer(session);
     log("device", "link_begin", { rid: this.linkTag, v: ofp ? 3 : 2 });
-    return codeOf(session, ofp, connection.relayUrl);
+    return codeOf(session, ofp);
   }
 
   async #giveUp(): Promise<void> {
@@ -87,17 +96,17 @@ export class DeviceLink extends Family {
 
   /** Looks once whether there is an answer. True when this device is part of the account; fails with a `LinkFailure`. */
   async pollDeviceLink(): Promise<boolean> {
-    const { log, relay } = this.app;
+    const { log } = this.app;
     const session = this.#session;
     if (!session) return false;
     this.linkPolls++;
     if (this.linkPolls === 1 || this.linkPolls % 10 === 0)
       log("device", "link_poll", { rid: this.linkTag, n: this.linkPolls });
     if (await this.#isLetIn()) return this.#finish();
-    if (this.#offerRetry) this.app.aside("link_offer_skip", this.#putLinkOffer(session.rid));
+    if (this.#offerRetry) this.app.aside("link_offer_skip", this.#putLinkOffer(session));
     let blob: string | undefined;
     try {
-      blob = await relay.takeProvision(session.rid);
+      blob = await this.app.relayAt(session.relay).takeProvision(session.rid);
     } catch (error) {
       log("device", "link_poll_err", { err: errorText(error) });
       this.#say("network unreachable — retrying");
@@ -110,7 +119,7 @@ export class DeviceLink extends Family {
     }
     log("device", "link_received", { rid: this.linkTag });
     this.#say("received — restoring your identity");
-    return this.#complete(this.#unseal(blob, session));
+    return this.#complete(this.#unseal(blob, session), session);
   }
 
   #open(session: LinkSession): void {
@@ -126,13 +135,13 @@ export class DeviceLink extends Family {
   }
 
   /** Gives the hash by which the other device knows that it gets this device's keys, also when the relay has no offer yet. */
-  async #putLinkOffer(rid: string): Promise<string | undefined> {
-    const { log, relay } = this.app;
+  async #putLinkOffer({ relay, rid }: LinkSession): Promise<string | undefined> {
+    const { log } = this.app;
     const offer = await this.#myLinkOffer();
     if (!offer) return undefined;
     const text = linkV3.encodeOffer(offer);
     try {
-      await relay.putLinkOffer(rid, text);
+      await this.app.relayAt(relay).putLinkOffer(rid, text);
       this.#offerRetry = false;
     } catch (error) {
       this.#offerRetry = !(error instanceof ProvisionTaken);
@@ -159,10 +168,11 @@ export class DeviceLink extends Family {
     }
   }
 
-  async #complete(text: string): Promise<boolean> {
-    const { handles, log, onboarding } = this.app;
+  async #complete(text: string, { relay }: LinkSession): Promise<boolean> {
+    const { connection, handles, log, onboarding } = this.app;
     const payload = readJsonObject(text);
-    if (this.#isRemoved) return this.#comeBack(payload);
+    const goesAlong = onboarding.onboarded && relay !== connection.relayUrl;
+    if (goesAlong || connection.isLeftOut) return this.#comeBack(payload, goesAlong);
     if (payload?.v !== 3) {
       const handle = await takeOlderPayload(this.app, text);
       if (handle && !handles.myHandle) await handles.takeHandle(handle);
@@ -196,10 +206,12 @@ export class DeviceLink extends Family {
     await devices.revokeDevice(await devices.ensureDeviceId());
   }
 
-  /** Its account has let a removed device in again, which has all that it had. */
-  async #comeBack(payload: Payload = {}): Promise<boolean> {
+  /** Its account has let a device in again, which has all that it had. */
+  async #comeBack(payload: Payload = {}, goesAlong: boolean): Promise<boolean> {
     const { connection, log, secureStore } = this.app;
     await takePayloadAgain(this.app, payload, await this.#accept(payload));
+    connection.disconnect();
+    if (goesAlong) await connection.goneAlong();
     this.#session = undefined;
     await secureStore.linkSession.remove();
     await connection.comeBack();
@@ -270,6 +282,6 @@ export class DeviceLink extends Family {
 }
 
 /** What the shown code says. */
-function codeOf({ rid, pk }: LinkSession, ofp: string | undefined, relay: string): string {
+function codeOf({ pk, relay, rid }: LinkSession, ofp: string | undefined): string {
   return JSON.stringify({ t: linkMark, v: ofp ? 3 : 2, rid, pk, r: relay, ofp });
 }

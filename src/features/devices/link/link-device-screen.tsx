@@ -13,6 +13,7 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { CopyCode } from "../copy-code.tsx";
 import { openMove } from "../move/open-move.ts";
+import type { LinkWhere } from "./device-link.ts";
 import styles from "./link.module.css";
 import { LinkFailure } from "./link-failure.ts";
 
@@ -27,12 +28,12 @@ interface Waiting {
   stuck: boolean;
 }
 
-/** On a new device: shows the code that the account's other device scans, and waits for its answer. */
-export function LinkDeviceScreen({ close }: PageProps) {
-  const { payload, error, stuck, regenerate } = useLink();
+/** On a device that has no account, or is to come back to it: shows the code that the account's other device scans, and waits for its answer. */
+export function LinkDeviceScreen({ along, close }: LinkWhere & PageProps) {
+  const { payload, error, stuck, regenerate } = useLink({ along });
   const { code, isDone, polls, status, tag } = useApp(({ linking: { newDevice } }) => ({
     code: newDevice.linkCode,
-    isDone: newDevice.isDone,
+    isDone: newDevice.isDone({ along }),
     polls: newDevice.linkPolls,
     status: newDevice.linkStatus,
     tag: newDevice.linkTag,
@@ -110,7 +111,7 @@ export function LinkDeviceScreen({ close }: PageProps) {
 }
 
 /** Shows a code for as long as the page is there, and asks for its answer every two seconds. */
-function useLink(): Waiting & { regenerate: () => void } {
+function useLink({ along }: LinkWhere): Waiting & { regenerate: () => void } {
   const app = useAppState();
   const [codes, setCodes] = useState(0);
   const [waiting, setWaiting] = useState<Waiting>({ stuck: false });
@@ -128,7 +129,7 @@ function useLink(): Waiting & { regenerate: () => void } {
 
     async function wait(): Promise<void> {
       change({ payload: undefined, error: undefined, stuck: false });
-      change({ payload: await linking.newDevice.beginDeviceLink({ fresh: codes > 0 }) });
+      change({ payload: await linking.newDevice.beginDeviceLink({ along, fresh: codes > 0 }) });
       for (let ticks = 1; !over.signal.aborted; ticks++) {
         await clock.sleep(pollPause);
         if (over.signal.aborted) return;
@@ -148,6 +149,6 @@ function useLink(): Waiting & { regenerate: () => void } {
       over.abort();
       linking.newDevice.cancelDeviceLink();
     };
-  }, [app, codes]);
+  }, [along, app, codes]);
   return { ...waiting, regenerate: () => setCodes((before) => before + 1) };
 }

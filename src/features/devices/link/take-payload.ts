@@ -45,7 +45,7 @@ export async function takePayload(
   app.changed();
 }
 
-/** The same for a device that was removed: its account is the one that it has, and its chats stay. */
+/** The same for a device that has its account already: its chats stay. At another relay, that account has another id. */
 export async function takePayloadAgain(
   app: AppState,
   { former, move }: Payload,
@@ -53,7 +53,8 @@ export async function takePayloadAgain(
 ): Promise<void> {
   const { formerKeys, identity: old, linking, relayAccountId, secureStore } = app;
   const account = relayAccountId ?? (await secureStore.accountId.read());
-  if (!old || !account || readJsonObject(store)?.account !== account.toLowerCase()) {
+  const isSame = readJsonObject(store)?.account === account?.toLowerCase();
+  if (!old || !account || !(isSame || sameBytes(old.signingPub, identity.signingPub))) {
     throw new LinkFailure(
       "That device has another account. Show a new code, and scan it with a device that has this one.",
     );
@@ -73,6 +74,8 @@ export async function takePayloadAgain(
   if (!(await keepInPlaceOfWords(app, store))) throw new LinkFailure(uncheckable);
   if (words) await forgetLeftWords(app, words);
   await takeIdentity(app, old, identity);
+  // It is from before, and no other relay may see it.
+  await secureStore.token.remove();
 }
 
 /** The words themselves, from a device whose relay lets nobody in without them. Gives the account's handle. */

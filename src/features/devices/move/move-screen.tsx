@@ -1,7 +1,6 @@
 import type { ReactNode } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { NextBackups } from "#features/backup/screens/next-backups.tsx";
-import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { confirmRemoval } from "#features/security/owner/confirm-removal.tsx";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
@@ -188,7 +187,7 @@ async function removeFromHere(here: Place): Promise<void> {
     body: "Your account and all its chats are deleted here. Your new device has them.\n\nPings and texts for later stay behind, and so does what you have put into notebooks here since your chats went.",
     confirmLabel: `Remove from this ${word}`,
   });
-  if (sure && (await showOnlyAdmin(here))) await showBusy(here, accounts.deleteIdentity());
+  if (sure) await showBusy(here, accounts.deleteIdentity());
 }
 
 function Over({ why, onDone }: { why: string; onDone: () => void }) {

@@ -5,6 +5,7 @@ export function DevicesThatWereTurnedAway() {
   return (
     <div className={kit.columns}>
       <TurnedAwayCard why="device_removed" />
+      <TurnedAwayCard why="device_unknown" />
       <TurnedAwayCard why="in_use_elsewhere" />
     </div>
   );

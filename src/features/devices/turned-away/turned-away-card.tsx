@@ -40,6 +40,8 @@ const useHere: Step = { label: "Use it here", run: ({ app }) => app.connection.c
 const texts: Readonly<Record<TurnedAway, string>> = {
   device_removed:
     "You can still read the chats that are here. Nothing is sent or received until this device is part of the account again.",
+  device_unknown:
+    "You can still read the chats that are here, and they stay. First open Velmura on the device that has your 12 words, and see that it uses this relay too. Then link this one again.",
   in_use_elsewhere:
     "Only one of the two can be connected. If you have made no copy, somebody else may have. Then open Velmura on another of your devices, and remove this one from your account there.",
 };

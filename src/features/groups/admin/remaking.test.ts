@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Group } from "#records/group.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { groupAt, stateBody } from "#test/group-states.ts";
@@ -220,6 +220,32 @@ test("a group that comes from an old backup is over for whoever has been removed
     expect(await messageStore.loadGroups()).toEqual(new Map());
     expect(computer.app.groups.isFellow(idOf(bob))).toBe(false);
   }
+});
+
+test("whoever was put out learns only that they are out, once, and can do the group no harm with it", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem, di] = all;
+  const question = { grp: { id: gid, e: groupAt(cem, gid).epoch }, gskq: { v: 1 } };
+  await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(cem));
+  await ann.clock.skip(minutes(2));
+  const heard = vi.spyOn(cem.app.groups.adoption, "adoptGroupMeta");
+  const answers = () => heard.mock.calls.map(([, grp, { meta, sig }]) => ({ grp, grp_meta: meta, sig }));
+  for (const name of ["Pirates", "Smugglers"]) {
+    await bob.app.groups.admin.groupRename(groupChat(bob, gid), name);
+    for (const member of [ann, bob, di]) await sendBody(cem, member, question);
+    await cem.clock.skip(seconds(10));
+    const before = standing(di, gid);
+    for (const answer of answers()) await sendBody(cem, di, answer);
+    await di.clock.skip(minutes(2));
+    expect(standing(di, gid)).toEqual(before);
+    for (const admin of [ann, bob]) await admin.restart();
+    await ann.clock.skip(minutes(2));
+  }
+  const told = answers().map(({ grp_meta }) => grp_meta);
+  const [some, e] = [{ op: "create", name: "", desc: "" }, expect.any(Number)];
+  expect(told).toEqual(
+    [ann, bob].map(idOf).map((by) => ({ ...some, gid, e, by, members: [by], admins: [by] })),
+  );
 });
 
 test("whoever has left offline isn't in the group on a device that is linked later either", async () => {

@@ -1,11 +1,13 @@
 import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { randomBelow } from "#crypto/primitives/primitives.ts";
+import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Timer } from "#platform/clock.ts";
 import { type Group, groupConversationId, isAdmin, isMember, mostMembers, newGroup } from "#records/group.ts";
 import { type Recent, signedOf, type Wish } from "../state/courses.ts";
-import type { GroupMark } from "../state/group-mark.ts";
+import { type GroupMark, groupMark } from "../state/group-mark.ts";
 import type { Standing } from "../state/standing.ts";
+import { writeState } from "../state/state-form.ts";
 import type { Acting, Deed } from "./changes.ts";
 import { isLacking, isUndoing } from "./wishes.ts";
 
@@ -31,20 +33,30 @@ export class Remaking extends Family {
   override groupChanged(group: Group, before: Group | undefined): void {
     const { formerMembers } = this.app.rows;
     const chat = groupConversationId(group.id);
-    const known = formerMembers.get(chat) ?? new Set<string>();
-    const gone = [...known, ...(before?.members ?? [])].filter((member) => !isMember(group, member));
+    const known = formerMembers.get(chat) ?? new Map<string, number>();
+    const gone = [...known.keys(), ...(before?.members ?? [])].filter((member) => !isMember(group, member));
     if (gone.length !== known.size || gone.some((member) => !known.has(member)))
-      formerMembers.set(chat, new Set(gone.slice(-mostFormer)));
+      formerMembers.set(
+        chat,
+        new Map(gone.slice(-mostFormer).map((member) => [member, known.get(member) ?? 0])),
+      );
   }
 
-  /** Somebody who isn't in the group asks for its chains. Whoever was in it may have restored an old backup, and strangers learn nothing. */
-  async tellFormer({ e, id }: GroupMark, account: string): Promise<void> {
-    const { groups, rows } = this.app;
-    const group = groups.groupOf(id);
-    if (!group || !rows.formerMembers.get(groupConversationId(id))?.has(account)) return;
-    for (const state of groups.courses.signedSince(group, e))
-      if (this.#isNews(`${id}|${account}|former|${state.e}|${state.meta.by}`))
-        await groups.states.tell(id, [account], state);
+  /**
+   * Somebody who isn't in the group asks for its chains. Whoever was in it may have restored an old backup. They hear from its admins that they
+   * are out, and nothing else: only once, or they could tell at any time whether an admin is there.
+   */
+  async tellFormer(id: string, account: string): Promise<void> {
+    const { clock, gate, groups, outbox, relayAccountId: me, rows } = this.app;
+    const [group, chat] = [groups.groupOf(id), groupConversationId(id)];
+    const former = rows.formerMembers.get(chat);
+    if (!me || !group || !isAdmin(group, me) || former?.get(account) !== 0) return;
+    rows.formerMembers.set(chat, new Map(former).set(account, clock.now()));
+    const out = newGroup(id, "", [me], [me], group.epoch, me);
+    // Not signed, so that it counts only from this account: whoever passed a signed one on would put out everybody else. Nor does it say who
+    // has removed them: maybe somebody else did, or they have left.
+    const body = { grp: groupMark(out), grp_meta: writeState(out, "create", me, new Map()) };
+    if (gate.admitsIn(group, account)) await outbox.add([newItem("groupState", { chat, to: account }, body)]);
   }
 
   /** What was to be made again before the last end. */

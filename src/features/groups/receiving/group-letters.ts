@@ -112,7 +112,8 @@ export class GroupLetters extends Family {
     // Somebody else's change or leave may have the same epoch as the state that lets the sender in.
     if (lack?.lacks !== "state" || !group || mark.e >= group.epoch) return lack;
     const { body } = letter;
-    if (Object.hasOwn(body, "gskq") && !isMember(group, from)) await groups.remaking.tellFormer(mark, from);
+    if (Object.hasOwn(body, "gskq") && !isMember(group, from))
+      await groups.remaking.tellFormer(mark.id, from);
     if (Object.hasOwn(body, "gsk")) this.app.log("crypto", "gk_dist_refused");
     else if (!isMember(group, from)) this.app.log("group", "drop_nonmember", { from: shortId(from) });
     return undefined;

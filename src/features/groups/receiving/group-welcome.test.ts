@@ -8,6 +8,7 @@ import { groupChat, makeGroup, noticesAt, sayIn, sendBody, writtenAt } from "#te
 import { idOf } from "#test/letters.ts";
 import { filesAt, noise } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { plantVaro } from "#test/zidure/varos.ts";
 
 async function add(by: Phone, name: string, ...others: Phone[]): Promise<string> {
   const chat = await by.app.groups.admin.createGroup(name, others.map(idOf));
@@ -35,11 +36,19 @@ function watchSentTo(one: Phone): () => number {
 test("a stranger learns nothing by a group that they make for a call with the user, which no list shows", async () => {
   const [stranger, b] = await phones(2, { registered: true });
   const sent = watchSentTo(stranger);
-  const id = (await stranger.app.calls.people.createCallOnly([idOf(b)]))?.group?.id;
+  const id = (await stranger.app.calls.people.createCallOnly([idOf(b)]))?.group?.id ?? "";
   for (let e = 0; e < 10; e++) await sendBody(stranger, b, { grp: { id, e } });
+  // As the Conductor of what the group is to follow, they would hear from each member's device.
+  await b.app.zidure.access.acceptEchoConsent();
+  const [call, varo] = [groupChat(stranger, id), groupChat(stranger, await plantVaro(stranger.app))];
+  await stranger.app.zidure.privateVaros.cascadeEcho(call, varo);
   await b.restart();
   await b.clock.skip(minutes(1));
   expect(sent()).toBe(0);
+
+  b.app.requests.acceptRequest(groupChat(b, id));
+  await b.clock.skip(minutes(1));
+  expect(varo.group.members).toContain(idOf(b));
 });
 
 test("whoever has made a stranger's group learns nothing of the user before they write there, and then all", async () => {

@@ -34,11 +34,12 @@ export class GroupWelcome extends Family {
 
   /** The user has written or done something there, or wants it on another of their devices. */
   admit(groupId: string): void {
-    const { calls, groups, media, rows } = this.app;
+    const { calls, groups, media, rows, zidure } = this.app;
     if (!rows.isOpen || !this.#known.set(groupId, true)) return;
     media.downloads.drainHeldMedia();
     calls.vidovArs.remind();
     void groups.photos.fetchLacking();
+    zidure.privateVaros.askForGroups();
     if (groups.envelopes.hasPending(groupId)) groups.exchange.gkAsk(groupId);
     this.app.changed();
   }

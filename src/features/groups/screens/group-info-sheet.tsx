@@ -58,6 +58,9 @@ export function GroupInfoSheet({ conversation, group, close }: Omit<Shown, "runs
   const { admins, ended, members } = group;
   const [runs, belongs] = [isAdmin(group, me), isMember(group, me)];
   const shown = { conversation, group, runs };
+  const outside = ended
+    ? "This group has ended — read-only history."
+    : here.app.groups.sending.refusalFor(group);
   const leave = async () => (await confirmLeaveGroup(here, conversation)) && close();
   return (
     <div className={styles.sheet}>
@@ -93,13 +96,11 @@ export function GroupInfoSheet({ conversation, group, close }: Omit<Shown, "runs
               onTap={() => attempt(here, () => confirmEndGroup(here, conversation))}
             />
           )}
-          {belongs && !ended ? (
+          {outside === undefined ? (
             <SheetLine icon="logout" label="Leave group" danger onTap={() => attempt(here, leave)} />
           ) : (
             <Text as="p" className={styles.note}>
-              {ended
-                ? "This group has ended — read-only history."
-                : "You are no longer a member of this group."}
+              {outside}
             </Text>
           )}
         </div>

@@ -21,8 +21,12 @@ interface Sealed {
 export class GroupSending extends Family {
   /** Why nothing can be written there, in the words of the chat's notice. */
   refusalFor(group: Group): string | undefined {
+    const { relayAccount, relayAccountId } = this.app;
     if (group.ended) return "This group has ended.";
-    return isMember(group, this.app.relayAccountId) ? undefined : "You are no longer a member of this group.";
+    if (isMember(group, relayAccountId)) return undefined;
+    return group.members.some((member) => relayAccount.isFormer(member))
+      ? "This group is at the relay that you used before. Make it anew here."
+      : "You are no longer a member of this group.";
   }
 
   /**

@@ -6,7 +6,13 @@ import {
 } from "#features/people/contacts/empty-states.tsx";
 import kit from "#ui/kit/kit.module.css";
 import { ChatLine2Selector } from "./row/chat-line2-selector.tsx";
-import { NetStatusCard, NotifOffCard, RestoreNoticeCard, RingBlockedCard } from "./status-cards.tsx";
+import {
+  NetStatusCard,
+  NotifOffCard,
+  RestoreNoticeCard,
+  RingBlockedCard,
+  WorkEndsCard,
+} from "./status-cards.tsx";
 
 const nothing = () => {};
 
@@ -14,6 +20,7 @@ export function AboveTheChats() {
   return (
     <div className={kit.columns}>
       <NetStatusCard verdict="unreachable" />
+      <WorkEndsCard at={Date.UTC(2026, 2, 5)} />
       <NotifOffCard refused onTurnOn={nothing} />
       <NotifOffCard refused={undefined} onTurnOn={nothing} />
       <RingBlockedCard onOpen={nothing} />

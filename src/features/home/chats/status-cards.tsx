@@ -18,6 +18,7 @@ import {
 import { PhraseNudgeCard } from "#features/security/words/nudge/phrase-nudge-card.tsx";
 import { TypeWordsAction } from "#features/security/words/type-words-action.tsx";
 import type { NetVerdict } from "#net/health/reachability.ts";
+import { shownName } from "#records/shown-name.ts";
 import type { Loss } from "#storage/losses.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -28,6 +29,7 @@ import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { dayLabel } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
@@ -136,6 +138,7 @@ export const StatusCards = memo(function StatusCards() {
       newWords,
       notices,
       onboarding,
+      orgs,
       recovery,
       relayAccount,
       rows,
@@ -144,6 +147,7 @@ export const StatusCards = memo(function StatusCards() {
       unknownAccount: relayAccount.isUnknown,
       newAccount: relayAccount.hasBegunAnew,
       otherRelay: relayAccount.mayGoAlong,
+      workEndsAt: orgs.ending.dueAt,
       restored: backups.offer.postRestoreNotice,
       fromFuture: storeBoot.dbFromFuture !== undefined,
       keysUnreadable: rows.unreadable,
@@ -184,6 +188,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.newAccount && <NewAccountCard />}
       {due.otherRelay && <OtherRelayCard />}
       {due.turnedAway ? <TurnedAwayCard why={due.turnedAway} /> : <NetStatusCard verdict={due.verdict} />}
+      {due.workEndsAt !== undefined && <WorkEndsCard at={due.workEndsAt} />}
       {due.move && (
         <StatusCard icon="devices" tone="brand" {...due.move}>
           <VelmuraRowAction label="Go on" onTap={() => attempt(here, () => openMove(here))} />
@@ -228,6 +233,23 @@ export function NetStatusCard({ verdict }: { verdict: NetVerdict }) {
       tone="brand"
       title={["{0} can’t be reached", foreignHost]}
       body={distrusted ? untrusted : silent}
+    />
+  );
+}
+
+/** The organisation can't be asked, as when its relay is gone. */
+export function WorkEndsCard({ at }: { at: number }) {
+  const lang = useLang();
+  const organisation = useApp(({ orgs }) => shownName(orgs.name ?? ""));
+  return (
+    <StatusCard
+      icon="warning"
+      tone="danger"
+      title={["{0} can’t be reached", organisation]}
+      body={[
+        "If your organisation doesn’t answer by {0}, this work account and its chats are wiped from this device. Ask whoever runs it.",
+        dayLabel(at, lang),
+      ]}
     />
   );
 }

@@ -1,5 +1,4 @@
 import { memo } from "react";
-import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { confirmRemoval } from "#features/security/owner/confirm-removal.tsx";
 import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
 import { showDiagnostics } from "#features/settings/diagnostics/show-diagnostics.ts";
@@ -116,7 +115,6 @@ function markAllRead(here: Place): void {
 }
 
 async function confirmWipe(here: Place): Promise<void> {
-  if (!(await showOnlyAdmin(here))) return;
   const { accounts, program } = here.app;
   const sure = await confirmRemoval(here, accounts.own, {
     body: withWallet(

@@ -1,14 +1,20 @@
 import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { unknownThere } from "#features/security/relay-account/relay-account.ts";
 import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
-import { hasNoAccount } from "#features/security/sign-in/sign-in.ts";
+import { hasNoAccount, keepLogin } from "#features/security/sign-in/sign-in.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { acdEndpointFor } from "#net/api/cell-calls.ts";
-import { type RelayAccountGone, RelayBetaFull } from "#net/api/relay-errors.ts";
+import { RelayPinRequired } from "#net/api/pin-errors.ts";
+import {
+  type RelayAccountGone,
+  RelayBetaFull,
+  RelayDeviceUnlisted,
+  RelayNotRegistered,
+} from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { Place } from "#ui/over/place.ts";
-import { relayToKeep } from "./relay-address.ts";
 
 type Where = "bootstrap" | "me" | "reauth";
 
@@ -57,27 +63,41 @@ export async function followMove(
   }
 }
 
-/** Takes the account to the relay for new ones, which may know it already. Gives why it stays where it is. */
+/**
+ * Takes the account to the relay for new ones, which may know it already. A work account goes only where it is known: its organisation
+ * is at the same relay. Gives why it stays where it is.
+ */
 export async function goAlong(app: AppState, identity: VelmuraIdentity): Promise<string | undefined> {
-  const { accountPin, connection, log, program, secureStore } = app;
-  const { build } = program;
+  const { accountPin, connection, log, orgs, program } = app;
   const before = connection.relayUrl;
   connection.disconnect();
   try {
-    connection.relayUrl = build.relay;
-    const { accountId } = await accountPin.loginOrRegister(identity);
-    await secureStore.relayUrl.save(relayToKeep(build));
+    connection.relayUrl = program.build.relay;
+    const { accountId } = await (orgs.isWorkAccount
+      ? signInWhereKnown(app, identity)
+      : accountPin.loginOrRegister(identity));
+    await connection.goneAlong();
     log("relay", "went_along", { acct: shortId(accountId) });
     return undefined;
   } catch (error) {
     connection.relayUrl = before;
     logError(log, "go_along_fail", error);
-    return whyNotDone(error, (refusal) =>
-      refusal instanceof RelayBetaFull ? "That relay takes no new accounts." : undefined,
-    );
+    return whyNotDone(error, (refusal) => {
+      if (refusal instanceof RelayDeviceUnlisted) return unknownThere;
+      if (refusal instanceof RelayNotRegistered && orgs.isWorkAccount)
+        return "Your organisation isn’t at that relay, so your work account stays where it is.";
+      return refusal instanceof RelayBetaFull ? "That relay takes no new accounts." : undefined;
+    });
   } finally {
     app.aside("connect_fail", connection.comeBack());
   }
+}
+
+async function signInWhereKnown(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
+  const login = await app.accountPin.loginWithPin(identity, "confirm");
+  if (!login) throw new RelayPinRequired();
+  await keepLogin(app, login);
+  return login;
 }
 
 /** How long what the account has here may take to be read before it is wiped. */

@@ -19,8 +19,11 @@ import { takeRelayEvent } from "./relay-events.ts";
 
 export type RelayStatus = "offline" | "registering" | "registered" | "error";
 
-/** Another device has removed this one; or the same device has come in somewhere else, with a copy of its data. */
-export type TurnedAway = "device_removed" | "in_use_elsewhere";
+/**
+ * Another device has removed this one; the relay has never heard of it, as one that has lost its data; or the same device has come in
+ * somewhere else, with a copy of its data.
+ */
+export type TurnedAway = "device_removed" | "device_unknown" | "in_use_elsewhere";
 
 interface Lines {
   readonly channel: RelayChannel;
@@ -40,6 +43,7 @@ const mostLead = 2 * 86_400_000;
 /** What the user is told of it. */
 export const turnedAwayTitles: Readonly<Record<TurnedAway, string>> = {
   device_removed: "This device was removed from your account",
+  device_unknown: "This relay doesn’t know this device",
   in_use_elsewhere: "Velmura is in use elsewhere with a copy of this device's data",
 };
 /** What the lane tells that is worth a line in the log. */
@@ -66,7 +70,7 @@ export class RelayConnection extends Family {
   eraseAt: number | undefined;
   /** Why the relay isn't asked again in this run, unless the user wants it. */
   turnedAway: TurnedAway | undefined;
-  /** Another device has removed this one, and it hasn't joined again. Unlike `turnedAway`, that outlasts a restart. */
+  /** As `isLeftOut`, but that outlasts a restart. */
   isRemoved = false;
   netVerdict: NetVerdict = "healthy";
   reachVerdict: ReachVerdict | undefined;
@@ -124,6 +128,11 @@ export class RelayConnection extends Family {
   get foreignHost(): string | undefined {
     const isOwn = cellOf(this.app.program.build, this.relayUrl) !== undefined;
     return isOwn ? undefined : URL.parse(this.relayUrl)?.host;
+  }
+
+  /** The relay doesn't take this device for one of the account's. */
+  get isLeftOut(): boolean {
+    return this.turnedAway !== undefined && this.turnedAway !== "in_use_elsewhere";
   }
 
   /** The relay has let this device in, and the connection stands. */
@@ -280,6 +289,13 @@ export class RelayConnection extends Family {
     if (!(await secureStore.relayUrl.read())) await secureStore.relayUrl.save(relayToKeep(program.build));
   }
 
+  /** The relay for new accounts has let this one in, or a device of it. */
+  async goneAlong(): Promise<void> {
+    const { program, secureStore } = this.app;
+    this.relayUrl = program.build.relay;
+    await secureStore.relayUrl.save(relayToKeep(program.build));
+  }
+
   /** Takes the account to the relay with which Velmura was started. Gives why it stays. */
   async goAlong(): Promise<string | undefined> {
     const { identity } = this.app;
@@ -340,7 +356,7 @@ export class RelayConnection extends Family {
   }
 
   noteTurnedAway(why: TurnedAway): void {
-    if (why === "device_removed") {
+    if (why !== "in_use_elsewhere") {
       this.#noteRemoved(true);
       this.app.aside("call_end_fail", this.app.calls.leave());
     }

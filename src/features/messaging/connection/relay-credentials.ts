@@ -86,7 +86,7 @@ async function signIn(
   } catch (error) {
     if (error instanceof RelayAccountMoved) return followMove(app, identity, error.endpoint, where);
     if (error instanceof RelayDeviceUnlisted && error.code === error.message) {
-      connection.noteTurnedAway("device_removed");
+      connection.noteTurnedAway("device_unknown");
       return undefined;
     }
     if (onboarding.noteRefusal(error)) return undefined;

@@ -134,7 +134,7 @@ test.each(["another key", "an unknown certificate", "a copied certificate"])(
     for (const envelope of forgeries) forge(envelope);
     await a.clock.skip(minutes(10));
     expect(a.log.filter((line) => /(sender_key|x3v2)_refused/.test(line))).toHaveLength(8);
-    expect(before - left()).toBeLessThanOrEqual(1);
+    expect(left()).toBe(before);
     expect(textsIn(atA)).toEqual([]);
   },
 );

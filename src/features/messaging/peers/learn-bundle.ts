@@ -4,23 +4,10 @@ import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
 
 /** What the relay says of an account's keys, as far as it is believed. Sessions with an account begin with nothing else. */
-export class LearntBundle {
-  #oneTime: KeyBundle["one_time_prekey"];
-
-  constructor(
-    readonly published: KeyBundle,
-    /** The post-quantum prekey, when its signatures hold. */
-    readonly pq: PeerPq | undefined,
-  ) {
-    this.#oneTime = published.one_time_prekey;
-  }
-
-  /** Only one session can begin with it. The next one goes without. */
-  takeOneTimePrekey(): KeyBundle["one_time_prekey"] {
-    const taken = this.#oneTime;
-    this.#oneTime = undefined;
-    return taken;
-  }
+export interface LearntBundle {
+  readonly published: KeyBundle;
+  /** The post-quantum prekey, when its signatures hold. */
+  readonly pq: PeerPq | undefined;
 }
 
 /**
@@ -48,7 +35,7 @@ export async function learnBundle(
   // In this order: once the signing key is pinned, the identity key can't change any more.
   peerKeys.learnPeerSigningKey(peer, bundle.signing_key);
   const pq = await peerKeys.learnPeerPq(peer, bundle);
-  return hasMoved ? undefined : new LearntBundle(bundle, pq);
+  return hasMoved ? undefined : { published: bundle, pq };
 }
 
 /**

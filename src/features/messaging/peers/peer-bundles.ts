@@ -20,10 +20,7 @@ interface Answer {
   readonly hasChanged: boolean;
 }
 
-/**
- * Asks the relay for the keys and devices of peers, and takes over what can be believed of the answer. Nobody else asks, since each
- * answer costs the peer a one-time prekey.
- */
+/** Asks the relay for the keys and devices of peers, and takes over what can be believed of the answer. */
 export class PeerBundles {
   readonly #gone = new Set<string>();
   /** Peers whom the relay no longer knows. */

@@ -123,7 +123,7 @@ test("what a friend has said of sealed envelopes counts on all of the user's dev
   await say(b, a, "hello");
   await a.clock.skip(minutes(1));
   const backup = await a.app.backups.archives.exportBackupToFile();
-  const { one_time_prekey: _, ...bundle } = await a.app.relay.fetchBundle(idOf(b));
+  const bundle = await a.app.relay.fetchBundle(idOf(b));
   const claim = (caps: string[]) =>
     a.relay.test.answer(`/api/keys/${idOf(b)}`, 200, JSON.parse(JSON.stringify({ ...bundle, caps })));
   const openlyFrom = async (phone: Phone, text: string) => {

@@ -20,8 +20,8 @@ export interface Claim {
 }
 
 /**
- * Asks the relay about claims that don't fit what is known. Anybody can write an envelope in anybody's name, and each
- * bundle uses up one of its owner's one-time prekeys, so only one question in a while may be in vain for a peer. In
+ * Asks the relay about claims that don't fit what is known. Anybody can write an envelope in anybody's name,
+ * so only one question in a while may be in vain for a peer. In
  * between, the last answer judges the claims that came before it, and newer ones wait.
  */
 export class SenderChecks {

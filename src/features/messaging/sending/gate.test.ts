@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
+import { Envelope } from "#crypto/sessions/envelope.ts";
 import { menuRowsFor } from "#features/chat/bubble/actions/menu/menu-rows.ts";
 import type { Message } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
-import { idOf } from "#test/letters.ts";
+import { idOf, write } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 /** `a` has a request of `stranger`, and `tablet` has it too. */
@@ -73,6 +74,23 @@ test("somebody whose chat the user has deleted learns nothing by writing from a 
   expect(a.app.requests.isRequest(idOf(b))).toBe(true);
   // What this device can do, it says of itself to each one.
   expect(tablet.app.rows.sb2Devs.has(idOf(a))).toBe(false);
+});
+
+test("a stranger can't count their own prekeys to see when the user is there, and who is just added gets one", async () => {
+  const [a, stranger] = await phones(2, { registered: true });
+  const left = () =>
+    a.relay.store.all("SELECT 1 FROM one_time_prekeys WHERE account = ?", idOf(stranger)).length;
+  const before = left();
+  await stranger.app.contacts.addContact("", "", idOf(a));
+  for (const text of ["hello", "are you there?", "hello?"]) {
+    await say(stranger, a, text);
+    await a.restart();
+    await a.clock.skip(minutes(1));
+  }
+  expect(left()).toBe(before);
+  await a.app.contacts.addContact("", "", idOf(stranger));
+  expect(Envelope.read(await write(a, stranger, "hi")).fields.fields.otk).toEqual(expect.any(Number));
+  expect(left()).toBe(before - 1);
 });
 
 test("a request that is answered on one device is none on the other", async () => {

@@ -47,7 +47,7 @@ export class SessionSetUp {
     bundle: LearntBundle,
     upgrade: boolean,
   ): Promise<RatchetSession | undefined> {
-    const { clock, peerKeys } = this.app;
+    const { clock, peerKeys, relay } = this.app;
     const { pq, published } = bundle;
     const { identity_key: identityKey, signed_prekey: signed } = published;
     if (!signed || !identityKey) return undefined;
@@ -57,11 +57,11 @@ export class SessionSetUp {
     }
     if (!pq && upgrade) return undefined;
     if (!(await this.#takesSignedPrekey(peer, published))) return undefined;
-    const oneTime = bundle.takeOneTimePrekey();
+    const oneTime = await relay.takeOneTimePrekey(peer, identityKey);
     const keys = {
       identity: fromBase64(identityKey),
       signed: fromBase64(signed.public_key ?? ""),
-      oneTime: oneTime && { id: oneTime.key_id, pub: fromBase64(oneTime.public_key) },
+      oneTime,
       pq,
     };
     return initiate(identity, keys, clock.now());

@@ -70,7 +70,7 @@ test("an admin opens a member's archive by clicks, and of a long chat only what 
         role: "admin",
         dirKey: new Uint8Array(dirKey),
       };
-      const more = { state: "active", seen: clock.now(), leaseDays: 14, peers: [], escrowed: true };
+      const more = { state: "active", seen: clock.now(), leaseDays: 14, peers: [], escrowed: true, only: [] };
       // The relay knows nothing of this organisation.
       orgs.directory.refresh = async () => undefined;
       await orgs.keep({ ...membership, ...more, rules });

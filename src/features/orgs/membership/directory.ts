@@ -5,6 +5,7 @@ import { Pace } from "#core/pace.ts";
 import { Rounds } from "#core/serial.ts";
 import { logError } from "#platform/log-error.ts";
 import { type OrgAct, readAct } from "../records/act.ts";
+import { type OnlyThing, onlyWith } from "../records/only-with.ts";
 import { type OrgPerson, readFormerPerson, readPerson } from "../records/person.ts";
 import { noAnswer, refusalCode, whyNot } from "./refusals.ts";
 import { orgRequests } from "./requests.ts";
@@ -44,8 +45,18 @@ export class OrgDirectory extends Family {
     void this.app.aside("org_refresh_fail", this.refresh());
   }
 
+  /** What the organisation has from this admin alone, as it was last heard. */
+  onlyWith(mark: string | undefined): readonly OnlyThing[] {
+    return onlyWith(mark, this);
+  }
+
   actAnswered({ id }: OrgAct): void {
     this.acts = this.acts.filter((act) => act.id !== id);
+  }
+
+  /** Those to whom this device has just handed the key to the backups. */
+  keyHandedTo(marks: ReadonlyMap<string, string>): void {
+    this.people = this.people.map((one) => (marks.has(one.mark) ? { ...one, wrapped: true } : one));
   }
 
   async #refresh(): Promise<string | undefined> {
@@ -84,7 +95,8 @@ export class OrgDirectory extends Family {
     this.acts = (answer.listOrNone("acts") ?? []).map(readAct).filter((act) => act !== undefined);
     const me = answer.objectOrNone("me") ?? new JsonObject({});
     const peers = people.flatMap(({ accountId }) => accountId || []);
-    await orgs.amend({ peers, escrowed: me.get("escrowed") === true });
+    const role = this.personFor(orgs.myMark64 ?? "")?.role;
+    await orgs.amend({ peers, escrowed: me.get("escrowed") === true, ...(role && { role }) });
     try {
       await orgs.duties.run(org, me);
     } catch (error) {
@@ -95,6 +107,7 @@ export class OrgDirectory extends Family {
       // Nor is the organisation's key.
       if (!this.app.identity) orgs.duties.storeClosed();
     }
+    if (this.app.identity) await orgs.amend({ only: this.onlyWith(orgs.myMark64) });
   }
 
   /** An organisation may have thousands of people, each with texts to open, and the window has to stay alive. */

@@ -8,6 +8,8 @@ const hour = 3_600_000;
 const day = 24 * hour;
 /** A start, or a computer that wakes up, gets so long to find its network. */
 const grace = 20_000;
+/** Whoever can't ask the organisation for longer is told what comes of it. */
+const briefly = day / 2;
 /** After its lease, a device gets so long to find its relay, and then once more for an answer of the organisation's. */
 const patience = hour / 2;
 /** The lease is looked at each hour. After a longer pause the computer has slept, and has to find its network anew. */
@@ -16,6 +18,8 @@ const longestPause = 2 * hour;
 /** How a work account ends: its organisation removes it, or this device was out of touch for longer than the rules allow. */
 export class OrgEnding extends Family {
   #ending = false;
+  /** The organisation gave no answer when it was last asked. */
+  #isSilent = false;
   /** The organisation has answered that this device's date is wrong, so nobody can tell for how long it was out of touch. */
   #dateIsOff = false;
   /** When the lease was found to be over, and when the device had its relay again after that, until the organisation answers. */
@@ -51,6 +55,7 @@ export class OrgEnding extends Family {
   }
 
   heard(): void {
+    this.#isSilent = false;
     this.#dateIsOff = false;
     this.#overSince = Number.NEGATIVE_INFINITY;
     this.#backSince = undefined;
@@ -70,6 +75,8 @@ export class OrgEnding extends Family {
     const { membership } = orgs;
     // The lock may have kept this device from asking. Once it is open, it asks.
     if (appLock.locked) return false;
+    this.#isSilent = true;
+    this.app.changed();
     // A task that runs without a window does its work and nothing else.
     if (!membership || !start.bootstrapped || membership.seen <= 0 || this.#dateIsOff) return false;
     if (!this.#isOver) return false;
@@ -90,6 +97,20 @@ export class OrgEnding extends Family {
     return membership !== undefined && clock.now() - membership.seen > membership.leaseDays * day;
   }
 
+  /** When this account is wiped here, unless its organisation can be asked before. Nothing while that is only briefly out of reach. */
+  get dueAt(): number | undefined {
+    const { clock, orgs } = this.app;
+    const { leaseDays, seen } = orgs.membership ?? { leaseDays: 0, seen: 0 };
+    const isDoubtful = this.#isSilent && !this.#dateIsOff && clock.now() - seen > briefly;
+    return isDoubtful && seen > 0 && this.#mayWipe ? seen + leaseDays * day : undefined;
+  }
+
+  /** Work accounts are always made in slots of their own. The user's first account is never an organisation's to wipe. */
+  get #mayWipe(): boolean {
+    const { slot } = this.app;
+    return slot !== "" && slot !== signedOut;
+  }
+
   /** The organisation has taken this account out. */
   async offboarded(): Promise<void> {
     const { log, orgs } = this.app;
@@ -102,15 +123,19 @@ export class OrgEnding extends Family {
 
   /** Leaves the organisation and wipes the account. Gives whether that was done; if not, the next refresh tries again. */
   async selfDestruct(): Promise<boolean> {
-    const { orgs, relayAccount, relayAccountId } = this.app;
-    const { membership } = orgs;
-    const by = membership?.state === "offboarded" ? orgs.service.signerFor(membership.id) : undefined;
-    if (!membership || !by || !relayAccountId) return false;
-    const leave = {
-      org: membership.id,
-      body: { ...leaveBody(by, relayAccountId), ...(await relayAccount.deletionProofs()) },
-    };
-    return this.#end(membership.name, leave, { why: "offboarded" });
+    const { orgs, relayAccount } = this.app;
+    const { leave } = this;
+    if (orgs.membership?.state !== "offboarded" || !leave) return false;
+    const { org, ...signed } = leave;
+    const body = { ...signed, ...(await relayAccount.deletionProofs()) };
+    return this.#end(orgs.membership.name, { org, body }, { why: "offboarded" });
+  }
+
+  /** Says, signed, that this account leaves its organisation. */
+  get leave(): { org: string } | undefined {
+    const { orgs, relayAccountId } = this.app;
+    const by = orgs.membership && orgs.service.signerFor(orgs.membership.id);
+    return by && relayAccountId ? { org: by.org, ...leaveBody(by, relayAccountId) } : undefined;
   }
 
   async #end(
@@ -119,9 +144,8 @@ export class OrgEnding extends Family {
     reason: { why: string; days?: number },
   ): Promise<boolean> {
     if (this.#ending) return false;
-    const { log, slot } = this.app;
-    // Work accounts are always made in slots of their own. The user's first account is never an organisation's to wipe.
-    if (slot === "" || slot === signedOut) {
+    const { log } = this.app;
+    if (!this.#mayWipe) {
       log("org", "self_destruct_refused", { why: "own_slot" });
       log("org", "org_self_destruct", { done: false, ...reason });
       return false;

@@ -2,6 +2,7 @@ import { asObject } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { orNone } from "#core/or-none.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
+import { isOnlyThing, type OnlyThing } from "./only-with.ts";
 import type { OrgRules } from "./rules.ts";
 
 /** That an account belongs to an organisation, which makes it a work account. Each change is a new record. */
@@ -27,22 +28,25 @@ export interface OrgMembership {
   readonly escrowed: boolean;
   /** The organisation's public key for backups, as an admin last vouched for it. */
   readonly backupPub?: string | undefined;
+  /** What the organisation has from this account alone. */
+  readonly only: readonly OnlyThing[];
 }
 
 type Joined = Pick<OrgMembership, "id" | "name" | "sector" | "role" | "dirKey">;
 
 export function newMembership(joined: Joined, now: number): OrgMembership {
-  return { ...joined, state: "active", seen: now, leaseDays: 14, peers: [], escrowed: false };
+  return { ...joined, state: "active", seen: now, leaseDays: 14, peers: [], escrowed: false, only: [] };
 }
 
 export function encodeMembership(membership: OrgMembership): string {
-  const { backupPub, dirKey, escrowed, id, leaseDays, name, peers, role, rules, sector, seen, state } =
+  const { backupPub, dirKey, escrowed, id, leaseDays, name, only, peers, role, rules, sector, seen, state } =
     membership;
   return JSON.stringify({
     ...{ id, name, sector, role, dk: b64u(dirKey), state, seen, lease: leaseDays, rules },
     ...(peers.length > 0 && { peers }),
     ...(escrowed && { escrowed }),
     ...(backupPub && { bk: backupPub }),
+    ...(only.length > 0 && { only }),
   });
 }
 
@@ -52,7 +56,7 @@ export function decodeMembership(text: string | undefined, now: number): OrgMemb
 }
 
 function decode(stored: JsonObject, now: number): OrgMembership {
-  const peers = stored.get("peers");
+  const [only, peers] = [stored.get("only"), stored.get("peers")];
   return {
     id: stored.text("id"),
     name: stored.text("name"),
@@ -66,5 +70,6 @@ function decode(stored: JsonObject, now: number): OrgMembership {
     peers: Array.isArray(peers) ? peers.filter((peer) => typeof peer === "string") : [],
     escrowed: stored.get("escrowed") === true,
     backupPub: stored.textOrNone("bk"),
+    only: Array.isArray(only) ? only.filter(isOnlyThing) : [],
   };
 }

@@ -1,6 +1,6 @@
 import { orgPortalsOf } from "#build";
 import { shownName } from "#records/shown-name.ts";
-import type { Lang, Words } from "#ui/language/lang.ts";
+import type { Lang } from "#ui/language/lang.ts";
 import { velmuraConfirm, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
@@ -11,6 +11,7 @@ import type { OrgAct } from "../records/act.ts";
 import type { OrgPerson } from "../records/person.ts";
 import { askForCode } from "./account-flow.tsx";
 import styles from "./orgs.module.css";
+import { showWhatGoes } from "./show-what-goes.tsx";
 import { personInText, rulesLine } from "./texts.ts";
 
 /** For the work account itself: brings back its organisation and the key to its backups. */
@@ -59,26 +60,51 @@ export async function signInToPortal(here: Place): Promise<void> {
   if (sure && !here.gone) tellOutcome(here, await orgs.admin.portalApprove(ask), "The portal is signed in");
 }
 
-/** Removes the member, or signs the rules, once the admin has seen whom or what. */
+/** Signs the rules, or removes the member, once the admin has seen which or whom. */
 export async function agreeToAct(here: Place, act: OrgAct, lang: Lang): Promise<void> {
   const { orgs, program } = here.app;
-  const { word } = program.platform.device;
-  const question: { title: Words; body: Words; confirmLabel: string } =
+  const question =
     act.kind === "policy"
-      ? {
+      ? ({
+          icon: "gavel",
           title: "Sign these rules?",
-          body: ["{0}", rulesLine(act.body, lang, word)],
+          body: ["{0}", rulesLine(act.body, lang, program.platform.device.word)],
           confirmLabel: "Sign",
-        }
-      : {
-          title: ["Remove {0}?", personInText(memberOf(here, act), lang)],
-          body: `Their work account leaves the organisation now, and wipes itself on their ${word}. This cannot be undone.`,
-          confirmLabel: "Remove",
-        };
-  const danger = act.kind !== "policy";
-  const icon = danger ? "personRemove" : "gavel";
-  if (!(await velmuraConfirm(here, { icon, danger, ...question })) || here.gone) return;
+        } as const)
+      : await removalQuestion(here, memberOf(here, act), lang);
+  if (here.gone || !(await velmuraConfirm(here, question)) || here.gone) return;
   tellOutcome(here, await orgs.admin.answerAct(act, true), "Done");
+}
+
+async function removalQuestion(here: Place, person: OrgPerson | undefined, lang: Lang) {
+  const { orgs, program } = here.app;
+  const { word } = program.platform.device;
+  const isOwn = person !== undefined && person.mark === orgs.myMark64;
+  const goes = await showWhatGoes(here, isOwn ? undefined : { person, lang });
+  const question = { icon: "personRemove", confirmLabel: "Remove", danger: true } as const;
+  if (isOwn)
+    return {
+      ...question,
+      title: "Remove yourself?",
+      body: `This work account leaves the organisation now, and is wiped from this ${word}. This cannot be undone.`,
+      extra: goes,
+    };
+  return {
+    ...question,
+    title: ["Remove {0}?", personInText(person, lang)] as const,
+    body: `Their work account leaves the organisation now, and wipes itself on their ${word}. This cannot be undone.`,
+    extra: (
+      <>
+        {goes}
+        <Text as="p">
+          It may stay where they came back to it with its 12 words. So take them out of your groups, too.
+        </Text>
+        {orgs.backupMode === "own" && (
+          <Text as="p">They know your storage’s secret key. Make a new one and enter it in the portal.</Text>
+        )}
+      </>
+    ),
+  };
 }
 
 export async function declineAct(here: Place, act: OrgAct): Promise<void> {

@@ -15,6 +15,7 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { refusalOfOwn } from "../owner/own-pin-sheet.ts";
 import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 import { RecoveryWords } from "../words/recovery-words.tsx";
 import styles from "./rotate-words-screen.module.css";
@@ -44,9 +45,9 @@ export function RotateWordsScreen({ close }: PageProps) {
       length: appLock.pinDigits,
       lockoutMs: () => appLock.pinLockoutRemainingMs,
       onSubmit: async (typed) => {
-        if (await accountPin.pinMatchesHere(typed)) pin = typed;
         // Wrong ones count here too, or this would be the place to guess it.
-        else await appLock.verifyAppPin(typed);
+        await refusalOfOwn(here.app, typed);
+        if (await accountPin.pinMatchesHere(typed)) pin = typed;
         return pin === undefined ? "That is not your Velmura PIN." : undefined;
       },
     });

@@ -1,3 +1,4 @@
+import { showWhatWaits } from "#features/orgs/screen/show-what-goes.tsx";
 import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -21,7 +22,9 @@ export async function confirmRemoval(
   const name = accountLabel(entry);
   const isOpen = entry.slot === app.slot;
   const isOnlyHere = await hasNoWayBack(here, entry);
-  const extra = isOnlyHere ? <NoWayBack /> : isOpen ? await wordsNote(here) : <WordsLeave />;
+  const note = isOnlyHere ? <NoWayBack /> : isOpen ? await wordsNote(here) : <WordsLeave />;
+  // With the words, another device has the organisation and the chats, too.
+  const extra = note && [note, await showWhatWaits(here, entry)];
   const how = { icon: "warning", extra, danger: true } as const;
   const title: Words = [`Remove {0} from this ${word}?`, name];
   if (!(await velmuraConfirm(here, { ...how, ...question, title })) || here.gone) return false;

@@ -1,3 +1,4 @@
+import type { AppState } from "#core/hall.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
@@ -11,9 +12,17 @@ export function askOwnPin(here: Place, message?: Words): Promise<boolean> {
     length: appLock.pinDigits,
     lockoutMs: () => appLock.pinLockoutRemainingMs,
     onSubmit: async (pin) => {
-      if (!(await appLock.verifyAppPin(pin))) return "That PIN doesn’t match.";
-      app.aside("pin_typed_unsaved", appLock.pinTyped());
-      return undefined;
+      const refusal = await refusalOfOwn(app, pin);
+      if (refusal === undefined) app.aside("pin_typed_unsaved", appLock.pinTyped());
+      return refusal;
     },
   });
+}
+
+/** Why it isn't the user's PIN. One that was changed on another device proves nothing here any more, and the new one is taken over. */
+export async function refusalOfOwn(app: AppState, pin: string): Promise<string | undefined> {
+  const { accountPin, appLock, quiet } = app;
+  if (!quiet.decoyActive && (await accountPin.isRefused()))
+    return (await accountPin.confirmVelmuraPin(pin))?.text;
+  return (await appLock.verifyAppPin(pin)) ? undefined : "That PIN doesn’t match.";
 }

@@ -1,4 +1,3 @@
-import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
 import { accountLabel } from "#storage/account-entry.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
@@ -8,7 +7,6 @@ import { confirmRemoval } from "../owner/confirm-removal.tsx";
 
 /** Takes the account off this computer; the relay and the user's other devices keep it. */
 export async function confirmDelete(here: Place): Promise<void> {
-  if (!(await showOnlyAdmin(here))) return;
   const { accounts, program } = here.app;
   const { own } = accounts;
   const sure = await confirmRemoval(here, own, {

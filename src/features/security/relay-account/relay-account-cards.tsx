@@ -4,6 +4,7 @@ import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ReminderCard } from "#ui/elements/reminder-card.tsx";
 import type { Slot } from "#ui/language/lang.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -12,6 +13,12 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "../new-words/rotation-notice.module.css";
 import { confirmDelete } from "./confirm-delete.ts";
+import { unknownThere } from "./relay-account.ts";
+
+const LinkDeviceScreen = lazyView(
+  () => import("#features/devices/link/link-device-screen.tsx"),
+  "LinkDeviceScreen",
+);
 
 const steps = { tryAgain, beginAnew, erase: confirmDelete };
 
@@ -43,14 +50,27 @@ export function UnknownAccountCard() {
   );
 }
 
+const accountGoes =
+  "Velmura was started with that relay, and your account is at another one. If it isn’t known there, you get a new Account ID, and your friends have to add you again. Your other devices stay where they are.";
+const workGoes =
+  "Velmura was started with that relay, and your work account is at another one. It can only move if its organisation is there too.";
+const deviceGoes =
+  "Velmura was started with that relay, and this device is at another one. Move the device that has your 12 words first. If this one isn’t known there, it then shows a code to link it again. Its chats stay.";
+
 /** Somebody has started Velmura with another relay. It may have been another user of this computer. */
 export function OtherRelayCard() {
   const here = usePlace();
   const { isRelayHere, relay } = here.app.program.build;
   const name: Slot = isRelayHere ? ["the relay on this computer"] : new URL(relay).host;
-  const go = useAction(async () =>
-    tell(here, await here.app.connection.goAlong(), "Your account is there now."),
-  );
+  const { isLinked, isWork } = useApp(({ devices, orgs }) => ({
+    isLinked: devices.linkedWithoutWords,
+    isWork: orgs.isWorkAccount,
+  }));
+  const go = useAction(async () => {
+    const problem = await here.app.connection.goAlong();
+    if (problem !== unknownThere) return tell(here, problem, "Your account is there now.");
+    if (!here.gone) await here.app.pages.open(LinkDeviceScreen, { along: true }, { layer: here.layer });
+  });
   const stay = useAction(() => here.app.relayAccount.stay());
   return (
     <GlassCard inset={16} radius={12} testId="other-relay">
@@ -58,13 +78,9 @@ export function OtherRelayCard() {
         <Icon name="cloudQueue" />
         <div>
           <Text as="h3" slots={[name]}>
-            {"Move your account to {0}?"}
+            {isLinked ? "Move this device to {0}?" : "Move your account to {0}?"}
           </Text>
-          <Text as="p">
-            Velmura was started with that relay, and your account is at another one. If it isn’t known there,
-            you get a new Account ID, and your friends have to add you again. Your other devices stay where
-            they are.
-          </Text>
+          <Text as="p">{isWork ? workGoes : isLinked ? deviceGoes : accountGoes}</Text>
         </div>
         <div className={styles.buttons}>
           <VelmuraRowAction label="Stay" kind="secondary" onTap={go.busy ? undefined : stay.run} />

@@ -1,12 +1,11 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { deletionProof } from "#crypto/identity/identity-codes.ts";
+import { startedWith, wireToAnotherRelay } from "#test/another-relay.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { emptyFolder } from "#test/folder.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
-import { linkedTo } from "#test/linked.ts";
-import { Phone, phones } from "#test/phone.ts";
-import { startRelay } from "#test/relay.ts";
-import { Wire } from "#test/wire.ts";
+import { linkedTo, scan } from "#test/linked.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { unknownThere } from "./relay-account.ts";
 
 const textsAt = async (...at: Parameters<typeof storedAt>) => (await storedAt(...at)).map(({ text }) => text);
 
@@ -53,25 +52,6 @@ test("an account that was deleted everywhere leaves devices of every kind, also 
     expect([app.identity, app.onboarding.freshStartNotice]).toEqual([undefined, true]);
   }
 });
-
-/** The same computer, started with `--relay` and the address of this relay. */
-async function startedWith(
-  wire: Wire,
-  { folder, relay, clock }: Phone,
-  relayNamedAt: number,
-): Promise<Phone> {
-  const phone = new Phone(folder, relay, clock, { build: { isRelayHere: false, relayNamedAt } }, wire);
-  onTestFinished(() => phone.stop());
-  await phone.start();
-  await clock.skip(seconds(10));
-  expect(phone.app.connection.channelJoined).toBe(true);
-  return phone;
-}
-
-async function wireToAnotherRelay({ clock }: Phone): Promise<Wire> {
-  const relay = await startRelay({ clock, folder: await emptyFolder() });
-  return new Wire(relay.url, () => clock.stir());
-}
 
 test("an account stays with its relay until its user goes along to another, and is known there when they come back", async () => {
   const { a, b } = await friends({ build: { isRelayHere: false } });
@@ -169,10 +149,30 @@ test("an account that its relay has lost is begun anew with the same words, keep
   await a.app.relay.deleteAccount();
 });
 
-test("a device without the words isn't asked to go along, since no other relay would let it in", async () => {
-  const [a] = await phones(1, { registered: true, build: { isRelayHere: false } });
+test("a device without the words is linked at another relay before it leaves its own, and keeps what only it has", async () => {
+  const { a, b } = await friends({ build: { isRelayHere: false } });
   const linked = await linkedTo(a);
+  await a.stop();
+  await say(b, linked, "only there");
+  const chat = b.app.relayAccountId ?? "";
+  const elsewhere = await wireToAnotherRelay(a);
   await linked.stop();
-  const { app } = await startedWith(await wireToAnotherRelay(a), linked, 1);
-  expect([app.devices.linkedWithoutWords, app.relayAccount.mayGoAlong]).toEqual([true, false]);
+  const device = await startedWith(elsewhere, linked, 1);
+  const isAtHome = () => [device.app.relayAccount.mayGoAlong, device.app.connection.channelJoined];
+  expect(await device.app.connection.goAlong()).toBe(unknownThere);
+  const { newDevice } = device.app.linking;
+  const code = await newDevice.beginDeviceLink({ along: true });
+  await device.clock.skip(seconds(10));
+  expect([await newDevice.pollDeviceLink(), ...isAtHome()]).toEqual([false, true, true]);
+
+  const holder = await startedWith(elsewhere, a, 1);
+  expect(await holder.app.connection.goAlong()).toBeUndefined();
+  await holder.clock.skip(seconds(10));
+  expect(await scan(holder, code)).toBeUndefined();
+  expect(await newDevice.pollDeviceLink()).toBe(true);
+  await device.clock.skip(minutes(1));
+  await device.restart();
+  await device.clock.skip(minutes(1));
+  expect([isAtHome(), device.app.relayAccountId]).toEqual([[false, true], holder.app.relayAccountId]);
+  expect(device.app.conversations.byAccount(chat)?.messages.map(({ text }) => text)).toEqual(["only there"]);
 });

@@ -5,6 +5,9 @@ import { sameBytes } from "#crypto/primitives/primitives.ts";
 import type { Proofs } from "#net/api/safety-calls.ts";
 import { isForNotes } from "#records/conversation.ts";
 
+/** Why a device without the words doesn't go to another relay, until it has been linked there. */
+export const unknownThere = "That relay doesn’t know this device.";
+
 /** What becomes of the account when its relay doesn't know it any more, or is another one. */
 export class RelayAccount extends Family {
   /** The relay says that the account was deleted, and can't show that a device of the user's did it. */
@@ -51,15 +54,11 @@ export class RelayAccount extends Family {
     return !!expected && proofs.some((proof) => sameBytes(utf8(String(proof)), utf8(expected)));
   }
 
-  /**
-   * Velmura was started with another relay, and the user hasn't said yet whether this account goes there too. A work account never
-   * does: its organisation is at this one. A device without the words is let in nowhere else.
-   */
+  /** Velmura was started with another relay, and the user hasn't said yet whether this account goes there too. */
   get mayGoAlong(): boolean {
-    const { connection, devices, orgs, program, relayAccountId } = this.app;
+    const { connection, program, relayAccountId } = this.app;
     const { relay, relayNamedAt } = program.build;
-    if (!relayAccountId || orgs.membership || devices.linkedWithoutWords) return false;
-    return connection.relayUrl !== relay && relayNamedAt > this.#declined;
+    return !!relayAccountId && connection.relayUrl !== relay && relayNamedAt > this.#declined;
   }
 
   async stay(): Promise<void> {
@@ -95,13 +94,18 @@ export class RelayAccount extends Family {
     // It counts the notices of the other account.
     await secureStore.noticeCursor.remove();
     // Who has nobody here yet misses nothing. While the chats can't be read, nobody knows.
-    if (this.#toldOf.length === 0 && (this.#hasPeople || !storeBoot.isOpen)) await this.#tellOf([before]);
+    if (this.#toldOf.length > 0 || this.#hasPeople || !storeBoot.isOpen) await this.#tellOf(before);
+  }
+
+  /** Whether the user had this account at another relay, or at one that has lost it. */
+  isFormer(account: string): boolean {
+    return this.#toldOf.includes(account) && account !== this.app.relayAccountId;
   }
 
   /** The user has read of the new account. */
   async dismissNews(): Promise<void> {
     const { relayAccountId } = this.app;
-    if (relayAccountId) await this.#tellOf([...this.#toldOf, relayAccountId]);
+    if (relayAccountId) await this.#tellOf(relayAccountId);
   }
 
   /** Asks the relay once more. Gives what the user is told when it still doesn't let the account in. */
@@ -126,9 +130,9 @@ export class RelayAccount extends Family {
     );
   }
 
-  async #tellOf(accounts: readonly string[]): Promise<void> {
-    this.#toldOf = accounts;
+  async #tellOf(account: string): Promise<void> {
+    this.#toldOf = [...new Set([...this.#toldOf, account])];
     this.app.changed();
-    await this.app.secureStore.accountsToldOf.keep([...accounts]);
+    await this.app.secureStore.accountsToldOf.keep([...this.#toldOf]);
   }
 }

@@ -10,6 +10,7 @@ import { isSettled, needsPerson } from "../alerts/security-notices.ts";
 import { dropPending } from "../pin/account/pending-pin.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { noSession, type RefusalSentence, unprovenDevice, whyNotDone } from "./account-control-sentence.ts";
+import type { TypedPin } from "./sign-in.ts";
 
 /** Asks the relay what has happened to the account, and what it knows of its PIN. */
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
@@ -111,15 +112,15 @@ export async function notMe(
   const move = await newWords.rotationRecord();
   // What comes of it has to be kept here, so nothing is sent that the disk has no room for.
   if (!(await notedBefore(app, newVerifier, lockRecord))) return diskIsFull;
+  const taken = () => appLock.takeRecord(lockRecord);
   const problem = await controlAccount(app, () =>
-    turnAway(app, deviceId, verifier, newVerifier).catch((error: Error) => {
+    turnAway(app, deviceId, verifier, { pin: newVerifier, taken }).catch((error: Error) => {
       log("security", "not_me_fail", { e: error instanceof RelayException ? error.message : error.name });
       throw error;
     }),
   );
   if (problem) return problem;
   accountPin.pinSetAt = clock.now();
-  await appLock.takeRecord(lockRecord);
   app.aside("npk_unsaved", app.sealing.renewPreviewKey());
   app.aside("pin_typed_unsaved", appLock.pinTyped());
   accountPin.pinWaits = false;
@@ -153,22 +154,21 @@ async function notedBefore(
   }
 }
 
-async function turnAway(app: AppState, deviceId: string, pin: string, newPin: string): Promise<void> {
+async function turnAway(app: AppState, deviceId: string, pin: string, next: TypedPin): Promise<void> {
   const { devices, lost, relay, relayAccountId, secureStore } = app;
   const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
   const proofs = await lost.lostProofs();
   try {
-    const { token, deviceToken, shares } = await relay.notMe({
-      ...{ deviceId, pin, newPin, proofs },
-    });
+    const { token, deviceToken, shares } = await relay.notMe({ deviceId, pin, newPin: next.pin, proofs });
+    await next.taken();
     await secureStore.saveAccount(account, token);
     await devices.keepDeviceToken(deviceToken);
-    await secureStore.pinVerifier.save(newPin);
+    await secureStore.pinVerifier.save(next.pin);
     await secureStore.savePinShare(shares.share, shares.former);
   } catch (error) {
     // It may have been done at this try or at an earlier one.
     const isRefused = error instanceof RelayException && !(error instanceof RelayUnauthorized);
-    if (isRefused || !(await comeBackWith(app, newPin))) throw error;
+    if (isRefused || !(await comeBackWith(app, next))) throw error;
   }
   // A pending change of the PIN is outdated now.
   await dropPending(app);
@@ -178,18 +178,19 @@ async function turnAway(app: AppState, deviceId: string, pin: string, newPin: st
  * After "Not me" without an answer: if the relay has done it, this device's tokens have ended too, and the new PIN lets it in. Gives
  * whether that is so.
  */
-async function comeBackWith(app: AppState, pin: string): Promise<boolean> {
+async function comeBackWith(app: AppState, next: TypedPin): Promise<boolean> {
   const { accountPin, accounts, relay, secureStore } = app;
   try {
     const answer = await relay.me().catch((reason: unknown) => reason);
     const identity = await accounts.storedIdentity();
     if (!isRefusal(answer) || !identity) return false;
-    const { accountId, token } = await accountPin.loginExisting(identity, { pin });
+    const { accountId, token } = await accountPin.loginExisting(identity, next);
     await secureStore.saveAccount(accountId, token);
     if (!identity.isHolder) {
       // Its own key has let it in, whatever the PIN is.
-      const share = await relay.checkPin(pin);
-      await secureStore.pinVerifier.save(pin);
+      const share = await relay.checkPin(next.pin);
+      await next.taken();
+      await secureStore.pinVerifier.save(next.pin);
       if (share) await accountPin.takeShare(share);
     }
     return true;

@@ -31,13 +31,21 @@ export interface Typing {
 }
 
 /** With a recovery key, `pin` is the new PIN. Without a `pin`, the stored verifier is sent. */
-export type SignInWith = Pick<PinAnswer, "pin" | "reset" | "recovery"> & Typing;
+export interface SignInWith extends Pick<PinAnswer, "pin" | "reset" | "recovery">, Typing {
+  /** Called once the relay has taken the PIN: the lock has it before it counts as known here, or a kill in between leaves the old one. */
+  readonly taken?: () => Promise<unknown>;
+}
+
+export interface TypedPin {
+  readonly pin: string;
+  readonly taken: () => Promise<unknown>;
+}
 
 /** One exchange: the relay sees that this device has the keys. */
 export async function loginExisting(
   app: AppState,
   identity: VelmuraIdentity,
-  { mustType = false, recovery, reset, ...given }: SignInWith = {},
+  { mustType = false, recovery, reset, taken, ...given }: SignInWith = {},
 ): Promise<RelayLogin> {
   if (!identity.isHolder) return app.devices.loginLinked();
   const { secureStore } = app;
@@ -45,6 +53,7 @@ export async function loginExisting(
   const pin = given.pin ?? (mayUseStored ? await secureStore.pinVerifier.read() : undefined);
   const answer = recovery ? { recovery, newPin: pin } : { pin, reset };
   const { former, share, ...login } = await answerChallenge(app, identity, answer);
+  await taken?.();
   if (pin && share) await keepPinShare(app, pin, { former, share });
   // A pending change of the PIN is outdated now.
   if (recovery || reset === "complete") await secureStore.pinPending.remove();
@@ -132,9 +141,9 @@ type Refused = Omit<PinAsk, "kind">;
 
 async function tryPin(app: AppState, identity: VelmuraIdentity, pin: string): Promise<RelayLogin | Refused> {
   try {
-    const login = await loginExisting(app, identity, { pin: await app.accountPin.verifierFor(pin) });
-    await app.accountPin.keepHere(pin);
-    return login;
+    const { accountPin } = app;
+    const verifier = await accountPin.verifierFor(pin);
+    return await loginExisting(app, identity, { pin: verifier, taken: () => accountPin.keepHere(pin) });
   } catch (error) {
     const message = accountControlSentence(error);
     if (error instanceof RelayPinWrong) return { message, triesLeft: error.triesLeft };
@@ -219,14 +228,14 @@ export async function loginWithNewPin(
   right: Omit<SignInWith, "pin">,
 ): Promise<RelayLogin> {
   const { accountPin, clock, secureStore } = app;
-  const answer = { ...right, pin: await accountPin.newVerifierFor(pin) };
+  const taken = () => accountPin.keepHere(pin);
+  const answer = { ...right, pin: await accountPin.newVerifierFor(pin), taken };
   const login = await loginExisting(app, identity, answer).catch((error) => {
     if (error instanceof RelayException) throw error;
     // The relay may have taken the PIN, and only the answer was lost. It gives it again.
     return loginExisting(app, identity, answer);
   });
   accountPin.pinSetAt = clock.now();
-  await accountPin.keepHere(pin);
   accountPin.pinMustChange = false;
   await secureStore.pinMustChange.remove();
   return login;
@@ -239,11 +248,16 @@ export async function loginOrRegister(
   typing?: Typing,
 ): Promise<RelayLogin> {
   const login = await signInAnew(app, identity, typing);
-  await app.relayAccount.noteAccount(login.accountId);
-  await app.secureStore.saveAccount(login.accountId, login.token);
-  app.relayAccountId = login.accountId;
+  await keepLogin(app, login);
   if (!identity.isHolder) await checkStoredPin(app);
   return login;
+}
+
+/** With what the account is let in. Another relay than before may call it otherwise. */
+export async function keepLogin(app: AppState, { accountId, token }: RelayLogin): Promise<void> {
+  await app.relayAccount.noteAccount(accountId);
+  await app.secureStore.saveAccount(accountId, token);
+  app.relayAccountId = accountId;
 }
 
 /**

@@ -1,5 +1,5 @@
 import { leavesBackupsThere } from "#features/backup/screens/left-in-cloud.ts";
-import { showOnlyAdmin } from "#features/orgs/screen/show-only-admin.ts";
+import { showWhatGoes } from "#features/orgs/screen/show-what-goes.tsx";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { cancelled } from "#features/security/recovery/passkey-recovery.ts";
 import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
@@ -12,7 +12,8 @@ import type { Place } from "#ui/over/place.ts";
 
 /** Deletes the account at the relay and here, after asking twice. */
 export async function confirmDeleteEverywhere(here: Place): Promise<void> {
-  if (!(await showOnlyAdmin(here)) || !(await goesOnWithoutConductor(here))) return;
+  if (!(await goesOnWithoutConductor(here))) return;
+  const extra = await showWhatGoes(here);
   const question = {
     title: [tr("delete_everywhere_title"), accountLabel(here.app.accounts.own)] as const,
     confirmLabel: tr("delete_everywhere_cta"),
@@ -27,6 +28,7 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
   const first = {
     ...question,
     icon: "personOff",
+    extra,
     body: voice ? ([left, voice.handle] as const) : tr("delete_everywhere_body"),
   } as const;
   if (!(await velmuraConfirm(here, first)) || here.gone) return;

@@ -309,6 +309,26 @@ test("the founder of a paid community comes back with the words alone", async ()
   expect(of(anew).memberships.mine.get(id)).toMatchObject({ role: "conductor", state: "active" });
 });
 
+test("by a link of the second moderator's, the Conductor gets their community back with the words alone, and nobody else does", async () => {
+  const [a, b, c] = await publicPhones("ana", "", "");
+  const id = await communityOf(a, [b]);
+  granted(await of(a).staff.decide(id, of(b).marks.in(id) ?? "", "appoint"));
+  granted(await of(a).posting.postToCommunity(id, "Among us"));
+  await readingOf(b, id);
+  const anew = await anotherOf(a);
+  await a.stop();
+  const { error, link = "" } = await of(b).invites.newInvite(id);
+  granted(error);
+  for (const phone of [c, anew]) {
+    const { info } = await of(phone).joining.byInvite(link);
+    granted(info ? await of(phone).joining.join(info, { invite: link }) : "the link leads nowhere");
+  }
+  expect(of(c).memberships.mine.get(id)).toMatchObject({ role: "member", state: "requested" });
+  expect(of(anew).memberships.mine.get(id)).toMatchObject({ role: "conductor", state: "active" });
+  expect(await readingOf(anew, id)).toEqual(["Among us"]);
+  granted(await of(anew).settings.updateSettings(id, { title: "Ours again" }));
+});
+
 test("an invite into what is somebody's profile shows nobody who the user is there", async () => {
   const [a, b] = await publicPhones("ana", "ben");
   const ana = profileOf(a);

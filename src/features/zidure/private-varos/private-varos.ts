@@ -27,7 +27,7 @@ export class PrivateVaros extends Family {
   readonly #faded = new Set<string>();
   /** Through which group each was asked for that hasn't answered yet. */
   readonly #vias = this.app.rows.varoVias;
-  readonly #asking = new Rounds(() => this.#askForGroups());
+  readonly #asking = new Rounds(() => this.#askForAll());
 
   override load(): Promise<void> {
     return this.optOut.load();
@@ -35,6 +35,11 @@ export class PrivateVaros extends Family {
 
   /** What couldn't be asked while there was no connection. */
   override joined(): void {
+    this.askForGroups();
+  }
+
+  /** Asks for what the user's groups follow, as far as nobody has answered yet. */
+  askForGroups(): void {
     this.app.aside("attune_fail", this.#asking.run());
   }
 
@@ -169,11 +174,16 @@ export class PrivateVaros extends Family {
     const { g, ...rest } = key;
     this.#faded.delete(g);
     this.#vias.set(g, { via, key: rest });
+    const isWelcome = chat.group !== undefined && groups.isWelcome(chat.group);
     // With one of their own, strangers could bring the user back into any group.
-    if (chat.group && groups.isWelcome(chat.group)) rows.groupExits.delete(g);
+    if (isWelcome) rows.groupExits.delete(g);
     await rows.saved();
-    notice(" · your device follows it too. Open Zidure to unfollow any time.");
-    this.app.aside("attune_fail", this.#asking.run());
+    notice(
+      isWelcome
+        ? " · your device follows it too. Open Zidure to unfollow any time."
+        : " · your device follows it too once you have written here.",
+    );
+    this.askForGroups();
   }
 
   /** Leaves a private Varo and takes it off this device. False when the user couldn't leave. */
@@ -217,15 +227,18 @@ export class PrivateVaros extends Family {
       if (!isMember(groups.groupOf(via), me)) this.#vias.delete(g);
   }
 
-  async #askForGroups(): Promise<void> {
+  async #askForAll(): Promise<void> {
     const { clock, groups, relayAccountId: me } = this.app;
     for (const [g, { key }] of [...this.#vias.all]) {
       if (!key) continue;
       // On another device, the user may have followed and left it since.
       while (groups.states.isCatchingUp) await clock.sleep(500);
       const asked = this.#vias.get(g);
+      const group = groups.groupOf(asked?.via ?? "");
       // Whoever has left the group has left with it what it follows.
-      if (!asked?.key || this.optOut.has(g) || !isMember(groups.groupOf(asked.via), me)) continue;
+      if (!asked?.key || this.optOut.has(g) || !group || !isMember(group, me)) continue;
+      // Strangers could name themselves as the Conductor, and hear each time that the user is there.
+      if (!groups.isWelcome(group)) continue;
       if (await this.#ask({ ...asked.key, g })) this.#vias.set(g, { via: asked.via });
     }
   }

@@ -1,3 +1,4 @@
+import { turnedAwayTitles } from "#features/messaging/connection/relay-connection.ts";
 import { notOnline, slowDown, textFor, unproved } from "./refusal-texts.ts";
 
 /** What communities and the wallet say of a refusal, by its code. */
@@ -31,6 +32,7 @@ const sentences = {
   pow: unproved,
   rate_limited: slowDown,
   offline: notOnline,
+  device_removed: turnedAwayTitles.device_removed,
   echoes_closed: "Zidure are switched off on this rail right now.",
 };
 

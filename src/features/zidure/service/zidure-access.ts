@@ -1,4 +1,5 @@
 import { asText } from "#core/json.ts";
+import { turnedAwayTitles } from "#features/messaging/connection/relay-connection.ts";
 import type { RequestClient } from "#net/exchange.ts";
 import type { PowSolution } from "#net/pow-solver.ts";
 import { EchoVerified } from "#records/zidure/verified-marks.ts";
@@ -94,6 +95,7 @@ export class ZidureAccess extends Keeper {
   /** Why nothing of the public side may be used now. */
   get publicGate(): string | undefined {
     if (this.app.orgs.isWorkAccount) return notForWork;
+    if (this.app.connection.isRemoved) return turnedAwayTitles.device_removed;
     if (!this.echoConsented) return "Agree to how Zidure works first — open the Zidure tab.";
     return this.echoOpen ? undefined : switchedOff;
   }
@@ -172,10 +174,15 @@ export class ZidureAccess extends Keeper {
   }
 
   #api(client: RequestClient, relayUrl: () => string): EchoApi {
-    const { clock, secureStore } = this.app;
+    const { clock, connection, secureStore } = this.app;
     const ended = () => this.#session.signal;
+    // The service knows no devices, so one that was removed from the account keeps itself out.
+    const send: RequestClient["send"] = async (request) => {
+      if (connection.isRemoved) throw new EchoApiError("device_removed", 403);
+      return client.send(request);
+    };
     return echoApi({
-      ...{ client, clock, relayUrl },
+      ...{ client: { send }, clock, relayUrl },
       get ended() {
         return ended();
       },

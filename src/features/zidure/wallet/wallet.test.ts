@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import type { Payment } from "#platform/platform.ts";
 import type { Fields } from "#relay/server/requests/calls.ts";
 import { Given } from "#relay/server/requests/given.ts";
 import { Refusal } from "#relay/server/requests/refusal.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { openWallet, topUpCode } from "#test/zidure/velm.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
@@ -154,6 +155,62 @@ test("a backup brings back neither spent coins nor a second balance, and the Vel
   await a.restart();
   expect([await velmOf(a), a.app.zidure.wallet.id]).toEqual([9860, id]);
   expect(a.app.zidure.v4.toJson()).not.toHaveProperty("wallets");
+});
+
+test("new words take the Velm along on all devices, also on one that was off, and leave nothing to whoever has the old ones", {
+  timeout: 120_000,
+}, async () => {
+  const pin = "246813";
+  const { a } = await phoneWith(1000);
+  const b = await a.another();
+  await b.app.zidure.v4.merge(JSON.parse(JSON.stringify(a.app.zidure.v4.toJson())));
+  const old = a.app.zidure.wallet.id ?? "";
+  expect(b.app.zidure.wallet.id).toBe(old);
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  await b.stop();
+  const { newWords, zidure } = a.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  a.relay.test.withholdReply("/api/echo_velm/withdraw");
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(3));
+  expect([await velmOf(a), await zidure.access.velmApi.velmBalance(old)]).toEqual([1000, 0]);
+
+  await a.clock.jump(hours(7 * 24));
+  await b.start();
+  await b.clock.skip(minutes(5));
+  expect(b.app.zidure.wallet.id).not.toBe(old);
+  expect(await b.app.zidure.wallet.coinsFor(13, (coins) => spentAt(b, coins))).toBeUndefined();
+  expect([await velmOf(a), await velmOf(b)]).toEqual([987, 987]);
+});
+
+// Each kill needs a phone of its own.
+test("no Velm is lost or made when a phone is killed on the way to the wallet of its new keys", {
+  timeout: 120_000,
+}, async () => {
+  const { a } = await phoneWith(20);
+  let ended = false;
+  // Between two of these moments nothing happens.
+  for (let step = 1; !ended; step += 2) {
+    const phone = await a.beside();
+    await phone.register();
+    await phone.app.zidure.wallet.redeemTopup(await topUpCode(a.relay, 20));
+    const old = phone.app.zidure.wallet.id ?? "";
+    await phone.app.formerKeys.leave(VelmuraIdentity.generate(), 1);
+    const killed = killedAt(phone, step);
+    const walk = async () => {
+      await phone.app.formerKeys.tellFamilies();
+      await phone.app.zidure.wallet.refreshBalance();
+      ended = true;
+    };
+    await Promise.race([killed, walk()]);
+    if (ended) break;
+    await phone.start();
+    const velm = [await velmOf(phone), await phone.app.zidure.access.velmApi.velmBalance(old)];
+    expect([step, ...velm]).toEqual([step, 20, 0]);
+    await phone.stop();
+  }
 });
 
 test("coins are in one hand at a time, and those that came badly signed are asked for again", async () => {

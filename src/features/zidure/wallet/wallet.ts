@@ -2,6 +2,7 @@ import { asInteger, asText } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { walletOf } from "#crypto/zidure/zidure-keys.ts";
 import { changeFor, mostCoins, mostVelm } from "#records/zidure/velm.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { errText } from "../service/error-texts.ts";
@@ -32,7 +33,7 @@ export class Wallet extends Keeper {
     take: (stored, present) => present ?? asText(stored),
     write: (id) => id,
   });
-  /** Wallets that backups have brought, until their Velm have moved over. */
+  /** Wallets that backups have brought or former keys had, until their Velm have moved over. */
   readonly #others = this.document.keep<readonly string[]>("wallets", {
     empty: () => [],
     take: (stored, present, { document }) => {
@@ -56,9 +57,17 @@ export class Wallet extends Keeper {
   /** One at a time, so that no coin is in two hands. */
   readonly #turns = new Serial();
 
-  /** An answer for which the user has paid may still be due. */
+  /** An answer for which the user has paid may still be due, and Velm may have yet to move over. */
   override joined(): void {
-    if (this.#requests.value.length > 0) this.app.aside("velm_refresh_fail", this.refreshBalance());
+    if (this.#requests.value.length + this.#others.value.length > 0)
+      this.app.aside("velm_refresh_fail", this.refreshBalance());
+  }
+
+  /** Whoever still has the former keys may know the id that the wallet had with them. */
+  override async keysLeft(): Promise<void> {
+    if (this.id === undefined) return;
+    await this.#ownId();
+    this.app.aside("velm_refresh_fail", this.refreshBalance());
   }
 
   get id(): string | undefined {
@@ -91,6 +100,7 @@ export class Wallet extends Keeper {
   /** Asks for the balance, once all that is on its way to it has arrived. */
   refreshBalance(): Promise<void> {
     return this.#turns.run(async () => {
+      if (this.id !== undefined) await this.#quietly(() => this.#ownId());
       await this.#quietly(() => this.#collect());
       for (const other of this.#others.value) await this.#quietly(() => this.#empty(other));
       await this.#quietly(() => this.#deposit(this.#good));
@@ -282,10 +292,16 @@ export class Wallet extends Keeper {
     return id;
   }
 
+  /** After a move to new words it comes of these, so that all devices find the same one. */
   #idOrNew(): string {
-    if (!this.document.isOpen) throw new Error("the wallet is locked");
-    this.#id.value ??= b64u(randomBytes(32));
-    return this.#id.value;
+    const { formerKeys, zidure } = this.app;
+    const keys = zidure.keys.echoSecret;
+    if (!this.document.isOpen || !keys) throw new Error("the wallet is locked");
+    const { id = b64u(randomBytes(32)) } = this;
+    const present = formerKeys.all.length > 0 ? walletOf(keys) : id;
+    this.#others.value = [...new Set(this.#others.value).add(id)].filter((one) => one !== present);
+    this.#id.value = present;
+    return present;
   }
 
   get #good(): VelmCoin[] {

@@ -63,7 +63,6 @@ class Peer {
       signing_key: toBase64(this.identity.signingPub),
       pq_signing_key: undefined,
       signed_prekey: undefined,
-      one_time_prekey: undefined,
       pq_signed_prekey: undefined,
       caps: [],
       keymap_v: 1,

@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
 import { wordShed } from "#crypto/devices/word-shed.ts";
 import { newMessage } from "#records/message.ts";
-import { hours, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { copyOfRelay } from "#test/older-copies.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { refusalOfOwn } from "../../owner/own-pin-sheet.ts";
 import type { PinAsk, PinReply } from "../asking/pin-ask.ts";
 
 const [first, second, third] = ["314159", "271828", "161803"] as const;
@@ -83,6 +84,13 @@ test("a device that a new PIN signed out says so, and is back once it is typed",
   answer(b, undefined);
   await a.app.accountPin.setVelmuraPin(second);
   await b.clock.skip(seconds(10));
+  // Somebody who knows the old one gets at nothing with it, also without a line.
+  await b.restart();
+  b.wire.cut();
+  expect(await refusalOfOwn(b.app, first)).toContain("could not be reached");
+  b.wire.mend();
+  await b.clock.skip(minutes(1));
+  expect(await refusalOfOwn(b.app, first)).toContain("not right");
   const { accountPin, connection } = b.app;
   expect([connection.signInNeeded, connection.relayErrorText, connection.netVerdict]).toEqual([
     true,
@@ -102,6 +110,23 @@ test("a device that a new PIN signed out says so, and is back once it is typed",
     false,
     undefined,
   ]);
+});
+
+test("a PIN that was changed elsewhere is taken over by whoever types it here, also for the lock if the program ends just then", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  answer(b, { pin: first });
+  await restore(b, a);
+  await b.clock.settle();
+  await a.app.accountPin.setVelmuraPin(second);
+  await b.clock.skip(seconds(10));
+  const { pinVerifier } = b.app.secureStore;
+  expect(await pinVerifier.read()).toBeUndefined();
+  void refusalOfOwn(b.app, second);
+  while ((await pinVerifier.read()) === undefined) await new Promise(setImmediate);
+  await b.kill();
+  await b.start();
+  expect(await b.app.appLock.verifyAppPin(second)).toBe(true);
 });
 
 test("a forgotten PIN is replaced after a week, and the day isn't missed", async () => {

@@ -251,6 +251,13 @@ export class AccountPin extends Family {
     return known !== undefined && known === (await this.newVerifierFor(pin));
   }
 
+  /** The relay has refused the PIN that opens Velmura here: it was changed on another device, and isn't known here yet. */
+  async isRefused(): Promise<boolean> {
+    const { pinPending, pinShare, pinVerifier } = this.app.secureStore;
+    const known = (await pinPending.read()) ?? (await pinVerifier.read());
+    return known === undefined && (await pinShare.read()) !== undefined;
+  }
+
   /** The account's PIN opens the application here too. Gives why it can't. */
   async keepHere(pin: string): Promise<string | undefined> {
     const { appLock } = this.app;

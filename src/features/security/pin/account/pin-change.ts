@@ -6,6 +6,7 @@ import { isFullDisk } from "#platform/platform.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { accountControlSentence, unprovenDevice } from "../../sign-in/account-control-sentence.ts";
+import type { TypedPin } from "../../sign-in/sign-in.ts";
 import { appPin } from "../app-pin.ts";
 import { dropPending, hasOldKeys, notePending, putPin } from "./pending-pin.ts";
 
@@ -116,6 +117,10 @@ export async function confirmVelmuraPin(app: AppState, pin: string): Promise<Pin
   if (!appPin.wellFormed(pin)) return mistake(appPin.wrongLength);
   const identity = connection.channelIdentity ?? app.identity;
   if (!identity) return failure(accountPin.noIdentity);
+  let unfit: string | undefined;
+  const taken = async () => {
+    unfit = await accountPin.keepHere(pin);
+  };
   // After a reset the same digits may have been chosen again, and guard another share.
   if (accountPin.shareOutdated || !(await accountPin.pinMatchesHere(pin))) {
     if (!settings.connectedMode) {
@@ -125,12 +130,11 @@ export async function confirmVelmuraPin(app: AppState, pin: string): Promise<Pin
     }
     const verifier = await accountPin.verifierFor(pin);
     if (!verifier) return failure(accountPin.noIdentity);
-    const refusal = await check(app, identity, verifier);
+    const refusal = await check(app, identity, { pin: verifier, taken });
     if (refusal) return refusal;
     accountPin.accountPinSet = true;
     app.aside("connect_fail", connection.connectChannel());
-  }
-  const unfit = await accountPin.keepHere(pin);
+  } else await taken();
   if (unfit) return mistake(unfit);
   accountPin.pinSetupDue = false;
   app.changed();
@@ -149,19 +153,20 @@ function notSet({ log }: AppState, error: unknown): string {
 async function check(
   app: AppState,
   identity: VelmuraIdentity,
-  verifier: string,
+  answer: TypedPin,
 ): Promise<PinRefusal | undefined> {
   const { accountPin, devices, relay, secureStore } = app;
   const failed = "The relay could not check your PIN just now. Try again in a moment.";
   try {
     if (identity.isHolder) {
-      const login = await accountPin.loginExisting(identity, { pin: verifier });
+      const login = await accountPin.loginExisting(identity, answer);
       await secureStore.saveAccount(login.accountId, login.token);
       app.relayAccountId = login.accountId;
     } else {
       if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return failure(failed);
-      const share = await relay.checkPin(verifier);
-      await secureStore.pinVerifier.save(verifier);
+      const share = await relay.checkPin(answer.pin);
+      await answer.taken();
+      await secureStore.pinVerifier.save(answer.pin);
       if (share) await accountPin.takeShare(share);
     }
     return undefined;

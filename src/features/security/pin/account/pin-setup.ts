@@ -84,7 +84,8 @@ export class PinSetup {
     this.error = refusal?.text;
     this.mayDefer = refusal?.kind === "failure" && !accountPin.pinMustChange;
     // A snack rather than a text on this screen, which has closed by now.
-    if (!refusal) snacks.showVelmuraSnack(savedNotice(this.app), { kind: "success" });
+    const notice = () => (task === "confirm" ? "Saved." : savedNotice(this.app));
+    if (!refusal) snacks.showVelmuraSnack(notice(), { kind: "success" });
     this.#next();
   }
 
@@ -114,11 +115,11 @@ const texts: Record<Task, (device: string) => string> = {
 };
 
 /** For somebody who has just chosen a PIN. */
-export function savedNotice({ accountPin, connection, newWords }: AppState): string {
+export function savedNotice({ accountPin, connection, devices, newWords }: AppState): string {
   const { pinSettlesInSec, pinWaits } = accountPin;
   // From a device that was removed or has the former words, the account never takes it.
-  const isLeftOut = connection.turnedAway === "device_removed" || newWords.keysOutdated;
-  if (!pinWaits || isLeftOut) return "Saved.";
+  if (connection.isLeftOut || newWords.keysOutdated) return "Saved.";
+  if (!pinWaits) return devices.speaking.length > 1 ? "Saved. Your other devices ask for it once." : "Saved.";
   if (pinSettlesInSec <= 0)
     return "Saved. Your new PIN opens Velmura here now, and your account takes it once the relay can be reached.";
   const hours = Math.ceil(pinSettlesInSec / 3600);

@@ -34,7 +34,7 @@ interface CodeList {
 const linkLength = 12;
 const mostAtOnce = 100;
 
-/** The Conductor's links and codes, by which others find a community or get in. */
+/** The staff's link, by which others find a community, and the Conductor's codes, by which they get in. */
 export class Invites extends Family {
   readonly #links = this.untilLock(new Map<string, string>());
 
@@ -47,7 +47,7 @@ export class Invites extends Family {
   async newInvite(id: string): Promise<{ readonly link?: string; readonly error?: string }> {
     const link = b64u(randomBytes(linkLength));
     const { requests } = this.app.zidure.communities;
-    const error = await requests.as("conductor", id, async (keys) => {
+    const error = await requests.as("staff", id, async (keys) => {
       try {
         await requests.post({
           ...{ community: id, to: "invite", keys, body: { code: link } },

@@ -72,7 +72,7 @@ const sections: readonly (readonly [title: string, tools: readonly Tool[]])[] = 
     "Moderation",
     [
       { name: "Reports", icon: "flag", counts: "reports", open: page(Reports) },
-      { name: "Invite link", icon: "link", own: true, open: page(InviteLink) },
+      { name: "Invite link", icon: "link", open: page(InviteLink) },
       { name: "Invite codes", icon: "key", own: true, open: page(InviteCodes) },
       { name: "Earnings", icon: "accountBalanceWallet", own: true, open: page(Earnings) },
     ],
