@@ -57,9 +57,9 @@ const letterKinds: readonly LetterKind[] = [
 
 /** Gives a letter to whoever takes its kind. Done once it is kept there. */
 export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void> {
-  const { blocks, connection, log, relayAccountId } = app;
+  const { blocks, log, relayAccountId } = app;
   const { from } = kept;
-  const letter = letterOf(kept, connection.sharedNow);
+  const letter = letterOf(app, kept);
   if (!letter) return log("msg", "letter_unreadable", { from: shortId(from) });
   const { body } = letter;
   if (from !== relayAccountId) await learnFrom(app, letter);
