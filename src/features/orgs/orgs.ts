@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import { Door } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
+import { wordsBox } from "#crypto/identity/words-box.ts";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { concatBytes, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
@@ -28,7 +29,14 @@ import {
   type OrgBackupTarget,
   type OrgRules,
 } from "./records/rules.ts";
-import { isNews, type ToldMembership, toldMembership, toldOf } from "./records/told.ts";
+import {
+  isNews,
+  type OrgAdmission,
+  orgAdmission,
+  type ToldMembership,
+  toldMembership,
+  toldOf,
+} from "./records/told.ts";
 
 /**
  * How the key stands with which a work account seals its backups: "off" when none are to be made, "waiting" while the
@@ -36,7 +44,8 @@ import { isNews, type ToldMembership, toldMembership, toldOf } from "./records/t
  */
 export type OrgBackupReadiness = "off" | "ready" | "restore" | "waiting";
 
-interface Pairs {
+/** The keys of one member. */
+export interface OrgPairs {
   /** Signs for this member. */
   readonly mark: KeyPair;
   /** Receives the organisation's backup key. */
@@ -55,7 +64,7 @@ export class Orgs extends Door {
   archiveKey: string | undefined;
 
   /** Those with which it has joined. */
-  #pairs: Pairs | undefined;
+  #pairs: OrgPairs | undefined;
 
   readonly service = new OrgService(this.app);
   readonly joining = new OrgJoining(this.app);
@@ -75,11 +84,7 @@ export class Orgs extends Door {
     const told = readJsonObject((await secureStore.org("org_told").read()) ?? "");
     this.told = v.is(toldMembership, told) ? told : undefined;
     this.archiveKey = (await secureStore.org("org_ak").read()) || undefined;
-    const pairs = readBase64(await secureStore.org("org_pairs").read());
-    this.#pairs =
-      pairs?.length === 64
-        ? { mark: ed25519Pair(pairs.slice(0, 32)), box: x25519Pair(pairs.slice(32)) }
-        : undefined;
+    this.#pairs = readPairs(await secureStore.org("org_pairs").read());
   }
 
   get isWorkAccount(): boolean {
@@ -151,22 +156,26 @@ export class Orgs extends Door {
     return pair && b64u(pair.pub);
   }
 
-  /** With a former Zidure key, the one that came of that. */
-  markOf(org: string, former?: Uint8Array): KeyPair | undefined {
-    return this.#pairsFor(org, former)?.mark;
+  markOf(org: string): KeyPair | undefined {
+    return this.pairsFor(org)?.mark;
   }
 
   boxOf(org: string): KeyPair | undefined {
-    return this.#pairsFor(org)?.box;
+    return this.pairsFor(org)?.box;
+  }
+
+  /** With a former Zidure key, those that came of that. Nothing behind the lock. */
+  pairsFor(org: string, former?: Uint8Array): OrgPairs | undefined {
+    const { echoSecret } = this.app.zidure.keys;
+    if (!echoSecret) return undefined;
+    if (this.#pairs && org === this.membership?.id) return this.#pairs;
+    const secret = former ?? echoSecret;
+    return { mark: orgMarkPair(secret, org), box: orgBoxPair(secret, org) };
   }
 
   /** Before the account joins. It may move to other words later, and its organisation must still know it. */
-  async keepPairsFor(org: string, former?: Uint8Array): Promise<void> {
-    const pairs = this.#pairsFor(org, former);
-    if (!pairs) throw new Error("the account was locked meanwhile");
-    await this.app.secureStore
-      .org("org_pairs")
-      .save(toBase64(concatBytes(pairs.mark.secret, pairs.box.secret)));
+  async keepPairs(pairs: OrgPairs): Promise<void> {
+    await this.app.secureStore.org("org_pairs").save(writePairs(pairs));
     this.#pairs = pairs;
   }
 
@@ -181,19 +190,56 @@ export class Orgs extends Door {
     if (this.membership) await this.keep({ ...this.membership, ...changes });
   }
 
-  async keepArchiveKey(key: string): Promise<void> {
+  /** Without one, only another device or a restore code brings it back. */
+  async keepArchiveKey(key: string | undefined): Promise<void> {
     await this.app.secureStore.org("org_ak").save(key);
     this.archiveKey = key;
   }
 
-  /** On another device of the user, which has joined. */
+  /** As the account's devices have told each other last. */
+  get toldArchiveKey(): string | undefined {
+    const last = this.app.book.last("work", "")?.value;
+    return v.is(toldMembership, last) ? this.#opened(last.archive) : undefined;
+  }
+
+  /** As another device of the user has it, or the profile that the words open. */
   async follow(told: ToldMembership | null): Promise<void> {
     const stored = this.app.secureStore.org("org_told");
     await (told ? stored.save(JSON.stringify(told)) : stored.remove());
     this.told = told ?? undefined;
-    if (told) this.#applyRules();
     // If it is this device that has joined, the others have to hear of it again.
-    else this.orgChanged();
+    if (!told) return this.orgChanged();
+    if (!this.archiveKey) await this.keepArchiveKey(this.#opened(told.archive));
+    this.#applyRules();
+    this.joining.finishSoon();
+  }
+
+  /** What the user's other devices are told. */
+  get shared(): ToldMembership | undefined {
+    const { membership, told } = this;
+    if (!membership) return told;
+    const pairs = this.pairsFor(membership.id);
+    const admission = pairs && {
+      ...{ id: membership.id, sector: membership.sector },
+      ...{ dirKey: b64u(membership.dirKey), pairs: writePairs(pairs) },
+    };
+    return toldOf(membership, {
+      admission: this.#sealed(admission && JSON.stringify(admission)) ?? told?.admission,
+      archive: this.#sealed(this.archiveKey) ?? told?.archive,
+    });
+  }
+
+  /** What whoever has only the words needs of it. The key of the backups stays with the organisation then. */
+  get inProfile(): ToldMembership | undefined {
+    const { shared } = this;
+    return shared?.admission ? { ...shared, peers: [], archive: undefined } : undefined;
+  }
+
+  /** What another device with the words has told, or these words themselves: nobody else can have made it up. */
+  get admission(): (Omit<OrgAdmission, "pairs"> & { readonly pairs: OrgPairs }) | undefined {
+    const admission = readJsonObject(this.#opened(this.told?.admission) ?? "");
+    const pairs = v.is(orgAdmission, admission) ? readPairs(admission.pairs) : undefined;
+    return v.is(orgAdmission, admission) && pairs ? { ...admission, pairs } : undefined;
   }
 
   /** A device that the user has removed since may have made the organisation up. If one of the others has joined, its rules come back. */
@@ -203,11 +249,13 @@ export class Orgs extends Door {
 
   /** The organisation has answered this device: the membership or the rules may be others now. */
   orgChanged(): void {
-    const { book } = this.app;
-    const told = this.membership && toldOf(this.membership);
-    if (this.membership && isNews(told, book.last("work", "")?.value ?? undefined))
-      this.app.aside("book_fail", book.decided("work", "", (told ?? null) as Json));
+    const { book, identity } = this.app;
+    const { shared } = this;
+    // Behind the lock, nothing can be sealed for them.
+    if (this.membership && identity && isNews(shared, book.last("work", "")?.value ?? undefined))
+      this.app.aside("book_fail", book.decided("work", "", (shared ?? null) as Json));
     this.#applyRules();
+    void this.app.backups.snapshot.maybeUploadProfileSnapshot();
   }
 
   #applyRules(): void {
@@ -215,13 +263,14 @@ export class Orgs extends Door {
     this.app.aside("org_backup_rule_fail", this.app.backups.orgRule.applyOrgBackupRule());
   }
 
-  /** Nothing behind the lock. */
-  #pairsFor(org: string, former?: Uint8Array): Pairs | undefined {
-    const { echoSecret } = this.app.zidure.keys;
-    if (!echoSecret) return undefined;
-    if (this.#pairs && org === this.membership?.id) return this.#pairs;
-    const secret = former ?? echoSecret;
-    return { mark: orgMarkPair(secret, org), box: orgBoxPair(secret, org) };
+  #sealed(text: string | undefined): string | undefined {
+    const { identity } = this.app;
+    return text && identity && wordsBox.seal(identity, text);
+  }
+
+  #opened(box: string | undefined): string | undefined {
+    const { identity } = this.app;
+    return box && identity && wordsBox.open(identity, box);
   }
 
   /** Nothing unless the organisation's rules bind this account. */
@@ -230,4 +279,14 @@ export class Orgs extends Door {
     if (!membership) return told?.rules;
     return membership.state === "active" ? (membership.rules ?? {}) : undefined;
   }
+}
+
+function writePairs({ box, mark }: OrgPairs): string {
+  return toBase64(concatBytes(mark.secret, box.secret));
+}
+
+function readPairs(text: string | undefined): OrgPairs | undefined {
+  const pairs = readBase64(text);
+  if (pairs?.length !== 64) return undefined;
+  return { mark: ed25519Pair(pairs.slice(0, 32)), box: x25519Pair(pairs.slice(32)) };
 }

@@ -7,11 +7,14 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { historyNames } from "#storage/history/names.ts";
 import { startedWith, wireToAnotherRelay } from "#test/another-relay.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { say } from "#test/friends.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
 import { linkedTo } from "#test/linked.ts";
 import { armLock } from "#test/media.ts";
 import { PortalVisit } from "#test/org-member.ts";
 import { putUnderRules } from "#test/orgs.ts";
 import { type Phone, type PhoneOptions, phones } from "#test/phone.ts";
+import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { type OrgRequest, orgRequests } from "./membership/requests.ts";
 import type { OrgPending } from "./records/pending.ts";
 
@@ -69,6 +72,14 @@ async function signRules({ app, clock }: Phone, page: PortalVisit, rules: object
   if (!act) throw new Error("the portal asks for nothing");
   expect(await app.orgs.admin.answerAct(act, true)).toBeUndefined();
   await clock.settle();
+}
+
+async function removeFrom(admin: Phone, page: PortalVisit, { app }: Phone): Promise<void> {
+  await page.call("POST /api/portal/removals", { member: app.orgs.myMark64 ?? "" });
+  await admin.app.orgs.directory.refresh();
+  const [act] = admin.app.orgs.directory.acts;
+  if (!act) throw new Error("the portal asks for nothing");
+  expect(await admin.app.orgs.admin.answerAct(act, true)).toBeUndefined();
 }
 
 const namesIn = ({ app }: Phone) =>
@@ -149,6 +160,28 @@ test("an admin knows what the organisation has from them alone, also without a c
   expect(await ada.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   await bea.app.orgs.directory.refresh();
   expect(namesIn(bea)).toEqual(["Admin admin", "Bea member", "Bea member"]);
+});
+
+test("an admin's code makes a member an admin in the account that they have, also when its answer gets lost", async () => {
+  const { ada, members, page } = await acme();
+  const [bea] = members as [Phone];
+  const code = await page.joinCode("admin", "Bea");
+  const enter = async () => {
+    const { joining } = bea.app.orgs;
+    const found = await joining.lookup(code);
+    return "error" in found ? found.error : joining.join(code, found.info);
+  };
+  bea.relay.test.withholdReply(`/api/org/${bea.app.orgs.membership?.id}/join`, 502);
+  expect(await enter()).toMatch(/^Could not reach the relay/);
+  expect(await enter()).toBeUndefined();
+  await bea.clock.settle();
+  for (const { app } of [ada, bea]) await app.orgs.directory.refresh();
+  await bea.app.orgs.directory.refresh();
+  expect([namesIn(ada), bea.app.orgs.admin.isAdmin]).toEqual([["Admin admin", "Bea admin"], true]);
+  expect(bea.app.orgs.duties.backupPair).toBeDefined();
+  expect(await ada.app.orgs.joining.lookup(code)).toEqual({
+    error: expect.stringContaining("has been used"),
+  });
 });
 
 test("an admin who signs their own removal is out at once, and no other is asked for it", async () => {
@@ -243,20 +276,86 @@ test("a restore code whose answer gets lost works with the next try", async () =
   expect(await enter()).toBe("That code is not valid, or has been used.");
 });
 
+test("the only admin's computer breaks, and the words bring back her role, the keys and her chats", async () => {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  const { app } = ada;
+  await app.contacts.addContact("Bea", "", bea.app.relayAccountId);
+  await say(ada, bea, "The figures");
+  expect(await app.backups.run.backupNow()).toBe(true);
+  const words = app.onboarding.recoveryPhrase.join(" ");
+  await ada.stop();
+
+  const fresh = await ada.beside();
+  // The service can't be asked at first.
+  fresh.relay.test.answer(`/api/org/${app.orgs.membership?.id}/directory`, 503, {}, { times: 1 });
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  await fresh.clock.skip(minutes(2));
+  const { backups, handles, orgs } = fresh.app;
+  expect([orgs.membership, handles.myHandle]).toMatchObject([
+    { name: "Acme", role: "admin" },
+    app.handles.myHandle,
+  ]);
+  const [place] = backups.places.backupPlaces;
+  const from = place && (await backups.places.destinationOf(place));
+  const [kept] = from ? await backups.restore.backupsIn(from) : [];
+  if (!from || !kept) throw new Error("there is no backup");
+  expect(await backups.restore.restoreFrom(from, kept)).toBe(1);
+  fresh.app.onboarding.completeOnboarding();
+  const page = await portalOf(fresh);
+  expect(await page.joinCode()).toBeDefined();
+  const person = orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
+  expect(person && (await orgs.admin.makeRestoreCode(person))).toMatchObject({ code: expect.any(String) });
+});
+
+test("a member's new computer is a member too once the old one is gone, with its backups, the rules and a removal", async () => {
+  const { ada, members } = await acme();
+  const [bea] = members as [Phone];
+  const laptop = await bea.another();
+  const tablet = await bea.another();
+  await bea.clock.jump(4 * day);
+  const key = bea.app.orgs.archiveKey;
+  await tablet.stop();
+  expect(await laptop.app.devices.revokeDevice(bea.app.devices.deviceId ?? "")).toBeUndefined();
+  await bea.stop();
+
+  await laptop.clock.jump(7 * day);
+  const page = await portalOf(ada);
+  await signRules(ada, page, { disappear_s: 3600, backup: "velmura_cloud" });
+  await tablet.start();
+  await laptop.clock.skip(hours(1) + minutes(1));
+  for (const { app } of [laptop, tablet])
+    expect([app.orgs.disappearRule, app.orgs.backupReadiness, app.orgs.archiveKey]).toEqual([
+      3600,
+      "ready",
+      key,
+    ]);
+  expect(await laptop.app.backups.run.backupNow()).toBe(true);
+  await removeFrom(ada, page, laptop);
+  for (const { app } of [laptop, tablet]) {
+    expect(await app.orgs.directory.refresh()).toMatch(/^This account was removed/);
+    expect(app.orgs.membership?.state).toBe("offboarded");
+  }
+});
+
 test("a work account that came back by its words takes the restore code itself, and isn't there twice", async () => {
   const { bea, made } = await withRestoreCode();
+  const words = bea.app.onboarding.recoveryPhrase.join(" ");
+  await bea.stop();
 
-  const fresh = await bea.another();
-  expect(fresh.app.orgs.membership).toBeUndefined();
+  const fresh = await bea.beside();
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.settle();
+  expect(fresh.app.orgs.backupReadiness).toBe("restore");
   const found = await fresh.app.orgs.joining.lookup(made.code);
   if ("error" in found) throw new Error(found.error);
   const { code } = made;
   await fresh.app.accounts.startOrgAccount((slot) => ({ slot, mode: "join", code, info: found.info }));
-  const words = bea.app.onboarding.recoveryPhrase.join(" ");
   expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
   expect(fresh.app.snacks.shown?.message).toMatch(/already, so it was opened/);
   await fresh.clock.settle();
-  expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", escrowed: true });
+  expect(fresh.app.orgs.backupReadiness).toBe("ready");
   expect(fresh.program.accountSlots.entries).toMatchObject([{ slot: "", orgName: "Acme" }]);
 });
 
@@ -462,11 +561,7 @@ test("whoever is removed loses the work account alone, also when that was cut of
   const { ada, page, members } = await acme(2);
   const [bea, cem] = members as [Phone, Phone];
   for (const phone of [bea, cem]) {
-    await page.call("POST /api/portal/removals", { member: phone.app.orgs.myMark64 ?? "" });
-    await ada.app.orgs.directory.refresh();
-    const [act] = ada.app.orgs.directory.acts;
-    if (!act) throw new Error("the portal asks for nothing");
-    expect(await ada.app.orgs.admin.answerAct(act, true)).toBeUndefined();
+    await removeFrom(ada, page, phone);
   }
   const own = bea.program.accountSlots.entries[0];
   await bea.app.orgs.directory.refresh();
@@ -489,14 +584,53 @@ test("whoever is removed loses the work account alone, also when that was cut of
   expect(cem.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
 });
 
+test("whoever is removed leaves their groups, and somebody else can run those", async () => {
+  const { ada, page, members } = await acme(2);
+  const [bea, cem] = members as [Phone, Phone];
+  const gid = await makeGroup(bea, [cem, ada], "Ward");
+  await removeFrom(ada, page, bea);
+  await bea.app.orgs.directory.refresh();
+  expect(bea.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+  await cem.clock.settle();
+  const cemsId = cem.app.relayAccountId;
+  for (const phone of [ada, cem]) {
+    const { admins, members: left } = groupChat(phone, gid).group;
+    expect([admins, left]).toEqual([[cemsId], [cemsId, ada.app.relayAccountId]]);
+  }
+});
+
+test("an archive has each text of a week in which they disappear after a day, up to the member's removal", async () => {
+  const { ada, page, members } = await acme();
+  const [bea] = members as [Phone];
+  const { dirKey, id = "" } = ada.app.orgs.membership ?? {};
+  const storage = await bucket();
+  const target = JSON.stringify({ endpoint: storage.url, bucket: "backups", ...bucketKey });
+  const bt = dirKey && orgSeal.seal(dirKey, id, "backup", target);
+  await signRules(ada, page, { backup: "own", bt, archive: true, disappear_s: 86_400 });
+  await bea.app.orgs.directory.refresh();
+  await bea.app.contacts.addContact("Ada", "", ada.app.relayAccountId);
+  for (let days = 0; days < 6; days++) {
+    await say(bea, ada, `Day ${days}`);
+    for (let looks = 0; looks < 3; looks++) {
+      await bea.clock.jump(hours(8));
+      await bea.clock.skip(seconds(30));
+    }
+  }
+  await say(bea, ada, "The last word");
+  await removeFrom(ada, await portalOf(ada), bea);
+  await bea.app.orgs.directory.refresh();
+  expect(bea.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+  await ada.app.orgs.directory.refresh();
+  const [left] = ada.app.orgs.directory.leftPeople;
+  const { archive, error } = (left && (await ada.app.orgs.archives.openArchive(left))) ?? {};
+  const texts = (await archive?.messages(ada.app.relayAccountId ?? ""))?.map(({ text }) => text);
+  expect(texts, error).toEqual([...Array.from({ length: 6 }, (_, days) => `Day ${days}`), "The last word"]);
+});
+
 test("a full disk doesn't keep a work account for somebody who was removed", async () => {
   const { ada, page, members } = await acme();
   const [bea] = members as [Phone];
-  await page.call("POST /api/portal/removals", { member: bea.app.orgs.myMark64 ?? "" });
-  await ada.app.orgs.directory.refresh();
-  const [act] = ada.app.orgs.directory.acts;
-  if (!act) throw new Error("the portal asks for nothing");
-  await ada.app.orgs.admin.answerAct(act, true);
+  await removeFrom(ada, page, bea);
   const { files } = bea.platform;
   const { remove } = files;
   const history = historyNames(bea.app.slot).main;

@@ -1,8 +1,10 @@
+import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import { toldMembership } from "#features/orgs/records/told.ts";
 import type { Timer } from "#platform/clock.ts";
 import { readBackupKey, readBackupKeys } from "#storage/backup-key.ts";
 import { profileSection } from "../archive/sections.ts";
@@ -14,13 +16,15 @@ const lookPause = 10 * 60_000;
 const retryPause = 60 * 60_000;
 
 /**
- * The user's handle and status, sealed, in Velmura's own cloud. Whoever comes back with their words has them again before
- * any backup is found.
+ * The user's handle and status, sealed, in Velmura's own cloud, and the way into the organisation of a work account. Whoever comes back with
+ * their words has them again before any backup is found.
  */
 export class ProfileSnapshot extends Family {
   #last: Promise<void> = Promise.resolve();
   readonly #looks = new OncePer(this.app.clock, lookPause);
   #retry: Timer | undefined;
+  /** What the cloud has had since this start, and where. */
+  #sent = "";
 
   /**
    * Whoever came back with their words has no handle until it is found, while a new account is about to get one. Only with the account's
@@ -40,13 +44,14 @@ export class ProfileSnapshot extends Family {
 
   /** Never fails. */
   async #restoreProfileSnapshot(): Promise<void> {
-    const { backups, clock, connection, ended, log, secureStore } = this.app;
+    const { backups, clock, connection, ended, log, orgs, secureStore } = this.app;
     for (const region of cloudRegions) {
       try {
         const sealed = await (await backups.cloud.cloudIn(region))?.getProfile();
         const fields = sealed && (await opened(sealed, await readBackupKeys(secureStore)));
         if (!fields) continue;
         await profileSection.restore(this.app, fields);
+        if (v.is(toldMembership, fields.org) && !orgs.isWorkAccount) await orgs.follow(fields.org);
         return log("backup", "profile_restored", { r: region });
       } catch (error) {
         if (ended.aborted) return;
@@ -60,16 +65,21 @@ export class ProfileSnapshot extends Family {
   }
 
   async #upload(): Promise<void> {
-    const { backups, ended, handles, log, secureStore, settings } = this.app;
+    const { backups, ended, handles, log, orgs, secureStore, settings } = this.app;
     const place = backups.places.placesOn.find(({ kind }) => kind === "cloud");
     const { myHandle: handle, myStatus: status } = handles;
-    if (!place || !(handle || status) || !settings.connectedMode) return;
+    const { inProfile: org } = orgs;
+    // No backup leads back into an organisation, so it needs no place for them.
+    if (!(org || (place && (handle || status))) || !settings.connectedMode) return;
     try {
-      const region = place.s.region ? VelmuraCloud.regionOf(place.s) : backups.cloud.defaultCloudRegion;
+      const region = place?.s.region ? VelmuraCloud.regionOf(place.s) : backups.cloud.defaultCloudRegion;
       const [cloud, key] = [await backups.cloud.cloudIn(region), await readBackupKey(secureStore)];
-      if (!cloud || !key) return;
-      const { blob: sealed } = await sealMedia(utf8(JSON.stringify({ v: 1, handle, status })), key);
+      const text = JSON.stringify({ v: 1, handle, status, org });
+      const sent = [region, key, text].join();
+      if (!cloud || !key || sent === this.#sent) return;
+      const { blob: sealed } = await sealMedia(utf8(text), key);
       await cloud.putProfile(sealed);
+      this.#sent = sent;
       log("backup", "profile_snapshot_ok", { bytes: sealed.length });
     } catch (error) {
       if (!ended.aborted)

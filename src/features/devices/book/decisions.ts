@@ -2,7 +2,7 @@ import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { planAsItStands } from "#features/calls/vidovars/vidovars.ts";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
-import { type ToldMembership, toldMembership, toldOf } from "#features/orgs/records/told.ts";
+import { type ToldMembership, toldMembership } from "#features/orgs/records/told.ts";
 import { blockedWholly, everyPart } from "#features/people/contacts/blocks.ts";
 import { findableAt } from "#features/people/discovery/findable-numbers.ts";
 import { longestStatus, validateHandle } from "#features/people/handles/handle-rules.ts";
@@ -200,7 +200,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
   /** Of a work account: what its organisation asks of it, told by the device that has joined. */
   work: row<ToldMembership>({
     form: toldMembership as v.GenericSchema<unknown, ToldMembership>,
-    here: ({ orgs: { membership } }) => whole(membership && toldOf(membership)),
+    here: ({ orgs }) => whole(orgs.membership && orgs.shared),
     take: ({ orgs }, _, told) => orgs.follow(told),
   }),
 

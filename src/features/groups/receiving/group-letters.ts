@@ -68,7 +68,7 @@ export class GroupLetters extends Family {
 
   /** Does here what another device of the user did in a group. */
   async handleGroupSelfSync(copy: Json, relayAt: number | undefined, device?: string): Promise<void> {
-    const { connection, groups, relayAccountId: from, storeBoot, zidure } = this.app;
+    const { groups, relayAccountId: from, storeBoot, zidure } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
     if (asObject(copy.ctl)?.op === "echo_attune") {
@@ -79,7 +79,7 @@ export class GroupLetters extends Family {
       await groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
       return;
     }
-    const letter = letterOf({ from, device, relayAt, text: JSON.stringify(copy) }, connection.sharedNow);
+    const letter = letterOf(this.app, { from, device, relayAt, text: JSON.stringify(copy) });
     if (letter) await this.#takeInTurn(mark, letter);
   }
 
@@ -187,10 +187,10 @@ export class GroupLetters extends Family {
   }
 
   async #judge(isMeant: (early: EarlyArrival) => boolean): Promise<void> {
-    const { connection, groups } = this.app;
+    const { groups } = this.app;
     for (const early of groups.earlyArrivals.where(isMeant)) {
       const kept = readLetter((await groups.earlyArrivals.textOf(early)) ?? "")?.letter;
-      const letter = kept && letterOf(kept, connection.sharedNow);
+      const letter = kept && letterOf(this.app, kept);
       const mark = readGroupMark(letter?.body.grp);
       const lack = letter && mark && (await this.#take(mark, letter));
       if (lack?.lacks === early.lacks) continue;

@@ -66,6 +66,18 @@ test("a clock that is set right in the middle leaves the order alone", async () 
   }
 });
 
+test("a relay whose clock is months behind puts nothing among older texts", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "Before");
+  a.relay.test.clockLead = -hours(24 * 200);
+  await a.clock.skip(minutes(2));
+  await agree(a, b, [
+    [b, "Still there?"],
+    [a, "Yes"],
+  ]);
+  expect([a, b].map((phone) => shown(chatOf(phone, phone === a ? b : a))[0])).toEqual(["Before", "Before"]);
+});
+
 test.each([
   ["9 hours behind", -hours(9), minutes(2)],
   ["9 hours ahead", hours(9), minutes(2)],

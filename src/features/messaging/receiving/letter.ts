@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import type { AppState } from "#core/hall.ts";
 import { asInteger, asObject, asText, readJsonObject } from "#core/json.ts";
 import type { Json } from "#records/message.ts";
 import { clampSentAt } from "#records/message-clock.ts";
@@ -46,12 +47,13 @@ export function readLetter(row: string): { letter: KeptLetter; tries: number } |
   return { letter, tries: asInteger(tries) ?? 0 };
 }
 
-/** Nothing for a text that is no JSON. */
-export function letterOf(kept: KeptLetter, now: number): Letter | undefined {
+/** Nothing for a text that is no JSON. A relay whose clock is days behind doesn't date what came through it. */
+export function letterOf({ connection }: AppState, kept: KeptLetter): Letter | undefined {
   const body = bodyOf(kept.text);
   if (!body) return undefined;
-  const sentAt = clampSentAt(now, kept.relayAt, body.sts);
-  return { ...kept, body, sentAt, wireId: v.is(wireId, body.mid) ? body.mid : undefined };
+  const relayAt = connection.isClockFarAhead ? undefined : kept.relayAt;
+  const sentAt = clampSentAt(connection.sharedNow, relayAt, body.sts);
+  return { ...kept, relayAt, body, sentAt, wireId: v.is(wireId, body.mid) ? body.mid : undefined };
 }
 
 /** A value that is no object is a message that says just that. */

@@ -1,5 +1,4 @@
 import { Family } from "#core/family.ts";
-import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { BackupChain, madeAt } from "#features/backup/chains/backup-chain.ts";
 import { BackupDestError, type RemoteBackup } from "#features/backup/places/destination.ts";
@@ -37,13 +36,12 @@ export class OrgArchives extends Family {
       return {
         error: "Your organisation keeps no archive: its rules would need an archive kept in its own storage.",
       };
-    const { backupPair } = orgs.duties;
-    if (!backupPair)
+    if (!orgs.duties.backupPair)
       return {
         error: `This ${word} does not hold the backup key yet. Open the organisation again in a moment.`,
       };
-    const key = orgSeal.openX(person.escrow, backupPair, orgLabels.escrow);
-    if (key?.length !== 32) return { error: "Their backups have no key with the organisation yet." };
+    const key = orgs.duties.archiveKeyOf(person);
+    if (!key) return { error: "Their backups have no key with the organisation yet." };
     const target = orgs.backupTarget;
     if (!target) return { error: `The organisation’s storage cannot be read on this ${word}.` };
     try {

@@ -4,7 +4,7 @@ import { JsonObject } from "#core/json-object.ts";
 import { orNone } from "#core/or-none.ts";
 import { SerialByName } from "#core/serial.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
-import { orgLabels, orgSeal } from "#crypto/organisations/organisation-seal.ts";
+import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
 import { pathOf } from "#net/address.ts";
 import type { OrgAct } from "../records/act.ts";
@@ -87,24 +87,23 @@ export class OrgAdmin extends Family {
   }
 
   /** Makes a code that brings a member's work account back on another device, with the key to its backups. */
-  async makeRestoreCode({ escrow, mark }: OrgPerson): Promise<Outcome<{ readonly code: string }>> {
+  async makeRestoreCode(person: OrgPerson): Promise<Outcome<{ readonly code: string }>> {
     const { log, orgs } = this.app;
     const asking = this.#asking();
     if ("error" in asking) return asking;
     const { by, membership } = asking;
-    const { backupPair } = orgs.duties;
-    if (!backupPair) {
+    if (!orgs.duties.backupPair) {
       const { word } = this.app.program.platform.device;
       return {
         error: `This ${word} does not hold the backup key yet. Open the organisation again in a moment.`,
       };
     }
-    const archiveKey = orgSeal.openX(escrow, backupPair, orgLabels.escrow);
-    if (archiveKey?.length !== 32) return { error: "Their backups have no key with the organisation yet." };
+    const archiveKey = orgs.duties.archiveKeyOf(person);
+    if (!archiveKey) return { error: "Their backups have no key with the organisation yet." };
     const code = inviteCode.newCode();
     const key = orgSeal.wrapRestore(membership.dirKey, archiveKey, code, membership.id);
     try {
-      const made = { h: orgSeal.codeHex(code), role: "restore", for: mark, key } as const;
+      const made = { h: orgSeal.codeHex(code), role: "restore", for: person.mark, key } as const;
       await orgs.service.ask(orgRequests.codes(by, [made]));
     } catch (error) {
       return { error: whyNot(this.app, error) };

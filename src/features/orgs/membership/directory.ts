@@ -95,7 +95,8 @@ export class OrgDirectory extends Family {
     this.acts = (answer.listOrNone("acts") ?? []).map(readAct).filter((act) => act !== undefined);
     const me = answer.objectOrNone("me") ?? new JsonObject({});
     const peers = people.flatMap(({ accountId }) => accountId || []);
-    await orgs.amend({ peers, escrowed: me.get("escrowed") === true });
+    const role = this.personFor(orgs.myMark64 ?? "")?.role;
+    await orgs.amend({ peers, escrowed: me.get("escrowed") === true, ...(role && { role }) });
     try {
       await orgs.duties.run(org, me);
     } catch (error) {

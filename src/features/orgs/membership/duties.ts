@@ -29,7 +29,7 @@ export class OrgDuties extends Family {
 
   /** With what the organisation has told of itself and of this member. */
   async run(org: JsonObject, me: JsonObject): Promise<void> {
-    const { membership, service } = this.app.orgs;
+    const { directory, membership, service } = this.app.orgs;
     const by = membership && service.signerFor(membership.id);
     const box = membership && this.app.orgs.boxOf(membership.id);
     if (!by || !box) return;
@@ -48,6 +48,16 @@ export class OrgDuties extends Family {
       if (!isHeld && (published === undefined || this.#isLost()) && !(await this.#makeKey(by, box))) return;
     }
     if (this.backupPub) await this.#escrow(by, this.backupPub);
+    // An admin who came back needs nobody for what only admins can do.
+    const own = this.app.orgs.archiveKey ? undefined : directory.personFor(by.mark);
+    const key = own && this.archiveKeyOf(own);
+    if (key) await this.app.orgs.keepArchiveKey(toBase64(key));
+  }
+
+  /** Of a member's backups. Nothing while they have handed over none, or this admin can't open it yet. */
+  archiveKeyOf({ escrow }: OrgPerson): Uint8Array | undefined {
+    const key = this.backupPair && orgSeal.openX(escrow, this.backupPair, orgLabels.escrow);
+    return key?.length === 32 ? key : undefined;
   }
 
   /** The service could name any key, so only one counts that an admin of the organisation has signed. */
@@ -164,7 +174,13 @@ export class OrgDuties extends Family {
     if (isHeld) return;
     const key = kept ?? randomBytes(32);
     if (!kept) await orgs.keepArchiveKey(toBase64(key));
-    await orgs.service.ask(orgRequests.escrow(by, orgSeal.sealX(key, unb64u(backupPub), orgLabels.escrow)));
+    try {
+      await orgs.service.ask(orgRequests.escrow(by, orgSeal.sealX(key, unb64u(backupPub), orgLabels.escrow)));
+    } catch (error) {
+      if (refusalCode(error) !== "exists") throw error;
+      // Another device of the account was faster, and tells this one which key that was.
+      await orgs.keepArchiveKey(orgs.toldArchiveKey);
+    }
     await orgs.amend({ escrowed: true });
     log("org", "org_escrow", { fresh: !kept });
   }

@@ -5,7 +5,9 @@ import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { b64u, fromBase64, toBase64, unb64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { pathOf } from "#net/address.ts";
+import type { Timer } from "#platform/clock.ts";
 import { shownName } from "#records/shown-name.ts";
+import type { OrgPairs } from "../orgs.ts";
 import { newMembership } from "../records/membership.ts";
 import {
   decodePending,
@@ -20,6 +22,7 @@ import { mayPass, noAnswer, refusalCode, refusalSentence, whyNot } from "./refus
 import { type OrgSigner, orgRequests } from "./requests.ts";
 
 const longestName = 80;
+const retryPause = 60_000;
 const ownAccount =
   "This is your own account, and a work account has to be another one. Choose “Work account” again, and set up a new account there.";
 export const badName = "Give the organisation a name of 2 to 80 letters.";
@@ -37,7 +40,8 @@ export class OrgJoining extends Family {
   /** The organisation for which this account is being set up. */
   beginsFor: string | undefined;
   #finishing = false;
-  /** A restore code that got no answer yet. It works once, and the service doesn't tell what a used one was for. */
+  #retry: Timer | undefined;
+  /** A code that got no answer yet. It works once, and the service doesn't tell what a used one was for. */
   readonly #unanswered = this.app.secureStore.org("org_code");
   /** `finishError`, until the user has read it. */
   readonly #unread = this.app.secureStore.org("org_unread");
@@ -59,8 +63,44 @@ export class OrgJoining extends Family {
     this.app.aside("org_unread_kept", this.#unread.remove());
   }
 
+  /** What may pass is tried again after a minute. */
   finishSoon(): void {
+    this.#retry?.stop();
+    this.#retry = undefined;
     void this.app.aside("org_finish_fail", this.finishPending());
+    void this.app.aside("org_come_back_fail", this.#comeBack());
+  }
+
+  #tryAgain(): void {
+    this.#retry ??= this.app.clock.after(retryPause, () => this.finishSoon());
+  }
+
+  /**
+   * The account has joined on another device, or before it came back here with its words. So this one is a member too, unless the
+   * organisation says otherwise.
+   */
+  async #comeBack(): Promise<void> {
+    const { accounts, clock, log, orgs } = this.app;
+    const { admission, told } = orgs;
+    const by = admission && orgs.service.signerFor(admission.id, admission.pairs.mark);
+    if (orgs.membership || !told || !by) return;
+    try {
+      await orgs.service.ask(orgRequests.directory(by));
+    } catch (error) {
+      if (refusalCode(error) === "offboarded") return orgs.follow(null);
+      if (mayPass(this.app, whyNot(this.app, error))) this.#tryAgain();
+      return;
+    }
+    // Somebody may have entered a restore code meanwhile.
+    if (orgs.membership || this.app.ended.aborted) return;
+    const { id, pairs, sector } = admission;
+    const joined = { id, name: told.name, sector, role: "member", dirKey: unb64u(admission.dirKey) };
+    await orgs.keepPairs(pairs);
+    await orgs.keep({ ...newMembership(joined, clock.now()), rules: told.rules, peers: told.peers });
+    log("org", "org_come_back", { sector });
+    // It also tells which role they have.
+    orgs.directory.refreshSoon();
+    await accounts.rememberAccount();
   }
 
   /** Whoever came back here went no further, and a new account may begin. */
@@ -92,7 +132,7 @@ export class OrgJoining extends Family {
     return pending;
   }
 
-  /** Does what the user had begun before this account was there. What may pass is tried again with the next connection. */
+  /** Does what the user had begun before this account was there. */
   async finishPending(): Promise<void> {
     const { accounts, log, onboarding, orgs, program, relayAccountId } = this.app;
     // The organisation is told the account and its name, so both have to be there.
@@ -112,6 +152,7 @@ export class OrgJoining extends Family {
         // The user can do something about a wrong date, so they read of it meanwhile.
         this.finishError = problem === noAnswer ? undefined : problem;
         this.app.changed();
+        this.#tryAgain();
         return log("org", "org_finish_later", { mode });
       }
       await this.app.aside("org_unread_kept", problem ? this.#unread.save(problem) : this.#unread.remove());
@@ -131,13 +172,14 @@ export class OrgJoining extends Family {
     const called = name.trim();
     if (!isOrgName(called) || !isSector(sector)) return badName;
     const { id, dirKey } = await this.#newKeys();
-    const by = orgs.service.signerFor(id);
+    const pairs = orgs.pairsFor(id);
+    const by = pairs && orgs.service.signerFor(id, pairs.mark);
     if (!by) return noAnswer;
     const label = orgSeal.seal(dirKey, by.org, "label", "Admin");
     try {
       const entry = this.#entry(by, dirKey);
       await orgs.service.ask(orgRequests.create(by, { name: called, sector, label, entry }));
-      await this.#enter({ id, name: called, sector }, "admin", dirKey);
+      await this.#enter({ id, name: called, sector }, "admin", dirKey, pairs);
     } catch (error) {
       // The account has moved to new words since, and is a stranger there.
       if (refusalCode(error) === "taken") await this.app.aside("org_begun_kept", this.#begun.remove());
@@ -173,7 +215,6 @@ export class OrgJoining extends Family {
 
   /** With a code that was looked up. One that brings a member back works for that member alone. */
   async join(code: string, info: OrgCodeInfo): Promise<string | undefined> {
-    if (info.role !== "restore") return this.#join(code, info);
     await this.#unanswered.save(encodePending({ slot: this.app.slot, mode: "join", code, info }));
     let problem = await this.#join(code, info);
     // Whoever has moved to other words since they joined is known by what came of the earlier ones.
@@ -190,7 +231,8 @@ export class OrgJoining extends Family {
     const isBack = role === "restore";
     const keys = keysIn(info, code);
     if (!keys) return refusalSentence(this.app, "no_code");
-    const by = orgs.service.signerFor(id, former);
+    const pairs = orgs.pairsFor(id, former);
+    const by = pairs && orgs.service.signerFor(id, pairs.mark);
     if (!by) return noAnswer;
     try {
       const listed = isBack ? await this.#listedHandle(by, keys.directoryKey) : undefined;
@@ -199,7 +241,7 @@ export class OrgJoining extends Family {
       const given = asText((await orgs.service.ask(request)).role);
       // Before the membership: with that alone, the duties would take this key for lost.
       if (keys.archiveKey) await orgs.keepArchiveKey(toBase64(keys.archiveKey));
-      await this.#enter(info, given ?? (isBack ? "member" : role), keys.directoryKey, former);
+      await this.#enter(info, given ?? (isBack ? "member" : role), keys.directoryKey, pairs);
     } catch (error) {
       return whyNot(this.app, error, { noCode: isBack ? "not_yours" : "no_code" });
     }
@@ -232,11 +274,15 @@ export class OrgJoining extends Family {
     { id, name, sector }: Pick<OrgCodeInfo, "id" | "name" | "sector">,
     role: string,
     dirKey: Uint8Array,
-    former?: Uint8Array,
+    pairs: OrgPairs,
   ): Promise<void> {
     const { clock, orgs } = this.app;
-    await orgs.keepPairsFor(id, former);
-    await orgs.keep(newMembership({ id, name, sector, role, dirKey }, clock.now()));
+    await orgs.keepPairs(pairs);
+    const { membership } = orgs;
+    // A code may also make a member an admin, or bring back the key of their backups.
+    const isIn = membership?.id === id && membership.state === "active";
+    const joined = isIn ? membership : newMembership({ id, name, sector, role, dirKey }, clock.now());
+    await orgs.keep({ ...joined, role, dirKey });
     orgs.orgChanged();
     orgs.directory.refreshSoon();
   }

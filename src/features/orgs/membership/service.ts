@@ -10,8 +10,7 @@ type Answer = Readonly<Record<string, unknown>>;
  */
 export class OrgService extends Family {
   /** Nothing while there is no identity. */
-  signerFor(org: string, former?: Uint8Array): OrgSigner | undefined {
-    const pair = this.app.orgs.markOf(org, former);
+  signerFor(org: string, pair = this.app.orgs.markOf(org)): OrgSigner | undefined {
     if (!pair) return undefined;
     return {
       ...{

@@ -70,7 +70,7 @@ function OrganisationElsewhere({ name, rules }: ToldMembership) {
       </SurfaceCard>
       <Rules rules={rules} />
       <CardNote
-        text={`The rules hold on this ${word} too. The people are shown on the device with which this account joined.`}
+        text={`The rules hold on this ${word} too. The people are shown on your devices that have the 12 words.`}
       />
       <RestoreButton />
       <DisownButton name={name} />
@@ -185,8 +185,12 @@ function Portal() {
   const here = usePlace();
   const { word } = here.app.program.platform.device;
   const signIn = useAction(() => signInToPortal(here));
+  const isLast = useApp(({ orgs }) => orgs.membership?.only.includes("run") === true);
   return (
     <>
+      {isLast && (
+        <CardNote text="You are the only admin. Bring in one more, so the organisation can still be run if you ever lose your devices and your words together." />
+      )}
       <CardNote
         text={`Bring people in, and take them out, from the organisation portal. Its sign-in asks this ${word} to approve it.`}
       />

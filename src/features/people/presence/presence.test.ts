@@ -243,6 +243,22 @@ test("a window that is closed without a word is offline at once, and only its wa
   expect(heard).toEqual([true, false]);
 });
 
+test("a friend is seen as they come and go while the relay's clock is months behind", async () => {
+  const { a, b } = await talking();
+  a.relay.test.clockLead = -hours(24 * 200);
+  await a.clock.skip(minutes(2));
+  showRows(a, b);
+  showRows(b, a);
+  await a.clock.skip(minutes(1));
+  b.app.presence.setInForeground(false);
+  await a.clock.skip(seconds(5));
+  expect(sees(a, b)).toEqual({ online: false, lastSeen: expect.closeTo(a.clock.now(), -5) });
+  b.app.presence.setInForeground(true);
+  showRows(b, a);
+  await a.clock.skip(minutes(1));
+  expect(isOnline(a, b)).toBe(true);
+});
+
 test("the last seen of somebody whose computer died outlasts a start, though the clock here was set back meanwhile", async () => {
   const { a, b } = await talking();
   const account = idOf(b);
