@@ -123,6 +123,7 @@ test("with an empty folder, all go on in their old chats, and nobody loses a com
   await dan.start();
   const toAda = dan.app.conversations.all.find(({ contact }) => contact.accountId === old.ada);
   if (toAda) await dan.app.outgoing.sendMessage(toAda, "to where nobody is");
+  await dan.app.outgoing.sendMessage(groupChat(dan, gid), "to all who have left");
   await dan.clock.skip(minutes(5));
   const d = await move(dan);
   await meet(d, a);
@@ -133,6 +134,22 @@ test("with an empty folder, all go on in their old chats, and nobody loses a com
     [d, a],
   ] as const)
     expect.soft(await textsAt(one, other)).toEqual(["to where nobody is", "welcome"]);
+
+  // One last look at the old relay.
+  const atOld = await move(a, ada.wire, 2);
+  await atOld.clock.skip(minutes(5));
+  expect.soft(textsIn(atOld, gid)).toContain("to all who have left");
+  const back = await move(atOld, elsewhere, 3);
+  await say(back, d, "back again");
+  await d.clock.skip(seconds(1));
+  await say(d, back, "good");
+  await d.clock.skip(minutes(5));
+  for (const [one, other] of [
+    [back, d],
+    [d, back],
+  ] as const)
+    expect.soft(await textsAt(one, other)).toEqual(["to where nobody is", "welcome", "back again", "good"]);
+  expect(back.app.conversations.all.filter(({ contact }) => contact.accountId)).toHaveLength(4);
 
   await c.app.accounts.switchToAccount(work);
   await c.clock.skip(minutes(1));
