@@ -74,14 +74,16 @@ export class Joining {
       if (person && !isIn && (code.used_by !== null || code.member !== null))
         throw new Refusal(403, "offboarded");
       if (isIn && code.used_by !== null) return { role: person.role };
-      if (isIn && code.member === null) throw new Refusal(409, "already");
+      const isRaised = isIn && code.role === "admin" && person.role !== "admin";
+      if (isIn && code.member === null && !isRaised) throw new Refusal(409, "already");
 
       // Its box has lasting keys, and a code is much easier to guess than those.
       store.run("UPDATE codes SET used_by = ?, box = '' WHERE hash = ?", mark, hash);
       if (isIn) {
         const entry = body.text("entry", longestSealed);
-        store.run("UPDATE people SET entry = ? WHERE org = ? AND mark = ?", entry, id, mark);
-        return { role: person.role };
+        const role = isRaised ? code.role : person.role;
+        store.run("UPDATE people SET entry = ?, role = ? WHERE org = ? AND mark = ?", entry, role, id, mark);
+        return { role };
       }
       this.roll.takeRoom(call);
       this.#let(id, mark, code.role, code.label, body);

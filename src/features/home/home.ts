@@ -77,6 +77,7 @@ export class Home extends Family {
     // It fills the window.
     if (shown === tabs.echoes && shown !== this.tab && !this.#mayLeavePane()) return;
     if (shown !== this.tab) this.app.media.playback.stopAll();
+    if (shown === tabs.echoes && shown !== this.tab) this.app.zidure.front.entered();
     this.tab = shown;
     this.app.changed();
   }
@@ -151,6 +152,12 @@ export class Home extends Family {
   override chatDeleted({ contact: { id } }: Conversation): void {
     this.drafts.delete(id);
     if (this.pane?.id === id) this.closePane();
+  }
+
+  /** Another chat has become part of this one. Whoever is in there, and what they have typed, goes along. */
+  goOnIn(chat: Conversation, { contact: { id } }: Conversation): void {
+    this.drafts.move(id, chat.contact.id);
+    if (this.pane?.id === id) this.#setPane({ id: chat.contact.id });
   }
 
   /** The jump or the reply that the pane was opened with is done, and a chat that is drawn anew doesn't repeat it. */

@@ -8,11 +8,13 @@ import { historyNames } from "#storage/history/names.ts";
 import { startedWith, wireToAnotherRelay } from "#test/another-relay.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { say } from "#test/friends.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
 import { linkedTo } from "#test/linked.ts";
 import { armLock } from "#test/media.ts";
 import { PortalVisit } from "#test/org-member.ts";
 import { putUnderRules } from "#test/orgs.ts";
 import { type Phone, type PhoneOptions, phones } from "#test/phone.ts";
+import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { type OrgRequest, orgRequests } from "./membership/requests.ts";
 import type { OrgPending } from "./records/pending.ts";
 
@@ -158,6 +160,28 @@ test("an admin knows what the organisation has from them alone, also without a c
   expect(await ada.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   await bea.app.orgs.directory.refresh();
   expect(namesIn(bea)).toEqual(["Admin admin", "Bea member", "Bea member"]);
+});
+
+test("an admin's code makes a member an admin in the account that they have, also when its answer gets lost", async () => {
+  const { ada, members, page } = await acme();
+  const [bea] = members as [Phone];
+  const code = await page.joinCode("admin", "Bea");
+  const enter = async () => {
+    const { joining } = bea.app.orgs;
+    const found = await joining.lookup(code);
+    return "error" in found ? found.error : joining.join(code, found.info);
+  };
+  bea.relay.test.withholdReply(`/api/org/${bea.app.orgs.membership?.id}/join`, 502);
+  expect(await enter()).toMatch(/^Could not reach the relay/);
+  expect(await enter()).toBeUndefined();
+  await bea.clock.settle();
+  for (const { app } of [ada, bea]) await app.orgs.directory.refresh();
+  await bea.app.orgs.directory.refresh();
+  expect([namesIn(ada), bea.app.orgs.admin.isAdmin]).toEqual([["Admin admin", "Bea admin"], true]);
+  expect(bea.app.orgs.duties.backupPair).toBeDefined();
+  expect(await ada.app.orgs.joining.lookup(code)).toEqual({
+    error: expect.stringContaining("has been used"),
+  });
 });
 
 test("an admin who signs their own removal is out at once, and no other is asked for it", async () => {
@@ -314,6 +338,20 @@ test("a member's new computer is a member too once the old one is gone, with its
   }
 });
 
+test("two devices of a member that begin to make backups at the same moment agree on their key", async () => {
+  const [ada, bea] = await phones(2, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  await signRules(ada, page, { backup: "none" });
+  await joinWith(bea, await page.joinCode());
+  const laptop = await bea.another();
+  await signRules(ada, page, { backup: "velmura_cloud" });
+  await Promise.all([bea, laptop].map(({ app }) => app.orgs.directory.refresh()));
+  await bea.clock.skip(minutes(1));
+  expect(laptop.app.orgs.archiveKey).toBe(bea.app.orgs.archiveKey);
+  expect([bea, laptop].map(({ app }) => app.orgs.backupReadiness)).toEqual(["ready", "ready"]);
+});
+
 test("a work account that came back by its words takes the restore code itself, and isn't there twice", async () => {
   const { bea, made } = await withRestoreCode();
   const words = bea.app.onboarding.recoveryPhrase.join(" ");
@@ -335,6 +373,18 @@ test("a work account that came back by its words takes the restore code itself, 
   expect(fresh.program.accountSlots.entries).toMatchObject([{ slot: "", orgName: "Acme" }]);
 });
 
+test("a new work account whose organisation didn't answer joins it after a minute, and is no private one meanwhile", async () => {
+  const [ada, bea] = await phones(2, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  bea.relay.test.withholdReply(`/api/org/${ada.app.orgs.membership?.id}/join`, 502);
+  await joinWith(bea, await page.joinCode());
+  const { orgs } = bea.app;
+  expect([orgs.membership, orgs.isWorkAccount, orgs.joining.beginsFor]).toEqual([undefined, true, "Acme"]);
+  await bea.clock.skip(minutes(1));
+  expect([orgs.membership?.role, orgs.joining.beginsFor]).toEqual(["member", undefined]);
+});
+
 test("whoever joins with a wrong date is in once it is right, and new rules hold within the hour", async () => {
   const [ada, bea] = await phones(2, { registered: true });
   await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
@@ -342,15 +392,15 @@ test("whoever joins with a wrong date is in once it is right, and new rules hold
   const { id } = ada.app.orgs.membership ?? {};
   bea.relay.test.answer(`/api/org/${id}/join`, 400, { error: "stale" }, { times: 1 });
   await joinWith(bea, await page.joinCode());
-  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.joining.finishError]).toEqual([
-    false,
+  expect([bea.app.orgs.name, bea.app.orgs.joining.finishError]).toEqual([
+    undefined,
     expect.stringMatching(/date is off/),
   ]);
   bea.wire.cut();
   await bea.clock.skip(seconds(10));
   bea.wire.mend();
   await bea.clock.skip(minutes(1));
-  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.joining.finishError]).toEqual([true, undefined]);
+  expect([bea.app.orgs.name, bea.app.orgs.joining.finishError]).toEqual(["Acme", undefined]);
 
   await signRules(ada, page, { disappear_s: 3600 });
   await bea.clock.skip(hours(1) + seconds(30));
@@ -537,11 +587,7 @@ test("whoever is removed loses the work account alone, also when that was cut of
   const { ada, page, members } = await acme(2);
   const [bea, cem] = members as [Phone, Phone];
   for (const phone of [bea, cem]) {
-    await page.call("POST /api/portal/removals", { member: phone.app.orgs.myMark64 ?? "" });
-    await ada.app.orgs.directory.refresh();
-    const [act] = ada.app.orgs.directory.acts;
-    if (!act) throw new Error("the portal asks for nothing");
-    expect(await ada.app.orgs.admin.answerAct(act, true)).toBeUndefined();
+    await removeFrom(ada, page, phone);
   }
   const own = bea.program.accountSlots.entries[0];
   await bea.app.orgs.directory.refresh();
@@ -564,14 +610,53 @@ test("whoever is removed loses the work account alone, also when that was cut of
   expect(cem.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
 });
 
+test("whoever is removed leaves their groups, and somebody else can run those", async () => {
+  const { ada, page, members } = await acme(2);
+  const [bea, cem] = members as [Phone, Phone];
+  const gid = await makeGroup(bea, [cem, ada], "Ward");
+  await removeFrom(ada, page, bea);
+  await bea.app.orgs.directory.refresh();
+  expect(bea.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+  await cem.clock.settle();
+  const cemsId = cem.app.relayAccountId;
+  for (const phone of [ada, cem]) {
+    const { admins, members: left } = groupChat(phone, gid).group;
+    expect([admins, left]).toEqual([[cemsId], [cemsId, ada.app.relayAccountId]]);
+  }
+});
+
+test("an archive has each text of a week in which they disappear after a day, up to the member's removal", async () => {
+  const { ada, page, members } = await acme();
+  const [bea] = members as [Phone];
+  const { dirKey, id = "" } = ada.app.orgs.membership ?? {};
+  const storage = await bucket();
+  const target = JSON.stringify({ endpoint: storage.url, bucket: "backups", ...bucketKey });
+  const bt = dirKey && orgSeal.seal(dirKey, id, "backup", target);
+  await signRules(ada, page, { backup: "own", bt, archive: true, disappear_s: 86_400 });
+  await bea.app.orgs.directory.refresh();
+  await bea.app.contacts.addContact("Ada", "", ada.app.relayAccountId);
+  for (let days = 0; days < 6; days++) {
+    await say(bea, ada, `Day ${days}`);
+    for (let looks = 0; looks < 3; looks++) {
+      await bea.clock.jump(hours(8));
+      await bea.clock.skip(seconds(30));
+    }
+  }
+  await say(bea, ada, "The last word");
+  await removeFrom(ada, await portalOf(ada), bea);
+  await bea.app.orgs.directory.refresh();
+  expect(bea.program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+  await ada.app.orgs.directory.refresh();
+  const [left] = ada.app.orgs.directory.leftPeople;
+  const { archive, error } = (left && (await ada.app.orgs.archives.openArchive(left))) ?? {};
+  const texts = (await archive?.messages(ada.app.relayAccountId ?? ""))?.map(({ text }) => text);
+  expect(texts, error).toEqual([...Array.from({ length: 6 }, (_, days) => `Day ${days}`), "The last word"]);
+});
+
 test("a full disk doesn't keep a work account for somebody who was removed", async () => {
   const { ada, page, members } = await acme();
   const [bea] = members as [Phone];
-  await page.call("POST /api/portal/removals", { member: bea.app.orgs.myMark64 ?? "" });
-  await ada.app.orgs.directory.refresh();
-  const [act] = ada.app.orgs.directory.acts;
-  if (!act) throw new Error("the portal asks for nothing");
-  await ada.app.orgs.admin.answerAct(act, true);
+  await removeFrom(ada, page, bea);
   const { files } = bea.platform;
   const { remove } = files;
   const history = historyNames(bea.app.slot).main;
@@ -703,7 +788,9 @@ test("an organisation that a removed device has made up can be ended, and one th
   const [a] = await phones(1, { registered: true });
   const laptop = await linkedTo(a);
   const rules = { backup: "none", disappear_s: 1 };
-  await laptop.app.book.decided("work", "", { name: "Trap", rules, peers: [] });
+  // It has no words, and so nothing that others would join by.
+  const admission = b64u(randomBytes(200));
+  await laptop.app.book.decided("work", "", { name: "Trap", rules, peers: [], admission });
   await a.clock.settle();
   expect(await a.app.devices.revokeDevice(laptop.app.devices.deviceId ?? "")).toBeUndefined();
   const seen = ({ app: { orgs } }: Phone) => [orgs.name, orgs.capTimer(0), orgs.backupMode];

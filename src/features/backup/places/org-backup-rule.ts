@@ -38,6 +38,15 @@ export class OrgBackupRule extends Family {
     return backupMode !== undefined && backupMode !== "none";
   }
 
+  /**
+   * An archive has to have what disappears from the chats. So each of them is backed up at least twice in the time for which it stays, and
+   * older backups are kept. Gives how long a backup may wait for the next, and nothing where the plan is enough.
+   */
+  get archivePace(): number | undefined {
+    const { archiveOn, disappearRule } = this.app.orgs;
+    return archiveOn && disappearRule > 0 ? disappearRule * 500 : undefined;
+  }
+
   /** What a work account reads about its backups; nothing for any other. */
   get note(): string | undefined {
     const { backupMode } = this.app.orgs;

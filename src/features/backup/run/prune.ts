@@ -18,6 +18,8 @@ export async function pruneBackups(
   sent: string,
 ): Promise<void> {
   const { backups } = app;
+  // What has disappeared since is in none of the newer ones.
+  if (backups.orgRule.archivePace !== undefined) return;
   try {
     // It counts as the newest, whatever the clocks said when the others got their names.
     let room = destination.keepsNewest ? 0 : backups.schedule.backupPlan.keep - 1;

@@ -66,9 +66,11 @@ export class BackupSchedule extends Family {
     const plan: BackupPlan = this.#isOwed ? { ...this.backupPlan, freq: "weekly" } : this.backupPlan;
     const times = [this.#sentInVainAt, this.#isOwed && !this.#isInVain ? 0 : (this.lastBackupAt ?? 0)];
     // Times that lie too far ahead are from before the clock was set back, and would hold all backups up until then.
-    const planned = nextRun(plan, now, Math.max(0, ...times.filter((time) => time <= now)));
+    const last = Math.max(0, ...times.filter((time) => time <= now));
+    const planned = nextRun(plan, now, last);
     if (planned === undefined) return undefined;
-    const next = Math.min(planned, this.#askAgainAt);
+    const { archivePace = Infinity } = this.app.backups.orgRule;
+    const next = Math.min(planned, last + archivePace, this.#askAgainAt);
     const retry = this.backupRetryAt ?? 0;
     return retry > now + hour ? next : Math.max(next, retry);
   }

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
+import { isMember } from "#records/group.ts";
 import { shownName } from "#records/shown-name.ts";
 import { signedOut } from "#storage/account-slots.ts";
 import { leaveBody } from "./requests.ts";
@@ -14,6 +15,10 @@ const briefly = day / 2;
 const patience = hour / 2;
 /** The lease is looked at each hour. After a longer pause the computer has slept, and has to find its network anew. */
 const longestPause = 2 * hour;
+/** Whoever was removed is to read on for an hour at most. */
+const longestBackup = hour / 4;
+/** How long groups may take to hear that the account leaves them. */
+const longestFarewell = 60_000;
 
 /** How a work account ends: its organisation removes it, or this device was out of touch for longer than the rules allow. */
 export class OrgEnding extends Family {
@@ -114,11 +119,23 @@ export class OrgEnding extends Family {
   /** The organisation has taken this account out. */
   async offboarded(): Promise<void> {
     const { log, orgs } = this.app;
+    await this.#completeArchive();
     // A full disk keeps nobody in: the wipe is what makes room on it.
     await this.app.aside("org_unsaved", orgs.amend({ state: "offboarded" }));
     log("org", "org_offboarded");
     orgs.orgChanged();
     await this.selfDestruct();
+  }
+
+  /** With what was written since the last backup. After that, the account has no place for them any more. */
+  async #completeArchive(): Promise<void> {
+    const { backups, clock, orgs } = this.app;
+    if (!orgs.archiveOn) return;
+    const backUp = async () => {
+      await backups.run.underWay;
+      return backups.run.backupNow();
+    };
+    await this.app.aside("org_last_backup_fail", clock.within(longestBackup, backUp));
   }
 
   /** Leaves the organisation and wipes the account. Gives whether that was done; if not, the next refresh tries again. */
@@ -152,6 +169,7 @@ export class OrgEnding extends Family {
     }
     this.#ending = true;
     try {
+      if (leave) await this.app.aside("org_groups_fail", this.#leaveGroups());
       const done = !leave || (await this.#leave(leave.org, leave.body));
       // Written before the wipe, which ends this account and its log.
       log("org", "org_self_destruct", { done, ...reason });
@@ -160,6 +178,15 @@ export class OrgEnding extends Family {
     } finally {
       this.#ending = false;
     }
+  }
+
+  /** Only this account can name an admin in its place. Otherwise nobody could add or remove anybody there for a month. */
+  async #leaveGroups(): Promise<void> {
+    const { clock, conversations, groups, outbox, relayAccountId } = this.app;
+    const mine = conversations.all.filter(({ group }) => isMember(group, relayAccountId) && !group?.ended);
+    for (const chat of mine) await groups.admin.groupLeave(chat);
+    const allTold = () => mine.every(({ contact }) => outbox.waitingIn(contact.id, () => true).length === 0);
+    await clock.within(longestFarewell, () => this.app.until(allTold));
   }
 
   /** Tells the relay, which deletes the account. It may have done so already. */

@@ -37,11 +37,11 @@ export function isOrgName(name: string): boolean {
 export class OrgJoining extends Family {
   /** What became of the step that waited for this account to be set up, when it has failed for good. */
   finishError: string | undefined;
-  /** The organisation for which this account is being set up. */
+  /** The organisation for which this account is made, until it is in. */
   beginsFor: string | undefined;
   #finishing = false;
   #retry: Timer | undefined;
-  /** A restore code that got no answer yet. It works once, and the service doesn't tell what a used one was for. */
+  /** A code that got no answer yet. It works once, and the service doesn't tell what a used one was for. */
   readonly #unanswered = this.app.secureStore.org("org_code");
   /** `finishError`, until the user has read it. */
   readonly #unread = this.app.secureStore.org("org_unread");
@@ -157,6 +157,7 @@ export class OrgJoining extends Family {
       }
       await this.app.aside("org_unread_kept", problem ? this.#unread.save(problem) : this.#unread.remove());
       await program.accountSlots.setOrgPending(undefined);
+      this.beginsFor = undefined;
       this.finishError = problem;
       log("org", "org_finish", { mode, ok: problem === undefined });
       await accounts.rememberAccount();
@@ -215,7 +216,6 @@ export class OrgJoining extends Family {
 
   /** With a code that was looked up. One that brings a member back works for that member alone. */
   async join(code: string, info: OrgCodeInfo): Promise<string | undefined> {
-    if (info.role !== "restore") return this.#join(code, info);
     await this.#unanswered.save(encodePending({ slot: this.app.slot, mode: "join", code, info }));
     let problem = await this.#join(code, info);
     // Whoever has moved to other words since they joined is known by what came of the earlier ones.
@@ -279,7 +279,11 @@ export class OrgJoining extends Family {
   ): Promise<void> {
     const { clock, orgs } = this.app;
     await orgs.keepPairs(pairs);
-    await orgs.keep(newMembership({ id, name, sector, role, dirKey }, clock.now()));
+    const { membership } = orgs;
+    // A code may also make a member an admin, or bring back the key of their backups.
+    const isIn = membership?.id === id && membership.state === "active";
+    const joined = isIn ? membership : newMembership({ id, name, sector, role, dirKey }, clock.now());
+    await orgs.keep({ ...joined, role, dirKey });
     orgs.orgChanged();
     orgs.directory.refreshSoon();
   }
