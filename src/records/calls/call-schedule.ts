@@ -25,7 +25,7 @@ export const planParts = ["name", "agenda", "at", "repeat", "video"] as const;
 export type PlanPart = (typeof planParts)[number];
 
 /** When a part was changed last. One without a time is as it was planned first. */
-export type PlanTimes = Readonly<Partial<Record<PlanPart, number>>>;
+type PlanTimes = Readonly<Partial<Record<PlanPart, number>>>;
 
 /** A planned call, which the user knows as a VidovAr. It is the same on every device, but for `writtenAt`. */
 export interface CallSchedule {
