@@ -149,6 +149,7 @@ test("an admin knows what the organisation has from them alone, also without a c
   expect(cem.app.orgs.directory.onlyWith(ada.app.orgs.myMark64)).toEqual(["backups"]);
   expect(await onlyIn(ada)).toEqual([]);
 
+  cem.relay.test.withholdReply("/api/account", 502);
   expect(await cem.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   expect(await onlyIn(ada)).toEqual(["run", "backups"]);
   ada.wire.cut();
