@@ -35,6 +35,11 @@ export abstract class Family {
    */
   chatDeleted?(chat: Conversation): void | Promise<void>;
   /**
+   * Somebody whom the user knows has another account now, and has proved it. Their chat, if there is one, is with that already: whatever else is
+   * kept by the id of their account goes along.
+   */
+  metAgain?(from: string, to: string): void | Promise<void>;
+  /**
    * A group has become known here, or has changed, by the user's doing or anybody's, and that is on the disk. `before` is a
    * copy of what it was. This comes within the group's turn: whoever waits here for another turn waits for ever.
    */

@@ -527,6 +527,7 @@ export class MessageStore {
   readonly loadCallLog = this.#reads(calls.loadCallLog);
   readonly loadScheduleCards = this.#reads(loadScheduleCards);
   readonly deleteCallLogEntry = this.#erases(this.#writes(calls.deleteCallLogEntry));
+  readonly callsGoTo = this.#writes(calls.callsGoTo);
   readonly deleteCallsWith = this.#erases(this.#writes(calls.deleteCallsWith));
   readonly clearCallLog = this.#erases(this.#writes(calls.clearCallLog));
 

@@ -154,6 +154,12 @@ export class Home extends Family {
     if (this.pane?.id === id) this.closePane();
   }
 
+  /** Another chat has become part of this one. Whoever is in there, and what they have typed, goes along. */
+  goOnIn(chat: Conversation, { contact: { id } }: Conversation): void {
+    this.drafts.move(id, chat.contact.id);
+    if (this.pane?.id === id) this.#setPane({ id: chat.contact.id });
+  }
+
   /** The jump or the reply that the pane was opened with is done, and a chat that is drawn anew doesn't repeat it. */
   settlePane(done: "jumpToId" | "replyTo"): void {
     if (this.pane?.[done]) this.#setPane({ ...this.pane, [done]: undefined });

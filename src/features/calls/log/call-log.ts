@@ -102,6 +102,12 @@ export class CallLog extends Family {
     await this.app.messageStore.deleteCallsWith(peer);
   }
 
+  override async metAgain(from: string, to: string): Promise<void> {
+    for (const entry of this.#entries) if (entry.peer === from) entry.peer = to;
+    this.#show(this.#entries);
+    await this.app.messageStore.callsGoTo(from, to);
+  }
+
   recordCall(call: EndedCall, reason: CallEndReason, seconds: number): void {
     const { clock, connection, log } = this.app;
     const { callId, incoming, peer, video } = call;

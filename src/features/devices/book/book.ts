@@ -61,6 +61,31 @@ export class Book extends Family {
     if (accountId) this.forget("answered", accountId);
   }
 
+  /**
+   * What was decided about somebody, or names them, holds under their new account. It is later than it was and earlier than whatever was
+   * decided since, so that all devices come to the same, each by itself. It counts at once; a start makes up for what a kill keeps from the disk.
+   */
+  override metAgain(from: string, to: string): void {
+    const { rows } = this.app;
+    const taking = [...rows.decisions.all].map(async ([name, decision]) => {
+      const text = JSON.stringify([name, decision.value]);
+      if (!text.includes(from)) return;
+      const [renamed, value] = JSON.parse(text.replaceAll(from, to)) as [string, Json];
+      const next: Decision = { ...decision, value, at: decision.at + 1, isDue: true };
+      const [kind, subject, at] = told(renamed, next, this.#timeOf(next));
+      const { take } = decisionKinds[kind as DecisionKind];
+      if (renamed !== name) {
+        rows.decisions.delete(name);
+        const last = rows.decisions.get(renamed);
+        if (last && !this.#isLater(kind as DecisionKind, next, last)) return;
+      }
+      rows.decisions.set(renamed, next);
+      await take(this.app, subject, value as never, at);
+      this.#noteDone(renamed, next);
+    });
+    this.app.aside("book_fail", Promise.all(taking));
+  }
+
   override groupForgotten(groupId: string): void {
     this.forget("timer", `g:${groupId}`);
   }

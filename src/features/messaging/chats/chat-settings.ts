@@ -38,6 +38,16 @@ export class ChatSettings extends Family {
     ]);
   }
 
+  override async metAgain(from: string, to: string): Promise<void> {
+    for (const set of [this.archived, this.safetyMutedChats])
+      if (await set.put(from, false)) await set.put(to, true);
+    const saves = this.#galleryByPeer.get(from);
+    if (saves === undefined) return;
+    this.#galleryByPeer.delete(from);
+    this.#galleryByPeer.set(to, saves);
+    await this.#saveGallery();
+  }
+
   isStarred(conversation: string): boolean {
     return this.starred.has(conversation);
   }

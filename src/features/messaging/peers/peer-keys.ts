@@ -62,6 +62,8 @@ export class PeerKeys extends Family {
     const { falseSigningKeys, peerSigningKeys } = this.app.rows;
     if (!falseSigningKeys.delete(accountId)) return;
     peerSigningKeys.delete(accountId);
+    // What was signed with it proves nothing for the next one.
+    this.app.peerDevices.peerMoved(accountId);
     this.#signingKeyRefusedNoticed.delete(accountId);
   }
 

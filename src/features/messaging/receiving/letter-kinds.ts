@@ -57,12 +57,17 @@ const letterKinds: readonly LetterKind[] = [
 
 /** Gives a letter to whoever takes its kind. Done once it is kept there. */
 export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void> {
-  const { blocks, log, relayAccountId } = app;
+  const { blocks, contacts, log, relayAccountId } = app;
   const { from } = kept;
   const letter = letterOf(app, kept);
   if (!letter) return log("msg", "letter_unreadable", { from: shortId(from) });
   const { body } = letter;
-  if (from !== relayAccountId) await learnFrom(app, letter);
+  if (from !== relayAccountId) {
+    const isMetAgain = await contacts.recognise(from);
+    // Who somebody is under a new account is only known once something of theirs is open.
+    if (isMetAgain && blocks.isBlocked(from)) return log("trust", "blocked_drop", { from: shortId(from) });
+    await learnFrom(app, letter);
+  }
 
   const kind = letterKinds.find(
     ({ key, own }) => Object.hasOwn(body, key) && (!own || from === relayAccountId),

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { SerialByName } from "#core/serial.ts";
 import { shortId } from "#platform/log-text.ts";
 import { unlessOver } from "#platform/over.ts";
 import { isValidAccountId } from "#records/cards/contact-card.ts";
@@ -15,6 +16,7 @@ import type { Message } from "#records/message.ts";
 import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import type { VelmuraInvite } from "../invites/invite-link.ts";
+import { meetAgain } from "./meet-again.ts";
 import { isTakenName } from "./official-account.ts";
 
 const answerLimit = 5000;
@@ -32,6 +34,7 @@ export class Contacts extends Family {
   /** Whose safety number the user has compared. */
   readonly verifiedPeers = this.app.rows.verified.all;
   contactRingtones = new Map<string, string>();
+  readonly #meetings = new SerialByName();
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
@@ -42,6 +45,23 @@ export class Contacts extends Family {
   override async chatDeleted({ contact: { accountId = "" } }: Conversation): Promise<void> {
     if (this.contactRingtones.delete(accountId))
       await this.app.secureStore.contactRingtones.keep(this.contactRingtones);
+  }
+
+  /** The keys that the user has compared are the same. */
+  override async metAgain(from: string, to: string): Promise<void> {
+    const { handles, rows, secureStore } = this.app;
+    if (rows.verified.delete(from)) rows.verified.set(to, true);
+    handles.hearHandle(to, handles.peerHandles.get(from));
+    const ringtone = this.contactRingtones.get(from);
+    if (ringtone === undefined) return;
+    this.contactRingtones.delete(from);
+    this.contactRingtones.set(to, ringtone);
+    await secureStore.contactRingtones.keep(this.contactRingtones);
+  }
+
+  /** Looks whether this account is somebody whom the user knew under one that the relay has no more. Gives whether that is news. */
+  recognise(accountId: string): Promise<boolean> {
+    return this.#meetings.run(accountId, () => meetAgain(this.app, accountId));
   }
 
   isOfficial(accountId: string | undefined): boolean {
@@ -61,6 +81,7 @@ export class Contacts extends Family {
     const refusal = this.#refusal(nickname, id);
     if (refusal) return refusal;
     if (id && byUser && (await this.#adoptLabelOnly(id, nickname))) return undefined;
+    if (id && (await this.recognise(id))) return this.#welcomeBack(id, byUser ? nickname : "");
 
     const short = id?.slice(0, 6);
     const contact: Contact = {
@@ -258,6 +279,16 @@ export class Contacts extends Family {
     this.app.changed();
     if (stored !== undefined) return alreadyThere;
     return storeBoot.lastWriteError.includes("disk is full") ? diskIsFull : notSaved;
+  }
+
+  /** Gives why the name isn't taken. */
+  async #welcomeBack(accountId: string, nickname: string): Promise<string | undefined> {
+    const { conversations, requests } = this.app;
+    const chat = conversations.byAccount(accountId);
+    if (!chat) return undefined;
+    requests.acceptRequest(chat);
+    this.#introduce(accountId);
+    return this.renameContact(chat, nickname);
   }
 
   /**

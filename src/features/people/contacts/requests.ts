@@ -15,6 +15,10 @@ export class Requests extends Family {
     if (accountId) await this.#forget(accountId);
   }
 
+  override async metAgain(from: string): Promise<void> {
+    await this.#forget(from);
+  }
+
   /** The user hasn't let anybody into this chat yet. In the list only requests are shown as such, and no groups. */
   waits({ contact: { accountId }, group }: Conversation): boolean {
     return group ? !this.app.groups.isWelcome(group) : this.isRequest(accountId);

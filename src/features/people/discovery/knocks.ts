@@ -149,8 +149,8 @@ export class Knocks extends Family {
         const found = await beacons;
         const number = numbers.find((one) => isFrom(knock, own, found?.get(one)));
         if (!number) log("discovery", "knock_not_mutual");
-        // The user may have blocked them during the download.
-        else if (this.#isWelcome(knock.a)) await this.#acceptKnock(knock, book?.get(number) ?? "");
+        // The user may have blocked them during the download, or under an earlier account.
+        else if (await this.#isWelcomeAs(knock.a)) await this.#acceptKnock(knock, book?.get(number) ?? "");
       }
       await this.#change((store) => {
         store.held = store.held.filter((one) => one.w !== w);
@@ -167,6 +167,13 @@ export class Knocks extends Family {
     if (!isValidAccountId(account) || account !== account.toLowerCase() || account === relayAccountId)
       return false;
     return !blocks.blocksMessages(account) && (!contacts.hasContact(account) || requests.isRequest(account));
+  }
+
+  async #isWelcomeAs(account: string): Promise<boolean> {
+    const { contacts, peerDevices } = this.app;
+    await peerDevices.bundles.get(account).catch(() => {});
+    await contacts.recognise(account);
+    return this.#isWelcome(account);
   }
 
   async #acceptKnock({ a, h, pa }: OpenedKnock, name: string): Promise<void> {

@@ -54,6 +54,17 @@ export class PeerAvatars extends Family implements Retriable {
     await this.#turns.run(accountId, () => this.#replace(accountId, dropped));
   }
 
+  /** Until they send it again. */
+  override metAgain(from: string, to: string): Promise<void> {
+    const { peerAvatars } = this.app.rows;
+    return this.#turns.run(to, () => {
+      const picture = peerAvatars.get(from);
+      if (!picture?.path || peerAvatars.has(to)) return;
+      peerAvatars.delete(from);
+      peerAvatars.set(to, picture);
+    });
+  }
+
   get hasWaiting(): boolean {
     return this.#resting.size > 0;
   }

@@ -141,10 +141,11 @@ test("an account that its relay has lost is begun anew with the same words, keep
   await a.clock.skip(seconds(10));
   await say(a, b, "at last");
   await a.clock.skip(minutes(1));
-  expect([await textsAt(a, b), await textsAt(b, a)]).toEqual([
-    ["kept", "found you", "at last"],
-    ["found you", "at last"],
-  ]);
+  for (const [one, other] of [
+    [a, b],
+    [b, a],
+  ] as const)
+    expect(await textsAt(one, other)).toEqual(["kept", "found you", "at last"]);
   // Only a device that the new account has may do that.
   await a.app.relay.deleteAccount();
 });

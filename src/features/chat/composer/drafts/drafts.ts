@@ -45,16 +45,25 @@ export class Drafts {
 
   /** For a text that wasn't sent. The user may have left its chat since, or come back to it. */
   takeBack(chat: string, unsent: TakenBack): void {
-    const { text, armed, cardless } = unsent;
     const field = this.#inFields.get(chat);
-    const since = this.get(chat);
     if (field) field.takeBack(unsent);
-    else
-      this.set(chat, {
-        text: joined(text, since?.text),
-        armed: eitherOf(since?.armed, armed),
-        cardless: cardless ?? since?.cardless,
-      });
+    else this.#putBefore(chat, unsent);
+  }
+
+  /** The one chat has become part of the other. */
+  move(from: string, to: string): void {
+    const unsent = this.get(from);
+    if (unsent) this.#putBefore(to, unsent);
+    this.delete(from);
+  }
+
+  #putBefore(chat: string, { text, armed, cardless }: Unsent): void {
+    const since = this.get(chat);
+    this.set(chat, {
+      text: joined(text, since?.text),
+      armed: eitherOf(since?.armed, armed),
+      cardless: cardless ?? since?.cardless,
+    });
   }
 }
 

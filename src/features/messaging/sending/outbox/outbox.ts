@@ -220,6 +220,14 @@ export class Outbox extends Family {
     return this.#posted.has(item);
   }
 
+  /** The chat is with another account of the same person now. What waits for the one before goes there. */
+  async readdress(chat: string, from: string, to: string): Promise<void> {
+    const waiting = this.waitingIn(chat, (item) => item.to === from);
+    if (waiting.length === 0) return;
+    await this.add(waiting.map(({ content, kind, wire }) => newItem(kind, { chat, to, wire }, content)));
+    this.dropFrom(chat, waiting);
+  }
+
   /** They don't leave any more. */
   dropFrom(chat: string, items: readonly OutboxItem[]): void {
     const lines = this.#linesOf(chat);
