@@ -149,6 +149,7 @@ test("an admin knows what the organisation has from them alone, also without a c
   expect(cem.app.orgs.directory.onlyWith(ada.app.orgs.myMark64)).toEqual(["backups"]);
   expect(await onlyIn(ada)).toEqual([]);
 
+  cem.relay.test.withholdReply("/api/account", 502);
   expect(await cem.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   expect(await onlyIn(ada)).toEqual(["run", "backups"]);
   ada.wire.cut();
@@ -287,15 +288,16 @@ test("the only admin's computer breaks, and the words bring back her role, the k
   await ada.stop();
 
   const fresh = await ada.beside();
-  // The service can't be asked at first.
+  // Neither the cloud nor the service can be asked at first, and she types a new name meanwhile.
+  for (const region of ["eu", "in"])
+    fresh.relay.test.answer(`/cloud/${region}/v1/profile_get`, 503, {}, { times: 1 });
   fresh.relay.test.answer(`/api/org/${app.orgs.membership?.id}/directory`, 503, {}, { times: 1 });
   expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
-  await fresh.clock.skip(minutes(2));
+  await fresh.clock.settle();
   const { backups, handles, orgs } = fresh.app;
-  expect([orgs.membership, handles.myHandle]).toMatchObject([
-    { name: "Acme", role: "admin" },
-    app.handles.myHandle,
-  ]);
+  await handles.setHandle("Ada_Two");
+  await fresh.clock.skip(hours(1) + minutes(2));
+  expect([orgs.membership, handles.myHandle]).toMatchObject([{ name: "Acme", role: "admin" }, "Ada_Two"]);
   const [place] = backups.places.backupPlaces;
   const from = place && (await backups.places.destinationOf(place));
   const [kept] = from ? await backups.restore.backupsIn(from) : [];
@@ -338,16 +340,31 @@ test("a member's new computer is a member too once the old one is gone, with its
   }
 });
 
+test("two devices of a member that begin to make backups at the same moment agree on their key", async () => {
+  const [ada, bea] = await phones(2, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  await signRules(ada, page, { backup: "none" });
+  await joinWith(bea, await page.joinCode());
+  const laptop = await bea.another();
+  await signRules(ada, page, { backup: "velmura_cloud" });
+  await Promise.all([bea, laptop].map(({ app }) => app.orgs.directory.refresh()));
+  await bea.clock.skip(minutes(1));
+  expect(laptop.app.orgs.archiveKey).toBe(bea.app.orgs.archiveKey);
+  expect([bea, laptop].map(({ app }) => app.orgs.backupReadiness)).toEqual(["ready", "ready"]);
+});
+
 test("a work account that came back by its words takes the restore code itself, and isn't there twice", async () => {
   const { bea, made } = await withRestoreCode();
   const words = bea.app.onboarding.recoveryPhrase.join(" ");
+  const name = bea.app.handles.myHandle;
   await bea.stop();
 
   const fresh = await bea.beside();
   expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
   fresh.app.onboarding.completeOnboarding();
   await fresh.clock.settle();
-  expect(fresh.app.orgs.backupReadiness).toBe("restore");
+  expect([fresh.app.handles.myHandle, fresh.app.orgs.backupReadiness]).toEqual([name, "restore"]);
   const found = await fresh.app.orgs.joining.lookup(made.code);
   if ("error" in found) throw new Error(found.error);
   const { code } = made;
@@ -359,6 +376,18 @@ test("a work account that came back by its words takes the restore code itself, 
   expect(fresh.program.accountSlots.entries).toMatchObject([{ slot: "", orgName: "Acme" }]);
 });
 
+test("a new work account whose organisation didn't answer joins it after a minute, and is no private one meanwhile", async () => {
+  const [ada, bea] = await phones(2, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  bea.relay.test.withholdReply(`/api/org/${ada.app.orgs.membership?.id}/join`, 502);
+  await joinWith(bea, await page.joinCode());
+  const { orgs } = bea.app;
+  expect([orgs.membership, orgs.isWorkAccount, orgs.joining.beginsFor]).toEqual([undefined, true, "Acme"]);
+  await bea.clock.skip(minutes(1));
+  expect([orgs.membership?.role, orgs.joining.beginsFor]).toEqual(["member", undefined]);
+});
+
 test("whoever joins with a wrong date is in once it is right, and new rules hold within the hour", async () => {
   const [ada, bea] = await phones(2, { registered: true });
   await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
@@ -366,15 +395,15 @@ test("whoever joins with a wrong date is in once it is right, and new rules hold
   const { id } = ada.app.orgs.membership ?? {};
   bea.relay.test.answer(`/api/org/${id}/join`, 400, { error: "stale" }, { times: 1 });
   await joinWith(bea, await page.joinCode());
-  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.joining.finishError]).toEqual([
-    false,
+  expect([bea.app.orgs.name, bea.app.orgs.joining.finishError]).toEqual([
+    undefined,
     expect.stringMatching(/date is off/),
   ]);
   bea.wire.cut();
   await bea.clock.skip(seconds(10));
   bea.wire.mend();
   await bea.clock.skip(minutes(1));
-  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.joining.finishError]).toEqual([true, undefined]);
+  expect([bea.app.orgs.name, bea.app.orgs.joining.finishError]).toEqual(["Acme", undefined]);
 
   await signRules(ada, page, { disappear_s: 3600 });
   await bea.clock.skip(hours(1) + seconds(30));
@@ -762,7 +791,9 @@ test("an organisation that a removed device has made up can be ended, and one th
   const [a] = await phones(1, { registered: true });
   const laptop = await linkedTo(a);
   const rules = { backup: "none", disappear_s: 1 };
-  await laptop.app.book.decided("work", "", { name: "Trap", rules, peers: [] });
+  // It has no words, and so nothing that others would join by.
+  const admission = b64u(randomBytes(200));
+  await laptop.app.book.decided("work", "", { name: "Trap", rules, peers: [], admission });
   await a.clock.settle();
   expect(await a.app.devices.revokeDevice(laptop.app.devices.deviceId ?? "")).toBeUndefined();
   const seen = ({ app: { orgs } }: Phone) => [orgs.name, orgs.capTimer(0), orgs.backupMode];
