@@ -131,6 +131,29 @@ test("a device that was off for a week comes to the same chat, and asks nobody",
   expect(tablet.app.requests.isRequest(idOf(b))).toBe(false);
 });
 
+test("two chats that have begun apart become one, and whoever writes in the newer one goes on there", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "before");
+  await a.clock.skip(minutes(1));
+  await beginAnew(b);
+  b.wire.cut();
+  a.relay.test.answer(`/api/keys/${idOf(b)}`, 503, {});
+  await a.app.contacts.addContactFromInvite({ accountId: idOf(b) });
+  const { conversations, home } = a.app;
+  const newer = chatOf(a, b);
+  expect(newer).not.toBe(atA);
+  home.openPane(newer);
+  home.drafts.set(newer.contact.id, { text: "are you" });
+  a.relay.test.answer(`/api/keys/${idOf(b)}`, 503, {}, { times: 0 });
+  await a.clock.skip(minutes(1));
+  await say(a, b, "found you");
+  b.wire.mend();
+  await a.clock.skip(minutes(5));
+  expect(await chatsOf(a)).toEqual([["before", "found you"]]);
+  expect([home.paneConversation, home.drafts.get(atA.contact.id)?.text]).toEqual([atA, "are you"]);
+  expect(conversations.byAccount(idOf(b))?.messages.map(({ text }) => text)).toEqual(["before", "found you"]);
+});
+
 test("a stranger who hasn't been answered isn't let in by another account", async () => {
   const [a, b] = await phones(2, { registered: true });
   await a.app.contacts.addContact("", "", idOf(b));
