@@ -133,6 +133,11 @@ export function websiteOf({ hosts }: Build): string | undefined {
   return hosts.board.endsWith(".invalid") ? undefined : hosts.board;
 }
 
+/** Whether the links of public posts and profiles open in a browser. They always do in Velmura. */
+export function hasPublicPages({ hosts }: Build): boolean {
+  return !hosts.web.endsWith(".invalid");
+}
+
 /** Where releases, packs and videos are downloaded from. Until there is a website, the relay serves them. */
 export function webOriginOf({ hosts, relay }: Build): string {
   return hosts.web.endsWith(".invalid") ? new URL(relay).origin : `https://${hosts.web}`;

@@ -83,6 +83,6 @@ test("requests to talk wait sealed for whoever has the profile now, one for each
   expect((await acknowledge(eve, eve.id)).body).toEqual({ deleted: 0 });
   expect((await acknowledge(ana, ana.id)).body).toEqual({ deleted: 1 });
   expect(await texts()).toEqual(["Me too"]);
-  await clock.jump(hours(30 * 24));
+  await clock.jump(hours(90 * 24));
   expect(await texts()).toEqual([]);
 });

@@ -3,6 +3,7 @@ import { orNone } from "#core/or-none.ts";
 import { b64u, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { requestsLast } from "#records/zidure/public-notices.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
@@ -14,7 +15,6 @@ const mostAtOnce = 200;
 /** How much text of posts one answer has, or nobody with a slow line could ever fetch it. The rest comes once they have this. */
 const mostText = 1_000_000;
 const longestRequest = 2048;
-const requestsLast = 30 * day;
 /** Tokens are good for a day, and clocks differ. */
 const tokensLast = 3 * day;
 

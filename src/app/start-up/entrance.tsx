@@ -128,7 +128,7 @@ function Open({ program }: { program: Program }) {
 
 /** Before something is lost with the window, the user is asked: by the browser, or in a second window that takes over. */
 function askBeforeClosing(program: Program, app: AppState): () => void {
-  const ask = (leaving: Event) => app.lifecycle.holdsUnkept && leaving.preventDefault();
+  const ask = (leaving: Event) => app.lifecycle.isNeeded && leaving.preventDefault();
   window.addEventListener("beforeunload", ask);
   const tell = () => program.noteUnkept?.(app.lifecycle.holdsUnkept);
   tell();

@@ -136,9 +136,9 @@ function MainBackground({ children }: { children: ReactNode }) {
             <Bar />
           </div>
         )}
+        <DueNotice />
         <div className={styles.pages}>{children}</div>
         <DeviceInvites />
-        <DueNotice />
       </div>
     </AmbientBackground>
   );

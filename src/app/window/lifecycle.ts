@@ -24,9 +24,14 @@ export class Lifecycle extends Family {
     return calls.recorder.isBusy || flashes.posting.isBusy || media.handovers.isBusy;
   }
 
-  /** That, or a field holds something that is kept nowhere else. The browser then asks before it closes the window. */
+  /** That, or a field holds something that is kept nowhere else. */
   get holdsUnkept(): boolean {
     return this.isSending || this.#fields > 0;
+  }
+
+  /** That, or a file is being uploaded, which goes on in the next window only. The browser asks before it closes this one. */
+  get isNeeded(): boolean {
+    return this.holdsUnkept || this.app.media.uploads.isUploading;
   }
 
   /** One rings, or the user is in it. */

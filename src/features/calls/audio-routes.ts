@@ -1,11 +1,9 @@
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
-import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { AudioOutput } from "#platform/rtc.ts";
 import type { CallEngine } from "./engine/call-engine.ts";
 import type { GroupCallEngine } from "./group/group-call-engine.ts";
-import { moveMs } from "./group/rings/group-joining.ts";
 
 /** On a computer "speaker" is the system's default output and "headset" any other. There is no earpiece. */
 export type AudioRoute = "earpiece" | "speaker" | "headset";
@@ -27,13 +25,11 @@ interface Watch {
 export class AudioRoutes extends Family {
   #output: string | undefined;
   #watch: Watch | undefined;
-  /** Runs while the next call is expected to go on with this one. */
-  #moving: Timer | undefined;
 
   constructor(app: AppState, engine: CallEngine, group: GroupCallEngine) {
     super(app);
-    const phase = () => this.#endIfSilent();
-    engine.follow({ mediaOpened: () => this.#begin(), moved: () => this.keep(), phase });
+    const phase = () => this.endIfSilent();
+    engine.follow({ mediaOpened: () => this.#begin(), phase });
     group.follow({ mediaOpened: () => this.#begin(), phase });
   }
 
@@ -60,23 +56,12 @@ export class AudioRoutes extends Family {
       this.app.log("call", "audio_route_set", { asked: route, got: this.route });
   }
 
-  /** The call is about to end here and go on in another one, which is to be heard through the same output. */
-  keep(): void {
-    this.#moving?.stop();
-    this.#moving = this.app.clock.after(moveMs, () => {
-      this.#moving = undefined;
-      this.#endIfSilent();
-    });
-  }
-
   override stop(): void {
     this.#end();
   }
 
   /** A browser names its outputs only once the microphone is open. */
   #begin(): void {
-    this.#moving?.stop();
-    this.#moving = undefined;
     if (this.#watch) {
       this.#speak();
       return;
@@ -87,8 +72,10 @@ export class AudioRoutes extends Family {
     look();
   }
 
-  #endIfSilent(): void {
-    if (!this.#moving && !this.app.calls.live) this.#end();
+  /** A call that moves is to be heard through the same output afterwards. */
+  endIfSilent(): void {
+    const { live, moving } = this.app.calls;
+    if (!moving.isUnderWay && !live) this.#end();
   }
 
   #end(): void {

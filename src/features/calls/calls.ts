@@ -8,6 +8,7 @@ import { GroupRing } from "./group/rings/group-ring.ts";
 import { GroupSurface } from "./group/rings/group-surface.ts";
 import { IceServers } from "./ice-servers.ts";
 import type { LiveCall } from "./live/live-call.ts";
+import { Moving } from "./live/moving.ts";
 import { CallLog } from "./log/call-log.ts";
 import { CallAttachments } from "./notes/call-attachments.ts";
 import { CallNotes } from "./notes/call-notes.ts";
@@ -31,6 +32,7 @@ export class Calls extends Door {
   readonly engine = new CallEngine(this.app);
   readonly group = new GroupCallEngine(this.app);
   readonly iceServers = new IceServers(this.app);
+  readonly moving = new Moving(this.app, this.engine);
   readonly routes = new AudioRoutes(this.app, this.engine, this.group);
   readonly log = new CallLog(this.app, this.engine, this.group);
   readonly preferences = new CallPreferences(this.app);

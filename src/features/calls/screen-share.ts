@@ -42,7 +42,11 @@ export class ScreenShare {
     private readonly call: SharingCall,
     private readonly lane: ScreenLane,
   ) {
-    call.onEnd(() => this.#release());
+    call.onEnd(() => {
+      this.#stopWatching();
+      if (this.#track) call.app.calls.moving.leaveScreen(this.#track);
+      this.#track = undefined;
+    });
   }
 
   /** Gives a text for the user when it can't. */
@@ -63,6 +67,14 @@ export class ScreenShare {
     }
   }
 
+  /** Shares what was shared in the call that has moved here. */
+  goOn(): void {
+    const { moving } = this.call.app.calls;
+    const track = moving.takeScreen();
+    moving.end();
+    if (track) void this.call.attempt("screen_fail", () => this.#share(track));
+  }
+
   tellAgain(): void {
     if (this.lane.isReady) this.lane.tell(this.call.state.screenLive);
   }
@@ -78,18 +90,25 @@ export class ScreenShare {
   }
 
   async #start(): Promise<string | undefined> {
-    const { call, lane } = this;
+    const { call } = this;
     const track = await call.step(call.app.program.platform.rtc.captureScreen(), (late) => late?.stop());
     if (!track) return screenTexts.noTrack;
+    await this.#share(track);
+    return undefined;
+  }
+
+  async #share(track: RtcTrack): Promise<void> {
+    const { call, lane } = this;
     this.#track = track;
-    track.onEnded(() => void this.stopScreenShare());
+    track.onEnded(() => {
+      if (this.#track === track) void this.stopScreenShare();
+    });
     // From here on it shows and can be stopped, however long an offer has to wait for the peer's.
     call.log("screen_share_on", { scope: "screen" });
     call.set({ sharingScreen: true, screenLive: false, screenNote: undefined });
     await lane.show(track);
     const frames = await call.step(lane.framesEncoded());
     if (this.#track === track) this.#watchFrames(frames);
-    return undefined;
   }
 
   #watchFrames(frames: number): void {

@@ -32,7 +32,12 @@ test(
     await page.getByText("Flashed", { exact: true }).waitFor(patient);
     await expect.poll(() => list.storiesOf(author).map(({ body }) => body), patient).toEqual(["by the sea"]);
 
+    // Photos go out at once, and words that were begun wait for their own button.
     await choose("header-menu-flash");
+    await page.getByTestId("flash-text").fill("and in the");
+    await page.getByTestId("flash-text").fill("a".repeat(300));
+    await page.getByText("Only the first 280 characters fit").waitFor();
+    await page.getByRole("button", { name: "Undo" }).click();
     await page.getByRole("button", { name: "Photos & videos" }).click();
     const chooser = page.waitForEvent("filechooser");
     await page.getByTestId("pick-from-device").click();
@@ -41,6 +46,9 @@ test(
     );
     const kinds = () => list.storiesOf(author).map(({ kind }) => kind);
     await expect.poll(kinds, patient).toEqual(["text", "image", "video", "image"]);
+    expect(await page.getByTestId("flash-text").inputValue()).toBe("and in the");
+    await page.keyboard.press("Escape");
+    await gone(page.getByTestId("story-composer"));
     const [words, photo, video] = list.storiesOf(author);
     if (!words || !photo || !video) throw new Error("something is missing");
     const bytes = await media.fetchStoryImage(photo);

@@ -77,6 +77,7 @@ export class Home extends Family {
     // It fills the window.
     if (shown === tabs.echoes && shown !== this.tab && !this.#mayLeavePane()) return;
     if (shown !== this.tab) this.app.media.playback.stopAll();
+    if (shown === tabs.echoes && shown !== this.tab) this.app.zidure.front.entered();
     this.tab = shown;
     this.app.changed();
   }

@@ -4,13 +4,8 @@ import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import type { LegalDoc } from "./legal-documents.ts";
 
 const LegalScreen = lazyView(() => import("./legal-screen.tsx"), "LegalScreen");
-const LicencesScreen = lazyView(() => import("./licences-screen.tsx"), "LicencesScreen");
 
 /** Done when the page is closed. */
 export function showLegal(here: Place, doc: LegalDoc = "privacy"): Promise<void> {
   return openSettingsPage(here, LegalScreen, { doc });
-}
-
-export function showLicences(here: Place): Promise<void> {
-  return openSettingsPage(here, LicencesScreen, {});
 }

@@ -54,11 +54,17 @@ test("a video of 45 MB comes and goes without holding the window up, and large b
   });
   expect(longest).toBeLessThan(Math.max(500, 3 * usual));
 
-  const asks = await inWindow(page, ({ media: { handovers } }) => {
-    const asksToStay = async () => !dispatchEvent(new Event("beforeunload", { cancelable: true }));
-    return Promise.all([asksToStay(), handovers.during(asksToStay)]);
-  });
-  expect(asks).toEqual([false, true]);
+  const asks = () =>
+    inWindow(page, ({ media: { handovers } }) => {
+      const asksToStay = async () => !dispatchEvent(new Event("beforeunload", { cancelable: true }));
+      return Promise.all([asksToStay(), handovers.during(asksToStay)]);
+    });
+  expect(await asks()).toEqual([false, true]);
+  const release = home.relay.test.holdRequests("/api/blobs");
+  await isSentBack(1_000_000);
+  await expect.poll(asks).toEqual([true, true]);
+  release();
+  await expect.poll(asks).toEqual([false, true]);
 
   await page.context().route(/seal-worker/, (route) => route.abort(), { times: 1 });
   const seen = await inWindow(page, async ({ program, storage }) => {

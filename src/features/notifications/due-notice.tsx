@@ -5,16 +5,14 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./due-notice.module.css";
 
-/** Reminds of what is due where the system may not. It gives way to short notices and to cards about the account. */
+/** Reminds of what is due where the system may not. The pages make room for it, since it may stay for long. */
 export function DueNotice() {
   const { notices } = useAppState();
-  const due = useApp(({ notices, securityAlerts, snacks }) =>
-    snacks.shown || securityAlerts.hasCard ? undefined : notices.due,
-  );
+  const due = useApp(({ notices }) => notices.due);
   const open = useAction(notices.openDue.bind(notices));
   const close = useAction(notices.closeDue.bind(notices));
   return (
-    <div className={styles.place} role="status">
+    <div role="status">
       {due && (
         <div className={styles.notice} data-testid="due-notice">
           <NoticePanel kind="info" message={["{0}", `${due.title}: ${due.body}`]}>

@@ -11,7 +11,7 @@ import { DeliveryHealth } from "./delivery-health.ts";
 import { NativeCardStore } from "./native-cards.ts";
 import { securityId, wakeId } from "./push-service.ts";
 import { messagePayload, takeResponse } from "./responses.ts";
-import { type DueNotice, ScheduledNotices } from "./scheduled-notices.ts";
+import { bodyNow, type DueNotice, ScheduledNotices } from "./scheduled-notices.ts";
 import { Wake } from "./wake.ts";
 
 /** How long a line stays where screen readers find it. */
@@ -53,8 +53,13 @@ export class Notices extends Door {
   }
 
   /** Stays in the window until the user has opened or closed it. */
-  get due(): DueNotice | undefined {
-    return this.#isHidden ? undefined : this.#due.values().next().value;
+  get due(): { id: string; title: string; body: string } | undefined {
+    const { clock, program } = this.app;
+    const { lang } = program;
+    const now = clock.now();
+    const due = [...this.#due.values()].find(({ until = now }) => until >= now);
+    if (!due || this.#isHidden) return undefined;
+    return { id: due.id, title: lang.say(due.title), body: lang.say(bodyNow(due, now)) };
   }
 
   #showHere(id: string, notice?: DueNotice): void {
@@ -63,12 +68,12 @@ export class Notices extends Door {
     this.app.changed();
   }
 
-  async closeDue({ id }: DueNotice): Promise<void> {
+  async closeDue({ id }: Pick<DueNotice, "id">): Promise<void> {
     this.#showHere(id);
     await this.scheduled.noteSeen(id);
   }
 
-  async openDue(notice: DueNotice): Promise<void> {
+  async openDue(notice: Pick<DueNotice, "id">): Promise<void> {
     await this.closeDue(notice);
     await takeResponse(this.app, { slot: this.app.slot, payload: notice.id });
   }

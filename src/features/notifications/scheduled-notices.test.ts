@@ -9,6 +9,7 @@ import { tapInWindow } from "#test/notices.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { armQuietSwitch, switchOver } from "#test/quiet.ts";
 import { comes } from "#test/window.ts";
+import { LangPack } from "#ui/language/lang-pack.ts";
 
 const withText = "Pinging you to act · Rent: Pay Ada";
 const withoutText = "Pinging you to act: Open Velmura to read it";
@@ -33,9 +34,7 @@ async function withPing({ lock = false } = {}) {
 test("it shows once at its time, also after a kill and a sleep, and a cancelled one never", async () => {
   const { phone, at, seen } = await withPing();
   const { scheduled } = phone.app.notices;
-  await scheduled.scheduleCallReminders([
-    { id: "s1", title: "Board", text: "Soon", lateText: "", at, until: at },
-  ]);
+  await scheduled.scheduleCallReminders([{ id: "s1", title: "Board", lead: 0, at, until: at }]);
   await scheduled.cancelScheduleReminder("s1");
   await scheduled.scheduleSecurity(at + minutes(60));
   const { files } = phone.platform;
@@ -77,17 +76,17 @@ test.each([
   ["with", async () => {}],
   ["without", (phone: Phone) => phone.closeWindow()],
 ])(
-  "%s a window it comes soon after the desktop can show it, and no longer says when a call starts",
+  "%s a window it comes soon after the desktop can show it, and says when the call starts as of then",
   async (_, begin) => {
     const { phone, at, seen } = await withPing();
-    const call = { id: "s1", title: "Board", text: "Starts in a minute", lateText: "Join it" };
+    const call = { id: "s1", title: "Board", lead: minutes(5) };
     await phone.app.notices.scheduled.scheduleCallReminders([{ ...call, at, until: at + minutes(60) }]);
     await begin(phone);
     phone.screen.asleep = true;
     await phone.clock.skip(minutes(12));
     phone.screen.asleep = false;
     await phone.clock.skip(minutes(2));
-    expect(seen()).toEqual([withText, "Board: Join it"]);
+    expect(seen()).toEqual([withText, "Board: Starts in 2 minutes. Open Velmura to start or join it."]);
   },
 );
 
@@ -134,11 +133,16 @@ test("what falls due next doesn't take the place of the reminder that the user i
 test("a call that nobody was reminded of outside the window is told of at its next time too", async () => {
   const [phone] = await phones(1, { registered: true });
   const at = phone.clock.now() + minutes(10);
-  const call = { id: "s1", title: "Board", text: "Starts soon", lateText: "Join it" };
+  const call = { id: "s1", title: "Board", lead: minutes(5) };
   const times = { at, until: at + minutes(60), later: [at + hours(24)] };
   await phone.app.notices.scheduled.scheduleCallReminders([{ ...call, ...times }]);
   await phone.clock.skip(minutes(11));
-  expect(phone.app.notices.due?.body).toBe("Starts soon");
+  expect(phone.app.notices.due?.body).toContain("Starts in 4 minutes.");
+  await phone.clock.skip(minutes(4));
+  expect(phone.app.notices.due?.body).toBe("Open Velmura to start or join it.");
+  const inGerman = [["Open Velmura to start or join it.", "Öffne Velmura"]] as const;
+  phone.program.lang.use(new LangPack("de", "Deutsch", "German", "1", inGerman));
+  expect(phone.app.notices.due?.body).toBe("Öffne Velmura");
   await phone.clock.jump(hours(24));
   await phone.clock.skip(minutes(1));
   const { due } = phone.app.notices;

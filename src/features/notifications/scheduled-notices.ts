@@ -3,31 +3,27 @@ import { Serial } from "#core/serial.ts";
 import { type Platform, PlatformError, type Task } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
 import type { SecureStore } from "#storage/secure-store.ts";
-import type { Lang } from "#ui/language/lang.ts";
+import { asWords, type Lang, type Words } from "#ui/language/lang.ts";
 import { type PushService, securityId } from "./push-service.ts";
 
 const taskPrefix = "notice:";
 const callPrefix = "scall:";
 const pingPrefix = "ping:";
 
-/** Its texts say in how many minutes something starts, which is no longer true then. */
-const lateAfter = 60_000;
-
 /**
- * `title` may name the call, `text` says only when it starts, and `lateText` not even that. Nobody can join it after `until`. One that
- * repeats is reminded of `later` too, one time after the other.
+ * It begins so long after `at`, in milliseconds, and nobody can join it after `until`. One that repeats is reminded of `later` too, one
+ * time after the other.
  */
 export interface CallReminder {
   readonly id: string;
-  readonly title: string;
-  readonly text: string;
-  readonly lateText: string;
+  readonly title: Words;
+  readonly lead: number;
   readonly at: number;
   readonly until: number;
   readonly later?: readonly number[];
 }
 
-/** Its id is its payload too. */
+/** Its id is its payload too. Its words are put into the language of the moment in which it is shown. */
 interface ScheduledNotice {
   readonly id: string;
   readonly at: number;
@@ -35,17 +31,17 @@ interface ScheduledNotice {
   readonly until?: number | undefined;
   /** When it is shown again after that. */
   readonly later?: readonly number[] | undefined;
-  readonly title: string;
-  readonly body: string;
+  readonly title: Words;
+  readonly body: Words;
   /** What is shown in their place behind the lock: nothing that the user or a friend has written. */
-  readonly lockedTitle: string;
-  readonly lockedBody: string;
-  /** Replaces both bodies when it couldn't be shown at its time. */
-  readonly lateBody?: string | undefined;
+  readonly lockedTitle: Words;
+  readonly lockedBody: Words;
+  /** Something begins so long after it. In place of both bodies, it says in how many minutes that is when it is shown. */
+  readonly lead?: number | undefined;
 }
 
-/** In words that may be on the screen. Its id is its payload too. */
-export type DueNotice = Pick<ScheduledNotice, "id" | "title" | "body">;
+/** What the window shows of it. */
+export type DueNotice = Pick<ScheduledNotice, "id" | "at" | "until" | "title" | "body" | "lead">;
 
 interface Parts {
   readonly platform: Pick<Platform, "clock" | "notices" | "tasks">;
@@ -58,9 +54,23 @@ interface Parts {
 }
 
 function isSame(one: ScheduledNotice): (other: ScheduledNotice) => boolean {
-  const partsOf = ({ id, at, later = [], title, body }: ScheduledNotice) =>
-    [id, at, ...later, title, body].join();
+  const partsOf = ({ id, at, later = [], title, body, lead }: ScheduledNotice) =>
+    [id, at, ...later, title, body, lead].join();
   return (other) => partsOf(one) === partsOf(other);
+}
+
+/** What it says now. */
+export function bodyNow({ at, body, lead }: Pick<DueNotice, "at" | "body" | "lead">, now: number): Words {
+  if (lead === undefined) return body;
+  const minutes = Math.round((at + lead - now) / 60_000);
+  if (minutes < 1) return "Open Velmura to start or join it.";
+  return ["Starts in {0}. Open Velmura to start or join it.", [inWords(minutes)]];
+}
+
+function inWords(minutes: number): string {
+  const hours = minutes / 60;
+  if (Number.isInteger(hours)) return hours === 1 ? "1 hour" : `${hours} hours`;
+  return minutes === 1 ? "1 minute" : `${minutes} minutes`;
 }
 
 export function isNoticeTask({ name }: Task): boolean {
@@ -77,14 +87,13 @@ export class ScheduledNotices {
   constructor(private readonly parts: Parts) {}
 
   schedulePing(ping: { id: string; name: string; action: string; at: number }): Promise<boolean> {
-    const { lang } = this.parts;
     const name = ping.name.trim();
-    const lockedTitle = lang.tx("Pinging you to act");
+    const lockedTitle = "Pinging you to act";
     return this.#schedule("ping", {
       ...{ id: pingPrefix + ping.id, at: ping.at, lockedTitle },
-      title: name ? lang.tx("Pinging you to act · {0}", name) : lockedTitle,
-      body: ping.action.trim() || name,
-      lockedBody: lang.tx("Open Velmura to read it"),
+      title: name ? ["Pinging you to act · {0}", name] : lockedTitle,
+      body: ["{0}", ping.action.trim() || name],
+      lockedBody: "Open Velmura to read it",
     });
   }
 
@@ -104,11 +113,13 @@ export class ScheduledNotices {
    * write, since anybody may send the user many.
    */
   async scheduleCallReminders(calls: readonly CallReminder[]): Promise<boolean> {
-    const { lang, platform, push, secureStore, slot } = this.parts;
-    const all = calls.map(({ id, title, text, lateText, at, until, later }): ScheduledNotice => {
-      const locked = { lockedTitle: lang.tx("VidovAr"), lockedBody: text };
-      return { id: callPrefix + id, at, until, later, title, body: text, ...locked, lateBody: lateText };
-    });
+    const { platform, push, secureStore, slot } = this.parts;
+    const all = calls.map(
+      (call): ScheduledNotice => ({
+        ...{ ...call, id: callPrefix + call.id },
+        ...{ body: "", lockedTitle: "VidovAr", lockedBody: "" },
+      }),
+    );
     try {
       await this.#turns.run(async () => {
         const before = await this.#read();
@@ -136,9 +147,8 @@ export class ScheduledNotices {
   }
 
   scheduleSecurity(at: number): Promise<boolean> {
-    const { lang } = this.parts;
-    const title = lang.tx("Choose your new Velmura PIN");
-    const body = lang.tx("Your PIN reset is ready. Open Velmura to choose your new PIN.");
+    const title = "Choose your new Velmura PIN";
+    const body = "Your PIN reset is ready. Open Velmura to choose your new PIN.";
     return this.#schedule("security", {
       id: securityId,
       at,
@@ -186,7 +196,7 @@ export class ScheduledNotices {
    * anew gives the task, and has that one shown alone: what a full disk has refused to forget would sound again with each of the others.
    */
   showDue(isLocked: () => boolean, task?: Task): Promise<void> {
-    const { platform, push, showHere, slot } = this.parts;
+    const { lang, platform, push, showHere, slot } = this.parts;
     return this.#turns.run(async () => {
       let areAllShown = true;
       for (const stored of await this.#read()) {
@@ -196,14 +206,14 @@ export class ScheduledNotices {
         // After a long sleep, a later time of one that repeats may be due as well.
         const notice = isOver ? await this.#moveOn(stored) : stored;
         if (!notice || notice.at > now) continue;
-        const { id, at, title, body, lockedTitle, lockedBody, lateBody } = notice;
-        const words = isLocked() ? { title: lockedTitle, body: lockedBody } : { title, body };
-        if (lateBody && now - at >= lateAfter) words.body = lateBody;
-        const shown = await push.showResilient("scheduled", { id, slot, payload: id, ...words });
+        const { id, lockedTitle, lockedBody } = notice;
+        const words = isLocked() ? { ...notice, title: lockedTitle, body: lockedBody } : notice;
+        const texts = { title: lang.say(words.title), body: lang.say(bodyNow(words, now)) };
+        const shown = await push.showResilient("scheduled", { id, slot, payload: id, ...texts });
         if (shown) await this.#moveOn(notice);
         else if (platform.notices.allowed) areAllShown = false;
         else {
-          if (!isLocked()) showHere?.(id, { id, ...words });
+          if (!isLocked()) showHere?.(id, notice);
           // Nobody may have answered it by then.
           const [next] = notice.later ?? [];
           if (next !== undefined) await this.#wakeAt(id, next);
@@ -279,11 +289,11 @@ export class ScheduledNotices {
       at: asInteger(stored.at) ?? 0,
       until: asInteger(stored.until),
       later: asTexts(stored.later).flatMap((time) => readInteger(time) ?? []),
-      title: text(stored.title),
-      body: text(stored.body),
-      lockedTitle: text(stored.lockedTitle),
-      lockedBody: text(stored.lockedBody),
-      lateBody: asText(stored.lateBody),
+      title: asWords(stored.title),
+      body: asWords(stored.body),
+      lockedTitle: asWords(stored.lockedTitle),
+      lockedBody: asWords(stored.lockedBody),
+      lead: asInteger(stored.lead),
     }));
   }
 }

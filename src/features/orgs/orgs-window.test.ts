@@ -23,7 +23,7 @@ async function openWorkSheet(page: Page): Promise<void> {
 /** The new account begins with the terms, like any other. */
 async function setUpAccount(page: Page): Promise<void> {
   await button(page, "Accept & Continue").click();
-  await page.waitForFunction(() => window.velmura?.app.orgs.isWorkAccount);
+  await page.waitForFunction(() => window.velmura?.app.orgs.membership !== undefined);
   await inWindow(page, async ({ accountPin, onboarding }) => {
     accountPin.deferPinSetup();
     await onboarding.markTourSeen();
@@ -86,6 +86,24 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   await setUpAccount(bea);
   await bea.getByText("Bea from the ward").waitFor();
   await picture(bea, "9-member");
+
+  // One that was made for the account which is open makes no second one.
+  await button(ada, "Refresh").click();
+  await ada.getByText("You are the only admin.").waitFor();
+  await ada.getByTestId("org-person").filter({ hasText: "Bea from the ward" }).click();
+  await button(ada, "Make the code").click();
+  const restoreCode = (await ada.getByTestId("org-restore-code").textContent()) ?? "";
+  await button(ada, "Done").click();
+  await picture(ada, "9-only-admin");
+  for (let pages = 3; pages > 0; pages--) await bea.keyboard.press("Escape");
+  await openWorkSheet(bea);
+  await bea.getByTestId("org-join").click();
+  await bea.getByRole("textbox", { name: "Join an organisation" }).and(bea.locator(":focus")).waitFor();
+  await bea.keyboard.type(restoreCode);
+  await bea.keyboard.press("Enter");
+  await bea.getByText(/^Restored\./).waitFor();
+  await picture(bea, "9-restored");
+  await goToSettings(bea, "Account", "Organisation");
 
   await portal.getByLabel("Messages disappear").selectOption("after 1 hour");
   await portal.getByLabel("Messages may be forwarded").uncheck();

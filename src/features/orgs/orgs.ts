@@ -87,8 +87,9 @@ export class Orgs extends Door {
     this.#pairs = readPairs(await secureStore.org("org_pairs").read());
   }
 
+  /** Also before it has joined: its organisation may not be reached at once. */
   get isWorkAccount(): boolean {
-    return (this.membership ?? this.told) !== undefined;
+    return (this.membership ?? this.told ?? this.joining.beginsFor) !== undefined;
   }
 
   get name(): string | undefined {

@@ -338,6 +338,20 @@ test("a member's new computer is a member too once the old one is gone, with its
   }
 });
 
+test("two devices of a member that begin to make backups at the same moment agree on their key", async () => {
+  const [ada, bea] = await phones(2, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  await signRules(ada, page, { backup: "none" });
+  await joinWith(bea, await page.joinCode());
+  const laptop = await bea.another();
+  await signRules(ada, page, { backup: "velmura_cloud" });
+  await Promise.all([bea, laptop].map(({ app }) => app.orgs.directory.refresh()));
+  await bea.clock.skip(minutes(1));
+  expect(laptop.app.orgs.archiveKey).toBe(bea.app.orgs.archiveKey);
+  expect([bea, laptop].map(({ app }) => app.orgs.backupReadiness)).toEqual(["ready", "ready"]);
+});
+
 test("a work account that came back by its words takes the restore code itself, and isn't there twice", async () => {
   const { bea, made } = await withRestoreCode();
   const words = bea.app.onboarding.recoveryPhrase.join(" ");
@@ -359,6 +373,18 @@ test("a work account that came back by its words takes the restore code itself, 
   expect(fresh.program.accountSlots.entries).toMatchObject([{ slot: "", orgName: "Acme" }]);
 });
 
+test("a new work account whose organisation didn't answer joins it after a minute, and is no private one meanwhile", async () => {
+  const [ada, bea] = await phones(2, { registered: true });
+  await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
+  const page = await portalOf(ada);
+  bea.relay.test.withholdReply(`/api/org/${ada.app.orgs.membership?.id}/join`, 502);
+  await joinWith(bea, await page.joinCode());
+  const { orgs } = bea.app;
+  expect([orgs.membership, orgs.isWorkAccount, orgs.joining.beginsFor]).toEqual([undefined, true, "Acme"]);
+  await bea.clock.skip(minutes(1));
+  expect([orgs.membership?.role, orgs.joining.beginsFor]).toEqual(["member", undefined]);
+});
+
 test("whoever joins with a wrong date is in once it is right, and new rules hold within the hour", async () => {
   const [ada, bea] = await phones(2, { registered: true });
   await startWork(ada, { mode: "create", name: "Acme", sector: "ngo" });
@@ -366,15 +392,15 @@ test("whoever joins with a wrong date is in once it is right, and new rules hold
   const { id } = ada.app.orgs.membership ?? {};
   bea.relay.test.answer(`/api/org/${id}/join`, 400, { error: "stale" }, { times: 1 });
   await joinWith(bea, await page.joinCode());
-  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.joining.finishError]).toEqual([
-    false,
+  expect([bea.app.orgs.name, bea.app.orgs.joining.finishError]).toEqual([
+    undefined,
     expect.stringMatching(/date is off/),
   ]);
   bea.wire.cut();
   await bea.clock.skip(seconds(10));
   bea.wire.mend();
   await bea.clock.skip(minutes(1));
-  expect([bea.app.orgs.isWorkAccount, bea.app.orgs.joining.finishError]).toEqual([true, undefined]);
+  expect([bea.app.orgs.name, bea.app.orgs.joining.finishError]).toEqual(["Acme", undefined]);
 
   await signRules(ada, page, { disappear_s: 3600 });
   await bea.clock.skip(hours(1) + seconds(30));
@@ -762,7 +788,9 @@ test("an organisation that a removed device has made up can be ended, and one th
   const [a] = await phones(1, { registered: true });
   const laptop = await linkedTo(a);
   const rules = { backup: "none", disappear_s: 1 };
-  await laptop.app.book.decided("work", "", { name: "Trap", rules, peers: [] });
+  // It has no words, and so nothing that others would join by.
+  const admission = b64u(randomBytes(200));
+  await laptop.app.book.decided("work", "", { name: "Trap", rules, peers: [], admission });
   await a.clock.settle();
   expect(await a.app.devices.revokeDevice(laptop.app.devices.deviceId ?? "")).toBeUndefined();
   const seen = ({ app: { orgs } }: Phone) => [orgs.name, orgs.capTimer(0), orgs.backupMode];

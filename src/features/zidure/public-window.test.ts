@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
+import { communityOf, granted } from "#test/zidure/communities.ts";
 import { publicSideOf, toPublicSide } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -50,4 +51,32 @@ test("a post's link in a chat brings its card, and the Zidure tab shows that som
   await posting.postPublic(voice.id, "And now the moon");
   await inWindow(page, ({ zidure }) => zidure.refreshes.refreshAttunedPublic({ force: true }));
   await dot.waitFor();
+});
+
+test("whoever hasn't been to Zidure agrees to it before a link leads there, to a post or to a community", async () => {
+  const { friend, page } = await inChat({ width: 400, height: 800 });
+  await publicSideOf(friend.app, "bea");
+  const { cards, communities, posting, posts, profile } = friend.app.zidure;
+  const bea = profile.myVoice ?? expect.fail("there is no profile");
+  granted(await posting.postPublic(bea.id, "The sea today", { form: "clip" }));
+  const [post = expect.fail("there is no post")] = posts.of(bea.id);
+  const linkPreview = await cards.postCard({ echo: bea, post });
+  await friend.app.outgoing.sendMessage(friend.chat, linkPreview.url, { linkPreview });
+  const { link = "" } = await communities.invites.newInvite(await communityOf(friend));
+
+  const shared = page.getByRole("button", { name: "@bea on Velmura. Open in Zidure" });
+  await shared.click();
+  await page.getByText("Before you tune in").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByText("Agree to how Zidure works first").waitFor();
+  await shared.click();
+  await page.getByTestId("v4-consent-terms").getByRole("checkbox").check();
+  await page.getByTestId("v4-consent-adult").getByRole("checkbox").check();
+  await page.getByTestId("v4-consent-agree").click();
+  await page.getByTestId("thread-page-list").getByText("The sea today").waitFor();
+  await page.getByTestId("thread-page-back").click();
+
+  friend.say(`Come in: velmura-community:${link}`);
+  await page.getByRole("link", { name: "velmura-community:" }).click();
+  await page.getByText("Sea people").first().waitFor();
 });

@@ -2,11 +2,11 @@ import type { RequestListener, ServerResponse } from "node:http";
 import { buffer, json } from "node:stream/consumers";
 import { expect, test } from "vitest";
 import { decodeMediaKey, type MediaV2Key } from "#crypto/media/media-key.ts";
+import type { BegunUpload } from "#records/media/begun-upload.ts";
 import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { serve } from "#test/servers/server.ts";
-import type { BegunUpload } from "./blob-calls.ts";
 import { RelayTooLarge } from "./relay-errors.ts";
 
 async function relayThat(answer: RequestListener) {

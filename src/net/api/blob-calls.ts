@@ -2,6 +2,7 @@ import { asInteger } from "#core/json.ts";
 import { type MediaV2Key, mediaChunkSize, mediaTagSize } from "#crypto/media/media-key.ts";
 import { b64u, fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { type BodyWatch, type HttpAnswer, PlatformError } from "#platform/platform.ts";
+import type { BegunUpload } from "#records/media/begun-upload.ts";
 import { pathOf } from "../address.ts";
 import { Reply, until } from "../exchange.ts";
 import { PacedHttp } from "../paced-http.ts";
@@ -30,7 +31,7 @@ export function hasBlobCap(id: string): boolean {
 }
 
 /** A file that was sealed in chunks, on its way out. */
-interface SealedFile {
+export interface SealedFile {
   path: string;
   key: Pick<MediaV2Key, "size" | "n" | "root">;
   /** What is inside, when that is known. */
@@ -45,15 +46,6 @@ interface BlobUse {
   /** For how long it is needed, in place of that. The relay knows whose upload it is, and is to learn no more than a round number. */
   readonly weeks?: number | undefined;
   readonly signal?: AbortSignal;
-}
-
-/** An upload in parts, which a later try can go on with. The relay remembers it for a day after the last part. */
-export interface BegunUpload {
-  at?:
-    | { upload: string; cap: string; partSize: number; parts: number; holders: number | undefined }
-    | undefined;
-  /** How many parts the relay has. */
-  sent: number;
 }
 
 /** Media on its way to the relay and back. All of it is sealed before it comes here. */

@@ -20,6 +20,9 @@ export interface VoiceMention {
   readonly card: WaveCard;
 }
 
+/** So long a request to talk waits to be answered. */
+export const requestsLast = 90 * 86_400_000;
+
 const longestId = 64;
 
 export const ReportNotice = {

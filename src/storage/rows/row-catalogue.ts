@@ -12,6 +12,7 @@ import { circleFromJson, circleToJson } from "#records/circle.ts";
 import { type Decided, decisionFromJson } from "#records/decision.ts";
 import { readEarlierTry } from "#records/earlier-try.ts";
 import { groupExitFromJson } from "#records/group.ts";
+import { readBegunUpload } from "#records/media/begun-upload.ts";
 import {
   type AwaitedPicture,
   type ChatPicture,
@@ -197,6 +198,9 @@ export abstract class RowCatalogue extends Family {
 
   /** Own messages that the user has taken back from the others and kept here, by their wire ids. */
   readonly withdrawn = this.byChat("velmura.withdrawn", textSet, "nothing", "here");
+
+  /** By the wire ids of messages, what the relay has of films and files that are on their way to it. */
+  readonly begunUploads = this.byChat("velmura.begun_uploads", mapOf(readBegunUpload), "nothing", "here");
 
   /** Who is back and may still lack what the user has written, and since when. */
   readonly lacking = this.byPerson("velmura.lacking", integer, "nothing", "here");

@@ -9,6 +9,12 @@ export type Slot = string | number | readonly [text: string];
 /** A text that is handed on to be shown, with what goes into its slots: `["Leave ::{0}?", name]`. */
 export type Words = string | readonly [text: string, ...slots: Slot[]];
 
+/** As they were kept as JSON. */
+export function asWords(json: unknown): Words {
+  const [text, ...slots] = Array.isArray(json) ? json : [json];
+  return typeof text === "string" ? [text, ...slots] : "";
+}
+
 /** The text, and then what goes into its slots. */
 export function partsOf(words: Words): readonly [text: string, ...slots: Slot[]] {
   return typeof words === "string" ? [words] : words;

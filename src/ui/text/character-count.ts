@@ -61,14 +61,21 @@ function isWithinPair(text: string, at: number): boolean {
  * What a field that takes so many characters makes of a change: of what was typed or pasted, only as much stays as there is
  * room for. Nothing that stood there before is lost.
  */
-export function withRoom(old: string, typed: string, most: number): string {
-  const tooMany = typed.length > most ? charactersIn(typed) - most : 0;
-  if (tooMany <= 0) return typed;
+export function withRoom(old: string, typed: string, most: number, lengthOf = charactersIn): string {
+  const fits = (text: string) => text.length <= most || lengthOf(text) <= most;
+  if (fits(typed)) return typed;
   const { end, start } = changeBetween(old, typed);
   const rest = old.slice(end);
   const added = typed.slice(start, typed.length - rest.length);
   const pieces = Array.from(segmenter.segment(added), ({ segment }) => segment);
-  return typed.slice(0, start) + pieces.slice(0, Math.max(0, pieces.length - tooMany)).join("") + rest;
+  const withFirst = (count: number) => typed.slice(0, start) + pieces.slice(0, count).join("") + rest;
+  let [some, tooMany] = [0, Math.min(pieces.length, most + 1)];
+  while (tooMany - some > 1) {
+    const middle = Math.floor((some + tooMany) / 2);
+    if (fits(withFirst(middle))) some = middle;
+    else tooMany = middle;
+  }
+  return withFirst(some);
 }
 
 /** The length at which the browser itself cuts what is pasted, since to lay out a whole book would take seconds. */

@@ -10,9 +10,11 @@ import {
 } from "react";
 import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
+import { unitsFor, withRoom } from "./character-count.ts";
 import { showCut } from "./show-cut.ts";
 import { Text, worded } from "./text.tsx";
 import styles from "./text-field.module.css";
+import { useCutNotice } from "./use-cut-notice.ts";
 import { useOwnHeight } from "./use-own-height.tsx";
 
 interface TextFieldProps {
@@ -31,8 +33,11 @@ interface TextFieldProps {
   minLines?: number;
   /** How far it grows with its text. */
   maxLines?: number;
+  /** What doesn't fit is left out, and the user told. */
   maxLength?: number | undefined;
-  /** What the field makes of a change, where it doesn't take every text. The cursor stays where the user writes. */
+  /** How long a text is, for a field that doesn't count as the disk does: `charactersIn`. */
+  lengthOf?: ((text: string) => number) | undefined;
+  /** What the field makes of a change, where it doesn't take every sign. The cursor stays where the user writes. */
   limit?: ((old: string, typed: string) => string) | undefined;
   disabled?: boolean;
   /** Hides what is written. */
@@ -62,6 +67,7 @@ export function TextField({
   minLines = 1,
   maxLines = minLines,
   maxLength,
+  lengthOf = (text) => text.length,
   limit,
   disabled = false,
   obscure = false,
@@ -79,6 +85,8 @@ export function TextField({
   const problemId = useId();
   /** The text before the one that is being composed. */
   const before = useRef<string>(undefined);
+  const isLimited = limit !== undefined || maxLength !== undefined;
+  const tellCut = useCutNotice(onChange);
   useOwnHeight(field, value);
   useEffect(() => {
     if (!autofocus) return;
@@ -98,8 +106,14 @@ export function TextField({
     nativeEvent,
   }: SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>): void {
     // To cut what is still being composed would break the user's keyboard.
-    if (limit && !(nativeEvent as InputEvent).isComposing) {
-      showCut(currentTarget, limit(before.current ?? value, currentTarget.value));
+    if (isLimited && !(nativeEvent as InputEvent).isComposing) {
+      const old = before.current ?? value;
+      const typed = limit?.(old, currentTarget.value) ?? currentTarget.value;
+      // One that is too long already can be shortened step by step.
+      const most = maxLength && Math.max(maxLength, lengthOf(old));
+      const kept = most === undefined ? typed : withRoom(old, typed, most, lengthOf);
+      showCut(currentTarget, kept);
+      tellCut({ old, typed, kept });
       before.current = undefined;
     }
     onChange(currentTarget.value);
@@ -117,7 +131,7 @@ export function TextField({
     value,
     // An empty field, and one with an icon in it, go the way of the page.
     dir: value && !leading ? ("auto" as const) : undefined,
-    maxLength,
+    maxLength: maxLength && unitsFor(maxLength),
     disabled,
     inputMode: keyboardType,
     autoCapitalize: capitalization,
@@ -127,7 +141,7 @@ export function TextField({
     onCompositionStart: () => {
       before.current = value;
     },
-    onCompositionEnd: limit && follow,
+    onCompositionEnd: isLimited ? follow : undefined,
     onKeyDown: press,
   };
   const lines = { "--min-lines": minLines, "--max-lines": maxLines } as CSSProperties;

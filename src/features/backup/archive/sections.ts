@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
-import { asInteger, asMap, asObject, asText, asTexts } from "#core/json.ts";
+import { asInteger, asMap, asObject, asObjects, asText, asTexts } from "#core/json.ts";
 import { blockedWholly } from "#features/people/contacts/blocks.ts";
+import { VoiceRequest } from "#features/zidure/requests/voice-request.ts";
 import type { Json } from "#platform/platform.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
 import type { Rows } from "#storage/rows/rows.ts";
@@ -205,15 +206,17 @@ export const sections: readonly Section[] = [
     },
   },
   {
-    collect: ({ rows, zidure: { inbox, sentRequests } }) => ({
+    collect: ({ rows, zidure: { inbox, requests, sentRequests } }) => ({
       echo_handles: Object.fromEntries(rows.echoHandles.all),
       echo_sent: [...sentRequests.sentRequests.values()] as Json,
       echo_blocked: Object.fromEntries(inbox.blockedEchoKeys),
+      echo_requests: requests.voiceRequests.map(VoiceRequest.toJson) as Json,
     }),
     async restore({ zidure: { inbox, met, sentRequests } }, fields) {
       await met.restore(fields.echo_handles);
       await sentRequests.restore(fields.echo_sent);
       await inbox.restoreBlocked(fields.echo_blocked);
+      await inbox.takeTold({ requests: asObjects(fields.echo_requests), notices: [] });
     },
   },
   keptBack,

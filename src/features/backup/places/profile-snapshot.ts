@@ -51,7 +51,7 @@ export class ProfileSnapshot extends Family {
         const fields = sealed && (await opened(sealed, await readBackupKeys(secureStore)));
         if (!fields) continue;
         await profileSection.restore(this.app, fields);
-        if (v.is(toldMembership, fields.org) && !orgs.isWorkAccount) await orgs.follow(fields.org);
+        if (v.is(toldMembership, fields.org) && orgs.name === undefined) await orgs.follow(fields.org);
         return log("backup", "profile_restored", { r: region });
       } catch (error) {
         if (ended.aborted) return;

@@ -175,9 +175,13 @@ export class CallEngine extends Family {
     const scope = this.live?.scope;
     if (scope?.state.phase !== "active") return false;
     // The peer may follow that word before its answer comes: then the end screen shows.
-    this.app.calls.routes.keep();
+    const { group, moving } = this.app.calls;
+    moving.begin();
     const isTold = await scope.sayNow({ kind: "end", reason: "moved", gid }, movePatienceMs);
-    if (!isTold || this.current !== scope.state) return false;
+    if (!isTold || this.current !== scope.state) {
+      if (!group.live) moving.end();
+      return false;
+    }
     scope.log("moved_out");
     if (scope.isOver) this.#toIdle();
     else scope.end("hangup", { mine: true });

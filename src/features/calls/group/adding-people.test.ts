@@ -56,6 +56,35 @@ test("somebody who is added to a muted call is rung, and the peer moves without 
   expect(await b.app.calls.people.addToCallOnlyCall(gid, [idOf(a)])).toBe("Could not add them.");
 });
 
+test.each([0, 1])(
+  "a screen that is shared by %i of the two goes on when somebody is added, until its call ends",
+  async (at) => {
+    const [a, b, c] = await talking();
+    const sharing = [a, b][at] as Phone;
+    const other = [b, a][at] as Phone;
+    expect(await sharing.app.calls.live?.screen.startScreenShare()).toBeUndefined();
+    await a.clock.skip(seconds(2));
+    expect(await a.app.calls.people.addToOneToOneCall([idOf(c)])).toBeUndefined();
+    await untilHeard(a);
+    await a.clock.skip(seconds(2));
+    expect(groupEngineOf(other).current?.screenPeers.has(idOf(sharing))).toBe(true);
+    expect(sharing.rtc.open).toEqual(["screen", "microphone"]);
+    await groupEngineOf(sharing).leave();
+    expect(sharing.rtc.open).toEqual([]);
+  },
+);
+
+test("somebody who slept while they were added is rung once they are awake", async () => {
+  const [a, , c] = await talking();
+  c.wire.cut();
+  await a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await untilHeard(a);
+  await a.clock.skip(seconds(11));
+  c.wire.mend();
+  await a.clock.skip(seconds(5));
+  expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+});
+
 test("the peer of a voice call can't move the user into another call that they share", async () => {
   const [a, b, c] = await talking();
   const gid = await makeGroup(c, [a, b]);

@@ -55,7 +55,10 @@ export class AddingPeople extends Family {
     }
     log("gcall", "moved_start", { ok, n: added });
     // Whoever has given way to the group of the other side is in that call by now.
-    if (!ok && !calls.group.live) return "Could not start the call with them. Try calling again.";
+    if (!ok && !calls.group.live) {
+      calls.moving.end();
+      return "Could not start the call with them. Try calling again.";
+    }
     if (ok) calls.groupSurface.request(gid);
     return undefined;
   }

@@ -171,8 +171,8 @@ export class OwnCall implements GroupCallHost {
       (member) => member !== me && !info?.declined.has(member),
     );
     this.#call = undefined;
+    if (unlogged) this.app.calls.moving.begin();
     scope.end();
-    if (unlogged) this.app.calls.routes.keep();
     const durationSec = clock.elapsedSeconds(this.app.clock.now());
     if (!isEntering && !unlogged)
       this.events.emit("ended", { gid, cid, video, outgoing: this.#startedByMe, answered, durationSec });
@@ -231,6 +231,7 @@ export class OwnCall implements GroupCallHost {
   }
 
   #settleIn(call: GroupCall, why: "start" | "join"): void {
+    call.screen.goOn();
     this.known.keep();
     call.recording.followPolicy();
     call.server.consider(why);

@@ -499,18 +499,10 @@ export class VidovArs extends Family {
   }
 
   #reminderOf({ id, name }: CallSchedule, next: number, others: readonly number[]): CallReminder {
-    const { program, settings } = this.app;
-    const { lang } = program;
-    const lead = settings.scheduleReminderMin;
-    const inWords = (reminderLeads.get(lead) ?? `${lead} Minutes`).toLowerCase();
+    const lead = this.app.settings.scheduleReminderMin * 60_000;
     return {
-      id,
-      title: name ? lang.tx("VidovAr · {0}", name) : lang.tx("VidovAr"),
-      text: lang.tx("Starts in {0}. Open Velmura to start or join it.", [inWords]),
-      lateText: lang.tx("Open Velmura to start or join it."),
-      at: next - lead * 60_000,
-      until: next + runsFor,
-      later: others.map((time) => time - lead * 60_000),
+      ...{ id, lead, title: name ? ["VidovAr · {0}", name] : "VidovAr" },
+      ...{ at: next - lead, until: next + runsFor, later: others.map((time) => time - lead) },
     };
   }
 }

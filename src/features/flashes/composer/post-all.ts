@@ -5,6 +5,11 @@ import { notPosted } from "../posting.ts";
 /** Gives the reason for the user if it fails. */
 export type Post = () => Promise<string | undefined>;
 
+/** Nobody has to wait for it. */
+export function postAside(app: AppState, posts: readonly Post[]): void {
+  app.aside("story_post_fail", flashMany(app, posts));
+}
+
 /** Posts one after the other, and tells what became of them. Those that fail don't keep the others. */
 export async function flashMany(app: AppState, posts: readonly Post[]): Promise<void> {
   const { flashes, identity, log, snacks } = app;

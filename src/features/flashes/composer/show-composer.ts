@@ -1,13 +1,12 @@
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
-import { flashMany } from "./post-all.ts";
+import { postAside } from "./post-all.ts";
 
 const StoryComposer = lazyView(() => import("./story-composer.tsx"), "StoryComposer");
 
 /** Lets the user make a new Vazad. It is posted here, since the sheet answers once, while a second click still finds its button. */
 export async function showStoryComposer(here: Place): Promise<void> {
-  const { app } = here;
   const posts = await showVelmuraModal(here, StoryComposer, { opener: here });
-  if (posts) app.aside("story_post_fail", flashMany(app, posts));
+  if (posts) postAside(here.app, posts);
 }

@@ -13,7 +13,7 @@ import { useAction } from "#ui/use-action.ts";
 import { useKeptPage } from "#ui/use-way-back.ts";
 import { openStoryHistory } from "../history/open-history.ts";
 import { pickAudio, pickPhotosAndVideos } from "./picks.ts";
-import type { Post } from "./post-all.ts";
+import { type Post, postAside } from "./post-all.ts";
 import styles from "./story-composer.module.css";
 
 const longestText = 280;
@@ -23,15 +23,18 @@ export function StoryComposer({ close, opener }: { opener: Place } & PageProps<r
   const here = usePlace();
   const { app } = here;
   const [text, setText] = useState("");
-  useKeptPage(text.trim() !== "");
+  const hasWords = text.trim() !== "";
+  useKeptPage(hasWords);
 
   const pick = useAction(async (choose: typeof pickAudio) => {
     const posts = await choose(here);
-    if (posts.length > 0 && !here.gone) close(posts);
+    if (posts.length === 0 || here.gone) return;
+    if (hasWords) postAside(app, posts);
+    else close(posts);
   });
 
   function postText(): void {
-    if (text.trim()) close([() => app.flashes.posting.postTextStory(text)]);
+    if (hasWords) close([() => app.flashes.posting.postTextStory(text)]);
   }
 
   function showHistory(): void {
@@ -67,6 +70,9 @@ export function StoryComposer({ close, opener }: { opener: Place } & PageProps<r
           onTap={() => pick.run(pickPhotosAndVideos)}
         />
         <MediaOrb icon="mic" label="Audio Vazad" busy={pick.busy} onTap={() => pick.run(pickAudio)} />
+        <Text as="p" className={styles.note}>
+          Posted as soon as you choose them
+        </Text>
       </div>
       <VelmuraButtonBar gap={10}>
         <VelmuraButton label="Vazad it" icon="send" onPressed={postText} testId="flash-it" />

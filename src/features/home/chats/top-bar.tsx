@@ -1,6 +1,6 @@
 import { memo } from "react";
 import { confirmRemoval } from "#features/security/owner/confirm-removal.tsx";
-import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
+import { withLosses } from "#features/security/relay-account/confirm-delete.ts";
 import { showDiagnostics } from "#features/settings/diagnostics/show-diagnostics.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -117,7 +117,7 @@ function markAllRead(here: Place): void {
 async function confirmWipe(here: Place): Promise<void> {
   const { accounts, program } = here.app;
   const sure = await confirmRemoval(here, accounts.own, {
-    body: withWallet(
+    body: withLosses(
       here,
       "This wipes this device’s keys, messages, and profile. It cannot be undone here — you can return only with your recovery phrase, or start over with a fresh identity. :Handles keep their copy until you tell them otherwise.",
     ),

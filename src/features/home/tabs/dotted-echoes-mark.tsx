@@ -3,11 +3,9 @@ import { useApp } from "#ui/app-scope.tsx";
 import { EchoesTabMark } from "./echoes-tab-mark.tsx";
 import styles from "./tab-pages.module.css";
 
-/** The icon of the Zidure tab, with a dot while there is something new, or somebody asks to talk. */
+/** The icon of the Zidure tab, with a dot while there is something new. */
 export function DottedEchoesMark() {
-  const dotted = useApp(
-    ({ zidure }) => zidure.requests.voiceRequests.length > 0 || zidure.activity.hasEchoActivity,
-  );
+  const dotted = useApp(({ zidure }) => zidure.activity.hasEchoActivity);
   return (
     <span className={styles.marked}>
       <EchoesTabMark />

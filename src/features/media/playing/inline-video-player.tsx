@@ -1,7 +1,14 @@
-import type { Message } from "#records/message.ts";
+import { type Message, mayTakeOut } from "#records/message.ts";
 import { useAppState } from "#ui/app-scope.tsx";
+import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { SealedImage } from "../pictures/sealed-image.tsx";
+import { saveSealedMediaToGallery } from "../saving/media-actions.ts";
+import { Broken } from "../viewer/viewer-page.tsx";
 import { messageSource } from "./sources.ts";
+import styles from "./video-player.module.css";
 import { VideoPlayer, type VideoPlayerProps } from "./video-player.tsx";
 
 interface InlineVideoPlayerProps
@@ -13,5 +20,23 @@ interface InlineVideoPlayerProps
 export function InlineVideoPlayer({ message, ...rest }: InlineVideoPlayerProps) {
   const source = messageSource(useAppState(), message);
   const poster = <SealedImage message={message} fit="contain" />;
-  return <VideoPlayer key={message.id} source={source} poster={poster} {...rest} />;
+  const failed = <Unplayable message={message} />;
+  return <VideoPlayer key={message.id} {...{ source, poster, failed, ...rest }} />;
+}
+
+/** Another program may know how it is encoded. */
+function Unplayable({ message }: { message: Message }) {
+  const here = usePlace();
+  const save = useAction(() => saveSealedMediaToGallery(here, message));
+  return (
+    <div className={styles.unplayable}>
+      <Broken />
+      <Text as="p" className={styles.failure}>
+        This video could not be played on this device
+      </Text>
+      {mayTakeOut(message) && (
+        <VelmuraButton label="Save" icon="addPhotoAlternate" busy={save.busy} onPressed={save.run} />
+      )}
+    </div>
+  );
 }

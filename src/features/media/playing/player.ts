@@ -164,7 +164,8 @@ export class Player {
       Object.assign(element, { loop, src: address });
     });
     if (signal.aborted) return false;
-    if (!plays) return this.#fail("refused");
+    // Of a video that it can't decode, the browser would play the sound alone.
+    if (!plays || ("videoWidth" in element && element.videoWidth === 0)) return this.#fail("refused");
     if (position > 0) element.currentTime = position;
     this.#follow(element, signal);
     return true;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { inChat, inWindow } from "#test/at-home.ts";
+import { sample } from "#test/samples.ts";
 import { mediaFrom, sounding } from "#test/show-media.ts";
 import { wav } from "#test/wav.ts";
 import { openWindow } from "#test/window.ts";
@@ -36,6 +37,23 @@ test("audio rows tell their lengths, take turns, and say when there is nothing t
   await page.getByText("heard", { exact: true }).waitFor();
   await page.getByRole("button", { name: "A lesson that is damaged" }).click();
   await page.getByText("This video could not be played on this device").waitFor();
+});
+
+test("a video whose pictures the browser can't decode says so, and can be saved", {
+  timeout: 120_000,
+}, async () => {
+  const { page, friend } = await inChat({ width: 400, height: 760 });
+  const film = Buffer.from(sample("clip.mp4"));
+  film.write("hvc1", film.indexOf("avc1", film.indexOf("stsd")));
+  await mediaFrom(friend).video({ bytes: new Uint8Array(film) });
+  await page
+    .getByTestId(/^media-/)
+    .getByRole("button")
+    .last()
+    .click();
+  await page.getByText("This video could not be played on this device").waitFor();
+  await page.getByRole("button", { name: "Save", exact: true }).click();
+  await page.getByText("Saved to Gallery").waitFor();
 });
 
 test("what sounds goes on while the user reads elsewhere in its list, and ends with its chat", {

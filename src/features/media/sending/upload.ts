@@ -1,12 +1,13 @@
 import type { AppState } from "#core/hall.ts";
 import { mediaHolder } from "#crypto/media/media-holder.ts";
 import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
-import type { BegunUpload } from "#net/api/blob-calls.ts";
+import type { SealedFile } from "#net/api/blob-calls.ts";
 import { RelayTooLarge } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isMember } from "#records/group.ts";
+import type { BegunUpload } from "#records/media/begun-upload.ts";
 import { isAlbumItem, type Json, type Message } from "#records/message.ts";
 import type { MediaPlace } from "#storage/history/messages/message-changes.ts";
 import { extOf, folderOf } from "../files/file-names.ts";
@@ -19,8 +20,6 @@ export class Upload {
     private readonly conversation: Conversation,
     private readonly message: Message,
     private readonly signal: AbortSignal,
-    /** What earlier tries have left at the relay. */
-    private readonly begun: BegunUpload,
   ) {}
 
   /** Gives the keys of the message's body that aren't stored with it, unless they are `known`. */
@@ -74,22 +73,47 @@ export class Upload {
 
   async #uploadSealedFile(holders: number | undefined): Promise<string> {
     const { log, media, relay } = this.app;
-    const { message, signal } = this;
+    const { signal } = this;
     const { path } = this.#file;
-    const { contentType: type = "" } = message;
+    const { contentType: type = "" } = this.message;
     // What is forwarded has the type that its first sender gave it, and the relay takes plain ones only.
     const contentType = /^[\x20-\x7e]{1,200}$/.test(type) ? type : "application/octet-stream";
     const length = await this.#sealedLength();
     const key = decodeMediaKey(this.#file.key);
-    if (key) {
-      const onProgress = (fraction: number) => media.transfers.setProgress(message, fraction);
-      onProgress(0);
-      return relay.uploadBlobV2({ path, key, contentType, holders }, onProgress, signal, this.begun);
-    }
+    if (key) return this.#uploadParts({ path, key, contentType, holders });
     if (length <= media.limits.oneRequestBytes)
       return relay.uploadBlob(contentType, { path, length }, { holders, signal });
     log("error", "upload_fail", { v: 1, err: "over_one_request" });
     throw new RelayTooLarge(media.limits.oneRequestBytes);
+  }
+
+  /** Goes on where an earlier try has ended, also that of an earlier start. */
+  async #uploadParts(file: SealedFile): Promise<string> {
+    const { media, relay, rows } = this.app;
+    const { conversation, message, signal } = this;
+    const known = rows.begunUploads.get(conversation.contact.id)?.get(message.wireId ?? "");
+    const begun: BegunUpload = { sent: 0, ...known };
+    media.transfers.setProgress(message, begun.sent / (begun.at?.parts ?? 1));
+    const onProgress = (fraction: number) => {
+      media.transfers.setProgress(message, fraction);
+      this.#keepBegun({ ...begun });
+    };
+    const id = await relay.uploadBlobV2(file, onProgress, signal, begun);
+    this.#keepBegun(undefined);
+    return id;
+  }
+
+  #keepBegun(begun: BegunUpload | undefined): void {
+    const { outbox, rows } = this.app;
+    const { id: chat } = this.conversation.contact;
+    const { wireId = "" } = this.message;
+    // The chat may just have been deleted, and its rows with it.
+    if (this.signal.aborted) return;
+    const isWaiting = (wire: string) => outbox.waitingIn(chat, (item) => item.wire === wire).length > 0;
+    const all = new Map(rows.begunUploads.get(chat));
+    for (const wire of all.keys()) if (wire === wireId || !isWaiting(wire)) all.delete(wire);
+    if (begun) all.set(wireId, begun);
+    rows.begunUploads.set(chat, all.size > 0 ? all : undefined);
   }
 
   /** The relay may have lowered its limit since the file was sealed in one piece. */

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { AppState } from "#core/hall.ts";
 import type { Videos } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -229,20 +229,58 @@ test("a photo that failed waits for its next try, however much else is written m
   expect(atB.messages).toHaveLength(4);
 });
 
-test.for(["a cut", "the lock"] as const)("after %s, only the missing parts of a film go up", async (how) => {
+const breaks: Record<string, readonly [(phone: Phone) => unknown, (phone: Phone) => unknown]> = {
+  "a cut": [({ wire }) => wire.cut(), ({ wire }) => wire.mend()],
+  "the lock": [({ app }) => app.appLock.lockNow(), ({ app }) => app.appLock.unlock()],
+  "a kill": [
+    async (phone) => {
+      phone.wire.cut();
+      await phone.app.rows.saved();
+      await phone.kill();
+      phone.wire.mend();
+    },
+    (phone) => phone.start(),
+  ],
+};
+
+test.for(Object.keys(breaks))("after %s, only the missing parts of a film go up", async (how) => {
   const { a, b, atA } = await friends();
-  await withLock(a);
+  const [stop, goOn] = breaks[how] ?? [];
+  if (how === "the lock") await withLock(a);
   await filmUntil(a, atA, "uploading");
-  if (how === "the lock") await a.app.appLock.lockNow();
-  else a.wire.cut();
+  await stop?.(a);
   await a.clock.skip(seconds(30));
   a.relay.test.asked.clear();
-  if (how === "the lock") await a.app.appLock.unlock();
-  else a.wire.mend();
+  await goOn?.(a);
   await a.clock.skip(minutes(1));
   await expectFilmOnce(b, a);
   const parts = [...a.relay.test.asked].flatMap((path) => /parts\/(\d)$/.exec(path)?.[1] ?? []);
   expect([parts.includes("1"), parts.includes("3")]).toEqual([false, true]);
+});
+
+test("a film whose parts the relay has forgotten by the next start arrives all the same", async () => {
+  const { a, b, atA } = await friends();
+  await filmUntil(a, atA, "uploading");
+  await breaks["a kill"]?.[0](a);
+  await a.clock.jump(hours(49));
+  await a.start();
+  await a.clock.skip(minutes(1));
+  await expectFilmOnce(b, a);
+});
+
+test("a film that the relay had whole at a kill, and couldn't say so, doesn't go up again", async () => {
+  const { a, b, atA } = await friends();
+  await filmUntil(a, atA, "uploading");
+  const [begun] = a.app.rows.begunUploads.get(atA.contact.id)?.values() ?? [];
+  const path = `/api/blobs/v2/${begun?.at?.upload}`;
+  a.relay.test.withholdReply(`${path}/complete`);
+  await vi.waitUntil(() => a.relay.test.asked.has(`${path}/complete`));
+  await breaks["a kill"]?.[0](a);
+  a.relay.test.asked.clear();
+  await a.start();
+  await a.clock.skip(minutes(1));
+  await expectFilmOnce(b, a);
+  expect([...a.relay.test.asked].filter((asked) => asked.includes("/parts/"))).toEqual([]);
 });
 
 test("a file that no longer fits one request is sealed anew in parts", async () => {

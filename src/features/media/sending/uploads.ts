@@ -4,7 +4,6 @@ import { Lane } from "#core/lane.ts";
 import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
-import type { BegunUpload } from "#net/api/blob-calls.ts";
 import { RelayFull, RelayTooLarge } from "#net/api/relay-errors.ts";
 import type { Wake } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
@@ -43,8 +42,6 @@ export class Uploads extends Family implements Retriable {
   readonly #lanes = { oneRequest: new Lane(2), parts: new Lane(2) };
   /** By batch, the item that wakes the reader. */
   readonly #wakers = new RecentMap<string>(256);
-  /** By wire id, what the relay has of files in parts. */
-  readonly #begun = new RecentMap<BegunUpload>(64);
   /** Those that have failed and wait for the timer of all transfers, whatever else has the outbox look through its items. */
   #resting = new WeakSet<OutboxItem>();
   #hasWaiting = false;
@@ -54,6 +51,10 @@ export class Uploads extends Family implements Retriable {
 
   isInFlight(wire: string): boolean {
     return this.#uploadsInFlight.has(wire);
+  }
+
+  get isUploading(): boolean {
+    return this.#uploadsInFlight.size > 0;
   }
 
   get hasWaiting(): boolean {
@@ -108,7 +109,7 @@ export class Uploads extends Family implements Retriable {
     const { ended, log } = this.app;
     if (!message.mediaKey || !message.mediaPath) return {};
     if (this.isInFlight(message.wireId ?? "")) return undefined;
-    const upload = new Upload(this.app, conversation, message, ended, { sent: 0 });
+    const upload = new Upload(this.app, conversation, message, ended);
     try {
       return await this.#inLane(message, () => upload.run());
     } catch (error) {
@@ -144,15 +145,11 @@ export class Uploads extends Family implements Retriable {
     const signal = AbortSignal.any([unwanted.signal, ended]);
     try {
       const known = this.#extras.get(item) ?? (item.content.announced as Announcement | undefined)?.extras;
-      const wire = item.wire ?? "";
-      const begun = this.#begun.get(wire) ?? { sent: 0 };
-      this.#begun.set(wire, begun);
-      this.#extras.set(item, await new Upload(this.app, conversation, message, signal, begun).run(known));
-      this.#begun.delete(wire);
+      this.#extras.set(item, await new Upload(this.app, conversation, message, signal).run(known));
       this.#seen.add(item);
       this.#fullSince = undefined;
       this.#restsUntil = 0;
-      outbox.notSent.forget(wire);
+      outbox.notSent.forget(item.wire ?? "");
       media.transfers.resetRetries();
       return true;
     } catch (error) {

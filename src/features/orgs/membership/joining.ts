@@ -37,7 +37,7 @@ export function isOrgName(name: string): boolean {
 export class OrgJoining extends Family {
   /** What became of the step that waited for this account to be set up, when it has failed for good. */
   finishError: string | undefined;
-  /** The organisation for which this account is being set up. */
+  /** The organisation for which this account is made, until it is in. */
   beginsFor: string | undefined;
   #finishing = false;
   #retry: Timer | undefined;
@@ -157,6 +157,7 @@ export class OrgJoining extends Family {
       }
       await this.app.aside("org_unread_kept", problem ? this.#unread.save(problem) : this.#unread.remove());
       await program.accountSlots.setOrgPending(undefined);
+      this.beginsFor = undefined;
       this.finishError = problem;
       log("org", "org_finish", { mode, ok: problem === undefined });
       await accounts.rememberAccount();

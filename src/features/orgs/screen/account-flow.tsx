@@ -2,14 +2,17 @@ import type { PageProps } from "#core/pages.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { maySignOut } from "#features/security/words/nudge/words-first.ts";
 import { shownName } from "#records/shown-name.ts";
+import type { Words } from "#ui/language/lang.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
+import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { badName, isOrgName } from "../membership/joining.ts";
+import { refusalSentence } from "../membership/refusals.ts";
 import type { OrgCodeInfo, OrgPending } from "../records/pending.ts";
 import { sectors } from "../records/sectors.ts";
 import styles from "./orgs.module.css";
@@ -58,7 +61,7 @@ async function askToJoin(here: Place): Promise<PendingFor | undefined> {
     note: "Your organisation’s admin gives you this code.",
     confirmLabel: "Next",
   });
-  if (!found || here.gone) return undefined;
+  if (!found || here.gone || (await isForThisAccount(here, found)) || here.gone) return undefined;
   const { code, info } = found;
   const name = shownName(info.name);
   const { word } = here.app.program.platform.device;
@@ -74,6 +77,36 @@ async function askToJoin(here: Place): Promise<PendingFor | undefined> {
   return sure ? (slot) => ({ slot, mode: "join", code, info }) : undefined;
 }
 
+interface CodeFound {
+  readonly code: string;
+  readonly info: OrgCodeInfo;
+}
+
+/** A code that brings a member back, or gives one another role, may be for the account that is open. Then it is taken here. */
+async function isForThisAccount(here: Place, found: CodeFound): Promise<boolean> {
+  const { orgs } = here.app;
+  const { id, role } = found.info;
+  if (role !== "restore" && id !== orgs.membership?.id) return false;
+  const problem = await showBusy(here, orgs.joining.join(found.code, found.info));
+  if (role === "restore" && problem === refusalSentence(here.app, "not_yours")) return false;
+  tellJoined(here, found, problem);
+  return true;
+}
+
+/** What came of a code that the open account has taken. */
+export function tellJoined(
+  here: Place,
+  { info: { name, role } }: CodeFound,
+  problem: string | undefined,
+): void {
+  const { word } = here.app.program.platform.device;
+  const done: Words =
+    role === "restore"
+      ? `Restored. Your work backups can be opened on this ${word} now.`
+      : ["You are an admin of {0} now.", shownName(name)];
+  tellOutcome(here, problem, done);
+}
+
 interface CodeQuestion {
   title: string;
   note: string;
@@ -86,7 +119,7 @@ interface CodeQuestion {
 export async function askForCode(
   here: Place,
   { refuse, ...texts }: CodeQuestion,
-): Promise<{ code: string; info: OrgCodeInfo } | undefined> {
+): Promise<CodeFound | undefined> {
   let info: OrgCodeInfo | undefined;
   const typed = await velmuraPrompt(here, {
     ...texts,

@@ -9,7 +9,7 @@ import { Text } from "#ui/text/text.tsx";
 import type { OrgPortalAsk } from "../membership/admin.ts";
 import type { OrgAct } from "../records/act.ts";
 import type { OrgPerson } from "../records/person.ts";
-import { askForCode } from "./account-flow.tsx";
+import { askForCode, tellJoined } from "./account-flow.tsx";
 import styles from "./orgs.module.css";
 import { showWhatGoes } from "./show-what-goes.tsx";
 import { personInText, rulesLine } from "./texts.ts";
@@ -23,9 +23,7 @@ export async function enterRestoreCode(here: Place): Promise<void> {
     refuse: ({ role }) => (role === "restore" ? undefined : "That is a code to join, not a restore code."),
   });
   if (!found || here.gone) return;
-  const { word } = here.app.program.platform.device;
-  const problem = await here.app.orgs.joining.join(found.code, found.info);
-  tellOutcome(here, problem, `Restored. Your work backups can be opened on this ${word} now.`);
+  tellJoined(here, found, await here.app.orgs.joining.join(found.code, found.info));
 }
 
 export async function signInToPortal(here: Place): Promise<void> {

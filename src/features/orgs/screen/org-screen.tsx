@@ -43,13 +43,18 @@ export function OrgScreen() {
 }
 
 function NoOrganisation() {
-  const { problem, told } = useApp(({ orgs }) => ({ problem: orgs.joining.finishError, told: orgs.told }));
+  const { beginsFor, problem, told } = useApp(({ orgs }) => ({
+    beginsFor: orgs.joining.beginsFor,
+    problem: orgs.joining.finishError,
+    told: orgs.told,
+  }));
   const { joining } = usePlace().app.orgs;
   const isShown = problem !== undefined && !told;
   useEffect(() => {
     if (isShown) joining.noteErrorRead();
   }, [isShown, joining]);
   if (told) return <OrganisationElsewhere {...told} />;
+  if (beginsFor !== undefined) return <CardNote text={problem ?? ["Joining {0} …", beginsFor]} />;
   return (
     <>
       <CardNote text={problem ?? "This account is not in an organisation."} />

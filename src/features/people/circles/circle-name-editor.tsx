@@ -6,7 +6,7 @@ import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
-import { charactersIn, withRoom } from "#ui/text/character-count.ts";
+import { charactersIn } from "#ui/text/character-count.ts";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -55,7 +55,8 @@ function CircleNameEditor({ existing, close }: EditorProps & PageProps<CircleDef
         hint="Frenz, for friends, Fam for Family"
         value={text}
         onChange={edit}
-        limit={limited}
+        maxLength={longestCircleName}
+        lengthOf={charactersIn}
         onEnter={save.run}
         problem={problem}
         capitalization="words"
@@ -75,9 +76,4 @@ function CircleNameEditor({ existing, close }: EditorProps & PageProps<CircleDef
       </VelmuraButtonBar>
     </div>
   );
-}
-
-/** A name that is too long already can be shortened step by step. */
-function limited(old: string, typed: string): string {
-  return withRoom(old, typed, Math.max(longestCircleName, charactersIn(old)));
 }

@@ -1,7 +1,8 @@
 import { attestationLine, type Build, buildLabelOf, webHostOf, websiteOf } from "#build";
 import type { AppState } from "#core/hall.ts";
 import { showReviewSheet, showSupportTicketSheet } from "#features/help/board/show-board-screens.ts";
-import { showLegal, showLicences } from "#features/legal/show-legal.ts";
+import { showLegal } from "#features/legal/show-legal.ts";
+import { showLicences } from "#features/legal/show-licences.ts";
 import { EulaScreen } from "#features/security/onboarding/eula-screen.tsx";
 import { runUpdateFlow } from "#features/updates/update-flow.ts";
 import { copyText } from "#ui/copy-text.ts";

@@ -26,7 +26,12 @@ export const accountPage: SettingsPage = {
     {
       icon: "apartment",
       title: "Organisation",
-      subtitle: ({ orgs: { name } }) => (name ? ["{0}", name] : "Could not join"),
+      subtitle: ({ orgs: { joining, name } }) => {
+        if (name) return ["{0}", name];
+        return joining.beginsFor && !joining.finishError
+          ? ["Joining {0} …", joining.beginsFor]
+          : "Could not join";
+      },
       shown: ({ orgs }) => orgs.isWorkAccount || orgs.joining.finishError !== undefined,
       dot: ({ orgs }) => orgs.joining.finishError !== undefined || orgs.membership?.state === "offboarded",
       run: openOrganisation,

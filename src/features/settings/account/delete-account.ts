@@ -2,7 +2,7 @@ import { leavesBackupsThere } from "#features/backup/screens/left-in-cloud.ts";
 import { showWhatGoes } from "#features/orgs/screen/show-what-goes.tsx";
 import { showPinSheet } from "#features/security/pin/asking/pin-sheet.tsx";
 import { cancelled } from "#features/security/recovery/passkey-recovery.ts";
-import { withWallet } from "#features/security/relay-account/confirm-delete.ts";
+import { withLosses } from "#features/security/relay-account/confirm-delete.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { accountLabel } from "#storage/account-entry.ts";
 import { tr } from "#ui/language/tr.ts";
@@ -32,7 +32,7 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
     body: voice ? ([left, voice.handle] as const) : tr("delete_everywhere_body"),
   } as const;
   if (!(await velmuraConfirm(here, first)) || here.gone) return;
-  const body = withWallet(
+  const body = withLosses(
     here,
     "Last check: this removes the account itself, not just this device. Your recovery phrase will no longer open anything.",
     { everywhere: true },

@@ -204,9 +204,9 @@ export class PublicActivity extends Keeper {
 
   /** Whether the bell has a dot. */
   get bellDot(): boolean {
-    const { communities, inbox, requests } = this.app.zidure;
+    const { communities, inbox } = this.app.zidure;
     const withNews = [...communities.memberships.mine.values()].filter((one) => this.#hasNews(one));
-    if (requests.voiceRequests.some(({ at }) => at > this.#requestsBelled.value)) return true;
+    if (this.#hasNewRequests) return true;
     if (withNews.length > 0) return true;
     return this.repliesUnread + this.milestonesUnread + inbox.mentionsUnread + inbox.reportsUnread > 0;
   }
@@ -219,6 +219,10 @@ export class PublicActivity extends Keeper {
     if (newest === this.#requestsBelled.value) return;
     this.#requestsBelled.value = newest;
     this.#keep();
+  }
+
+  get #hasNewRequests(): boolean {
+    return this.app.zidure.requests.voiceRequests.some(({ at }) => at > this.#requestsBelled.value);
   }
 
   #hasNews(community: Membership): boolean {
@@ -244,10 +248,11 @@ export class PublicActivity extends Keeper {
     return [...inVaros, ...inPublic].reduce((sum, count) => sum + count, 0);
   }
 
-  /** Whether there is any of it. */
+  /** Whether there is any of it, or somebody new asks to talk. The Zidure tab has a dot for it. */
   get hasEchoActivity(): boolean {
     const { follows, posts, privateVaros } = this.app.zidure;
     return (
+      this.#hasNewRequests ||
       privateVaros.echoConvos.some(({ unread }) => unread > 0) ||
       [...follows.attuned.keys()].some((echo) => posts.hasNew(echo))
     );

@@ -88,6 +88,12 @@ export class VoiceInbox extends Keeper {
     return id;
   }
 
+  /** The keys by which the user has blocked this profile. */
+  blockedKeysOf({ conductor, id, line }: PublicEcho): string[] {
+    const own = new Set([conductor, ...line.map((link) => link.old)]);
+    return [...this.#blocked.value.keys()].filter((key) => own.has(key) || this.#idOf(key) === id);
+  }
+
   /** By their names. */
   get echoBlockedList(): BlockedSender[] {
     return Array.from(this.#blocked.value, ([pub, name]) => ({ name: name || pub.slice(0, 8), pub })).sort(

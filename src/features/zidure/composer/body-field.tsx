@@ -2,6 +2,7 @@ import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect } from 
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { unitsFor } from "#ui/text/character-count.ts";
 import { showCut } from "#ui/text/show-cut.ts";
+import { useCutNotice } from "#ui/text/use-cut-notice.ts";
 import { useOwnHeight } from "#ui/text/use-own-height.tsx";
 import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
@@ -32,9 +33,13 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
     if (draft.cursor !== undefined) field.current?.setSelectionRange(draft.cursor, draft.cursor);
   }, [draft, field, text]);
 
+  const tellCut = useCutNotice((text) => draft.write(text));
+
   function follow({ currentTarget, nativeEvent }: SyntheticEvent<HTMLTextAreaElement>): void {
-    draft.write(currentTarget.value, { composing: (nativeEvent as InputEvent).isComposing });
+    const typed = currentTarget.value;
+    draft.write(typed, { composing: (nativeEvent as InputEvent).isComposing });
     showCut(currentTarget, draft.text);
+    tellCut({ old: text, typed, kept: draft.text });
   }
 
   return (

@@ -51,8 +51,8 @@ export class Drafts extends Keeper {
     return `d${this.#lastId}`;
   }
 
-  /** What was being written there when the lock came, or the program ended. */
-  interruptedAt(place: string): EchoDraft | undefined {
+  /** What was being written there when the lock came or the program ended, or a reply that the user has left. */
+  begunAt(place: string): EchoDraft | undefined {
     return this.all.find((draft) => draft.place === place);
   }
 

@@ -33,11 +33,11 @@ export abstract class KeptDraft extends PostDraft {
     here: Place,
     rules: MediaRules,
     /** Where its composer is opened. The next one there goes on with what the lock or the end of the program has closed. */
-    private readonly place: string,
+    protected readonly place: string,
     { draft, form }: KeptDraftOptions,
   ) {
     const { drafts } = here.app.zidure;
-    const before = draft === undefined ? drafts.interruptedAt(place) : drafts.get(draft);
+    const before = draft === undefined ? drafts.begunAt(place) : drafts.get(draft);
     const id = before?.id ?? drafts.newId();
     super(here, rules, id);
     this.before = before;
@@ -75,7 +75,7 @@ export abstract class KeptDraft extends PostDraft {
     const { drafts } = app.zidure;
     const close = drafts.open(this.id);
     const unfollow = this.listen(() => {
-      if (!this.#isPosted) drafts.putDraft({ ...this.toDraft(), place: this.place });
+      if (!this.#isPosted) drafts.putDraft({ place: this.place, ...this.toDraft() });
     });
     this.#close = () => {
       unfollow();

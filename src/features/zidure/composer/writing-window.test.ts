@@ -11,6 +11,10 @@ test("a Chapter is written with sections and a photo; another is found by a word
   await page.getByTestId("v4-tab-1").click();
   await page.getByTestId("v4-desk-tab-1").getByTestId("v4-fab").click();
   const body = page.getByTestId("v4-post-body");
+  await body.fill("a".repeat(20_010));
+  await page.getByText("Only the first 20000 characters fit").waitFor();
+  await page.getByRole("button", { name: "Undo" }).click();
+  await expect.poll(() => body.inputValue()).toBe("");
   await body.fill("How the lighthouse was built");
   await page.getByTestId("v4-post-section").click();
   await page.keyboard.type("The ground");

@@ -68,9 +68,14 @@ test("whoever had read everything finds what those whom they follow have posted 
   await page.getByText("The ducks are back").waitFor();
 
   await seeAll();
+  await page.getByTestId("v4-tab-3").click();
+  await page.getByTestId("notif-empty").waitFor();
   await inWindow(page, ({ home }) => home.show(0));
   await post("And the geese");
-  await inWindow(page, ({ home }) => home.show(2));
+  const dot = page.getByTestId("home-tab-2").getByTestId("tab-dot-2");
+  await dot.click();
   await page.getByText("And the geese").waitFor();
   await page.getByText("The ducks are back").waitFor();
+  await inWindow(page, ({ home }) => home.show(0));
+  await dot.waitFor({ state: "detached" });
 });

@@ -8,6 +8,7 @@ import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
+import { openPublicPost } from "../post-cards/open-post.ts";
 import { openPostLink } from "../post-cards/open-post-link.ts";
 import { openProfileLink } from "../profiles/open-profile-link.ts";
 import { echoesAwareRoute } from "./routes.tsx";
@@ -70,6 +71,11 @@ export class Ways extends Family {
     if (echo?.kind === "voice") return this.showProfile(here, echo.handle, { seed: VoiceRef.of(echo) });
     if (id !== undefined) void standings.loadMyStanding(id);
     return showVelmuraModal(here, VaroSheet, about);
+  }
+
+  /** A public post with its replies. */
+  openPost(here: Place, echo: string, post: string): Promise<void> {
+    return openPublicPost(here, echo, post);
   }
 
   /** For members and for others. */

@@ -81,14 +81,27 @@ export class ZidureFront extends Family {
   }
 
   select(tab: PublicTab): void {
-    const { pages, zidure } = this.app;
-    const { activity } = zidure;
+    const { pages } = this.app;
     if (tab === this.tab) return;
     // At once, so that a quick Escape closes nothing in the tab that the user has left.
     if (pages.area !== undefined) pages.bringToFront(areaOf(tab));
-    if (tab === publicTabs.notifications || this.tab === publicTabs.notifications) activity.markBellSeen();
     this.tab = tab;
     this.app.changed();
+  }
+
+  /** The user comes from their chats, where a dot may have told them of something new. That is what they see first. */
+  entered(): void {
+    const { activity, follows, posts } = this.app.zidure;
+    if (!activity.hasEchoActivity || this.writesIn(this.tab)) return;
+    const news = [...follows.attuned.keys()].flatMap((echo) => posts.newPosts(echo));
+    const withNews = new Set<PublicTab>(
+      news.flatMap(({ form, parent }) =>
+        parent ? [] : publicTabs[form === "chapter" ? "chapters" : "clips"],
+      ),
+    );
+    if (activity.bellDot) withNews.add(publicTabs.notifications);
+    const [first = publicTabs.clips] = withNews;
+    if (!withNews.has(this.tab)) this.select(first);
   }
 
   /** Shows what is found for these words. */

@@ -56,6 +56,12 @@ test("notifications lead to what they are about, are filtered and deleted, and a
   await page.keyboard.press("Escape");
   await list.getByTestId("reply-new-dot").waitFor();
 
+  // Where they were named, the reply stands alone.
+  await list.getByRole("button", { name: "bea mentioned you" }).click();
+  await page.getByTestId("thread-page-list").getByRole("button", { name: "Replying to @ana" }).click();
+  await page.getByText("A post of mine").last().waitFor();
+  for (let pages = 0; pages < 2; pages++) await page.keyboard.press("Escape");
+
   await page.getByTestId("v4-notif-filter").click();
   await page.getByTestId("v4-notif-filter-reposts").click();
   await gone(reply);

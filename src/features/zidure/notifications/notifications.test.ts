@@ -71,9 +71,8 @@ test("a list that is looked at again after the lock doesn't call what was seen b
   granted(await b.app.zidure.communities.posting.postToCommunity(id, "Hello"));
   const refresh = () => a.app.zidure.communities.reading.refreshCommunity(id, { anew: true });
   granted(await refresh());
-  notifications.seen();
   expect(activity.bellDot).toBe(true);
-  activity.markBellSeen();
+  notifications.seen();
   await armLock(a);
   await a.app.appLock.lockNow();
   expect(notifications.entries).toBeUndefined();

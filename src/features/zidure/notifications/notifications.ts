@@ -62,7 +62,9 @@ export class Notifications extends Family {
       repostedPosts: withUnread(this.#visit.repostedPosts, activity.repostsOfMine()),
     };
     this.#workOut();
+    activity.markBellSeen();
     activity.markRepliesSeen();
+    posts.markRepliesSeen();
     inbox.markMentionsSeen();
     activity.markMilestonesSeen();
     activity.markRepostsSeen();

@@ -1,6 +1,7 @@
 import type { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+import { openConsent } from "../front/onboarding/open-consent.ts";
 import { noAnswer } from "../service/refusal-texts.ts";
 import { showPublicPost } from "./open-post.ts";
 
@@ -9,6 +10,7 @@ export async function openPostLink(
   here: Place,
   { community, echoId, postId }: VelmuraPostLink,
 ): Promise<void> {
+  if (!(await openConsent(here))) return;
   const { access, communities, ways } = here.app.zidure;
   const isKnown = community || communities.memberships.communityOf(echoId) !== undefined;
   const problem = isKnown

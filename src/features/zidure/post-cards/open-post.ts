@@ -26,8 +26,7 @@ export async function showPublicPost(
   const { posts } = here.app.zidure;
   posts.beginPublicRead(echo, post);
   try {
-    const thread = { echo, post, writes, openPost: openPublicPost };
-    return await echoesAwareRoute<PublicThreadProps, string>(here, PublicThread, thread);
+    return await echoesAwareRoute<PublicThreadProps, string>(here, PublicThread, { echo, post, writes });
   } finally {
     posts.endPublicRead(echo);
   }

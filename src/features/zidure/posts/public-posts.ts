@@ -227,6 +227,12 @@ export class PublicPosts extends Keeper {
     this.app.changed();
   }
 
+  /** The user knows of all replies. Where there are new posts as well, those are still to be seen. */
+  markRepliesSeen(): void {
+    for (const echo of this.app.zidure.follows.attuned.keys())
+      if (this.hasNew(echo) && this.newPosts(echo).every(({ parent }) => parent)) this.markPublicSeen(echo);
+  }
+
   /**
    * For as long as the user has the feed before them, they know of whatever is new, and `came` is called with it. Returns a function
    * that ends it.
@@ -241,12 +247,16 @@ export class PublicPosts extends Keeper {
     return this.app.listen(look);
   }
 
-  /** How many posts of others have come since the user last looked. */
-  publicNewCount(id: string): number {
-    return this.#newIn(id).filter(this.#wantedIn(id)).length;
+  /** What others have posted since the user last looked. */
+  newPosts(id: string): EchoPost[] {
+    return this.#newIn(id).filter(this.#wantedIn(id));
   }
 
-  /** The same question with each change of anything, which the first such post answers. */
+  publicNewCount(id: string): number {
+    return this.newPosts(id).length;
+  }
+
+  /** Whether there are any. It is asked with each change of anything, and the first such post answers it. */
   hasNew(id: string): boolean {
     return this.#newIn(id).some(this.#wantedIn(id));
   }

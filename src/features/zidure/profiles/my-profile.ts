@@ -151,6 +151,8 @@ export class MyProfile extends Keeper {
     if (isReservedName(look.title)) return reservedMessage("display name");
     const { voice, voiceBox } = keys;
     if (!voice || !voiceBox) return texts.notOnline;
+    // With the new keys the account may well have a profile.
+    if (this.app.newWords.keysOutdated) return texts.needsNewWords;
     if (this.voiceMove) return texts.isMoving;
 
     const boxed = { ...look, box: voiceBox };

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { importFile } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
@@ -95,6 +96,66 @@ test.each([
   expect([ana.requests.voiceRequests, ana.activity.repliesToMe()]).toEqual([[], []]);
   await ana.inbox.unblockEchoSender(ana.inbox.echoBlockedList[0]?.pub ?? "");
   expect(ana.activity.repliesToMe()).toHaveLength(1);
+});
+
+test("a nameless reply stays its author's with new words, also where they don't follow any more, and on a new computer", async () => {
+  // The third phone is the second one's user after a change of words.
+  const [a, b, c] = await publicPhones("ana", "", "");
+  const [ana, bob, moved, home] = [a.app.zidure, b.app.zidure, c.app.zidure, profileOf(a)];
+  await ana.posting.postPublic(home.id, "Hello");
+  await bob.follows.attunePublic(home);
+  const parent = ana.posts.of(home.id)[0]?.id;
+  expect(await bob.posting.postPublic(home.id, "Hi", { parent })).toBeUndefined();
+  await bob.follows.fadePublic(home.id);
+  bob.v4.finishOnboarding("private", []);
+  const anew = await b.another();
+  await importFile(anew, await b.app.backups.archives.exportBackupToFile());
+  await b.stop();
+
+  const [old, next] = [anew.app.zidure.keys.echoSecret, moved.keys.echoSecret];
+  if (!old || !next) throw new Error("no identity");
+  await anew.app.zidure.successions.queueEchoSuccessions(old, next);
+  await a.clock.jump(hours(7 * 24));
+  await anew.app.until(() => anew.app.relayChannel?.joined === true);
+  await anew.app.zidure.successions.sendEchoSuccessions();
+  await moved.posts.readPublicThread(home.id, { postId: parent ?? "" });
+  const reply = moved.posts.of(home.id).find(({ body }) => body === "Hi");
+  expect(reply && moved.keys.isMine(home.id, reply.pn)).toBe(true);
+  expect(reply && (await moved.moderation.removeOwnPublic(home.id, reply))).toBeUndefined();
+});
+
+test("a computer that was off during a move asks for the new words before anybody takes another @handle there, and then has theirs", {
+  timeout: 120_000,
+}, async () => {
+  const pin = "246813";
+  const [a] = await publicPhones("ana");
+  const { id } = profileOf(a);
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  const b = await a.beside();
+  b.app.accountPin.pinAsker = async () => ({ pin });
+  expect(await b.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "))).toBeUndefined();
+  b.app.onboarding.completeOnboarding();
+  await b.app.zidure.access.acceptEchoConsent();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  await b.stop();
+  const { newWords } = a.app;
+  const words = newWords.newWordsForRotation();
+  expect(await newWords.requestRotation(words, pin)).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(3));
+  await a.stop();
+  // By then the relay has dropped the keys that were sent to it.
+  await b.clock.jump(hours(24 * 35));
+  await b.start();
+  await b.clock.skip(minutes(3));
+  b.app.accountPin.pinAsker = async () => ({ pin });
+  expect(await b.app.zidure.profile.createVoice("anna", "Anna", "", "paw:0")).toBe(
+    "Type your new 12 words first.",
+  );
+  expect(await b.app.newWords.enterNewWords(words.join(" "))).toBeUndefined();
+  await b.clock.skip(minutes(3));
+  expect(await b.app.zidure.profile.loadMyVoice({ force: true })).toMatchObject({ id, handle: "ana" });
 });
 
 test("after days without a connection, marks don't change together, also when it is restarted", async () => {

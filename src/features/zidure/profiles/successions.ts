@@ -41,12 +41,13 @@ export class Successions extends Family {
     await this.queueEchoSuccessions(...keys);
   }
 
-  /** Between two Zidure keys of the account. */
+  /** Between two Zidure keys of the account. The user may have answered wherever they have ever followed, also on another device. */
   async queueEchoSuccessions(old: Uint8Array, next: Uint8Array): Promise<void> {
     const { clock, log, zidure } = this.app;
     try {
       const moving = zidure.profile.voiceMove?.id;
-      const echoes = [...zidure.follows.attuned.keys()].filter((id) => id !== moving);
+      const followed = new Set([...zidure.follows.attuned.keys(), ...zidure.holdings.followed.value]);
+      const echoes = [...followed].filter((id) => id !== moving);
       if (echoes.length === 0) return;
       const times = echoSuccessionTimes(echoes.length, clock.now());
       const entries = echoes.map((echo, index) => ({

@@ -5,6 +5,7 @@ import { type KeyPair, randomBytes } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { inviteUri } from "#features/people/invites/invite-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { importFile } from "#test/backups.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, say, storedAt } from "#test/friends.ts";
 import { makeGroup, sayIn } from "#test/groups.ts";
@@ -338,6 +339,25 @@ test("a request and a mention that one device has taken show on the user's other
   await b.app.selfSync.copyAgain(tablet.app.devices.deviceId ?? "", a.clock.now() - minutes(10));
   await a.clock.skip(minutes(1));
   expect(seen(tablet)).toEqual([[], []]);
+});
+
+test("a request that nobody has answered comes along to a new computer, and one that was answered there since doesn't come back", async () => {
+  const [a, b, c] = await publicPhones("ana", "ben", "cleo");
+  const ben = await openTo(b, a);
+  for (const { app } of [a, c]) granted(await app.zidure.sentRequests.sendVoiceRequest(ben, "Hello"));
+  expect(await fetched(b)).toHaveLength(2);
+  const backup = await b.app.backups.archives.exportBackupToFile();
+  const anew = await b.another();
+  await b.stop();
+  await anew.app.zidure.access.acceptEchoConsent();
+  await importFile(anew, backup);
+  const { requests } = anew.app.zidure;
+  const [first, second] = requests.voiceRequests;
+  expect([first, second].map((one) => one?.handle).sort()).toEqual(["ana", "cleo"]);
+  await requests.rejectVoiceRequest(first as VoiceRequest);
+  expect((await requests.acceptVoiceRequest(second as VoiceRequest)).error).toBeUndefined();
+  await importFile(anew, backup);
+  expect(requests.voiceRequests).toEqual([]);
 });
 
 test("they also reach a computer that joined while the one that takes them was asleep, which has no connection yet", async () => {

@@ -5,6 +5,7 @@ import { attempt } from "#ui/attempt.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { communityLink } from "../communities/joining/community-link.ts";
+import { openInvite } from "../communities/joining/open-invite.ts";
 import { openPublicPost } from "../post-cards/open-post.ts";
 import { openPostLink } from "../post-cards/open-post-link.ts";
 
@@ -52,17 +53,4 @@ function openHashtag(here: Place, typed: string): void {
   search.rememberSearch(typed);
   if (EchoText.normTag(typed)) void ways.openFrequency(here, typed);
   else showVelmuraSnack(here, "That is not a hashtag.", { kind: "error" });
-}
-
-async function openInvite(here: Place, typed: string): Promise<void> {
-  const { communities, search, ways } = here.app.zidure;
-  const invite = inviteCode.codeOf(typed);
-  const turn = ++search.submitted;
-  const { error, info } = await communities.joining.byInvite(invite);
-  if (here.gone || turn !== search.submitted) return;
-  if (info) return ways.openCommunity(here, info.id, { info, invite });
-  const unknown = inviteCode.looksLikeCode(invite)
-    ? "That code is not valid, or has been used."
-    : "That invite link is not valid any more.";
-  showVelmuraSnack(here, error ?? unknown, { kind: "error" });
 }

@@ -15,6 +15,7 @@ export const usedUp = "Today's follow allowance is used up — try again tomorro
 export const slowDown = "Slow down — try again in a little while.";
 export const unproved = "Could not prove the send — try again.";
 export const wrongDay = "The date on this device does not match the relay's — check the clock and try again.";
+export const needsNewWords = "Type your new 12 words first.";
 export const isMoving =
   "Your profile is moving to your new recovery words. It is yours again within about three days; until then you cannot post as it or read its message requests.";
 

@@ -47,7 +47,7 @@ export interface EchoDraft {
   /** The one form that it may have. */
   readonly form?: V4Form;
   readonly media?: readonly DraftFile[];
-  /** The user hasn't left the composer that is opened there. It begins with this again. */
+  /** The composer that is opened there begins with this again: the user hasn't left it, or it is a reply. */
   readonly place?: string;
   readonly at: number;
 }

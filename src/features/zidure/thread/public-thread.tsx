@@ -5,8 +5,8 @@ import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
-import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { PublicReplyingTo } from "../communities/cards/replying-to.tsx";
 import { tellAfterPost } from "../composer/after-post.ts";
 import { useFresh } from "../elements/pages/use-fresh.ts";
 import { useEchoInFront } from "../front/use-echo-in-front.ts";
@@ -25,8 +25,6 @@ export interface PublicThreadProps {
   post: string;
   /** It was opened for an answer. */
   writes: boolean;
-  /** Opens another post. */
-  openPost: (here: Place, echo: string, post: string) => Promise<void>;
 }
 
 /**
@@ -37,12 +35,11 @@ export function PublicThread({
   echo: echoId,
   post: rootId,
   writes,
-  openPost,
   close,
 }: PublicThreadProps & PageProps<string>) {
   const app = useAppState();
   const here = usePlace();
-  const { follows, keys, likes, moderation, posting, posts, profile } = app.zidure;
+  const { follows, keys, likes, moderation, posting, posts, profile, ways } = app.zidure;
   const { blocked, echo, myVoice, stored } = useApp(({ zidure }) => ({
     blocked: zidure.inbox.blockedEchoKeys,
     echo: zidure.posts.publicEchoOf(echoId),
@@ -122,7 +119,7 @@ export function PublicThread({
             }
           : undefined
       }
-      onOpenQuote={(quote) => openPost(here, quote.echoId, quote.postId)}
+      onOpenQuote={(quote) => ways.openPost(here, quote.echoId, quote.postId)}
       actions={{
         canRemove: ({ mine }) => mine || isModerator || (echo !== undefined && profile.isMyVoice(echo)),
         remove: (node) =>
@@ -131,6 +128,7 @@ export function PublicThread({
             : moderation.moderatePublic(echoId, "remove", { target: node.id }),
         report: ({ id }) => showV4ReportSheet(here, echoId, id),
       }}
+      above={root?.parentId !== undefined && <PublicReplyingTo card={root.source} />}
       menu={root && <PostMenuButton card={root.source} onDeleted={() => close()} testId="thread-page-more" />}
     />
   );

@@ -66,6 +66,8 @@ interface ThreadPageProps<Node> extends ThreadDeeds<Node> {
   postAs?: ThreadPostAs | undefined;
   /** The menu of the root. */
   menu?: ReactNode;
+  /** Where the root is a reply itself: whom it answers. */
+  above?: ReactNode;
 }
 
 /** A post with all its replies, and a field for one's own. */
@@ -81,6 +83,7 @@ export function ThreadPage<Node extends ThreadNode>({
   onSend,
   postAs,
   menu,
+  above,
   ...deeds
 }: ThreadPageProps<Node>) {
   const lang = useLang();
@@ -149,6 +152,7 @@ export function ThreadPage<Node extends ThreadNode>({
   return (
     <PageScaffold appBar={bar} bottomBar={foot}>
       <div className={styles.list} data-testid="thread-page-list">
+        {above}
         {root ? (
           <RowsInSight<ThreadRow<Node>>
             name="Replies"

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type { Unposted } from "#records/zidure/unposted.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { unitsFor, withRoom } from "#ui/text/character-count.ts";
+import { charactersIn } from "#ui/text/character-count.ts";
 import { useDraft } from "../composer/use-draft.ts";
 
 /**
@@ -20,8 +20,8 @@ export function useShortPost(name: string, most: number) {
     field: {
       value: written.words,
       onChange: (words: string) => unposted.write(name, { words }),
-      limit: (old: string, typed: string) => withRoom(old, typed, most),
-      maxLength: unitsFor(most),
+      maxLength: most,
+      lengthOf: charactersIn,
     },
     change: (change: Partial<Omit<Unposted, "words">>) => unposted.write(name, change),
     posted(sent: Unposted): void {

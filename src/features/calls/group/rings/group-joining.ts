@@ -133,8 +133,9 @@ export class GroupJoining extends Family {
     await undefined;
     const refusal = await this.joinOrExplain(gid, { muted, openCamera: camera });
     log("gcall", "moved_join", { ok: !refusal });
-    if (refusal) calls.group.noteForChat(refusal);
-    else calls.groupSurface.request(gid);
+    if (!refusal) return calls.groupSurface.request(gid);
+    if (!calls.live) calls.moving.end();
+    calls.group.noteForChat(refusal);
   }
 
   #whyNot(gid: string, otherwise: string): string {

@@ -167,8 +167,9 @@ export class GroupRing extends Family {
     { known, relayAt }: { known: string | undefined; relayAt: number | undefined },
   ): void {
     const { blocks, calls, clock, contacts, conversations, groups, outgoing, relayAccountId } = this.app;
-    const isAgain = known === cid;
-    const isWanted = !isAgain || to === relayAccountId;
+    const isAgain = known === cid && to === relayAccountId;
+    // Somebody's joining may be heard of first. Who has answered on another device is only asked anew.
+    const isWanted = isAgain || !calls.group.infoFor(gid)?.responded.has(relayAccountId ?? "");
     if (!isWanted || calls.group.isIn(cid) || calls.group.infoFor(gid)?.cid !== cid) return;
     if (calls.joining.takeMovedInto(group, from)) return;
 

@@ -93,14 +93,13 @@ async function revealVideo(here: Place, { conversation, message }: Item): Promis
   }
 }
 
-/** The browser may not know how it is encoded, and would then play its sound alone or nothing. */
+/** The browser may not know how it is encoded. */
 async function canPlay(app: AppState, message: Message): Promise<boolean> {
   const { stream } = app.media;
   const address = await stream.mediaPlayable(message);
-  const video = document.createElement("video");
   const player = new Player(app, { kind: "video", source: { open: async () => address } });
-  const detach = player.attach(video);
-  const plays = (await player.load()) && video.videoWidth > 0;
+  const detach = player.attach(document.createElement("video"));
+  const plays = await player.load();
   detach();
   // Its file is about to be moved, which some systems refuse while it is open.
   await stream.releasePlayable(address);

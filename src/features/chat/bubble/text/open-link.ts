@@ -1,3 +1,5 @@
+import { communityLink } from "#features/zidure/communities/joining/community-link.ts";
+import { openInvite } from "#features/zidure/communities/joining/open-invite.ts";
 import { openPostLink } from "#features/zidure/post-cards/open-post-link.ts";
 import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
 import { pageAddress } from "#platform/page-address.ts";
@@ -7,7 +9,7 @@ import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 
-/** Opens what somebody has linked: a public post or profile here, and any other page outside the application. */
+/** Opens what somebody has linked: a public post, a profile or a community here, and any other page outside the application. */
 export async function openExternalLink(here: Place, address: string, card?: LinkPreview): Promise<void> {
   const { log, program } = here.app;
   const host = program.build.hosts.web;
@@ -15,6 +17,8 @@ export async function openExternalLink(here: Place, address: string, card?: Link
   if (post) return openPostLink(here, post);
   const profile = VelmuraProfileLink.tryParse(address, host);
   if (profile) return openProfileLink(here, profile, card);
+  const invite = communityLink.tryParse(address);
+  if (invite) return openInvite(here, invite);
   const page = pageAddress(address);
   const ok =
     page !== undefined &&

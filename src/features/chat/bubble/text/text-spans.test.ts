@@ -22,6 +22,10 @@ test.each([
     "www.a.org, :ann velmura.example!",
     "link(www.a.org → https://www.a.org), person(:ann) link(velmura.example → https://velmura.example)!",
   ],
+  [
+    "Find it\nvelmura-community:aB-3_x. https://a.org/velmura-community:b",
+    "Find it\nlink(velmura-community:aB-3_x → velmura-community:aB-3_x). link(https://a.org/velmura-community:b → https://a.org/velmura-community:b)",
+  ],
   ["https://a.org/:ann", "link(https://a.org/:ann → https://a.org/:ann)"],
 ])("%j is shown as %j", (text, shown) => {
   const told = spansOf(text).map((span) => {

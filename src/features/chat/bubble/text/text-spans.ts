@@ -1,3 +1,4 @@
+import { communityLink } from "#features/zidure/communities/joining/community-link.ts";
 import type { Links } from "#net/links/links.ts";
 import { textBlock, withoutPiles } from "#ui/text/heavy-text.ts";
 
@@ -50,15 +51,30 @@ function mentionAt(text: string, colon: number, handles: string[], groupName: st
   return handle === undefined ? undefined : { kind: "person", text: written(handle) };
 }
 
+/** A link, as it stands in a text. */
+type Written = ReturnType<Links["linksIn"]>[number];
+
 function linkify(text: string, links: Links): Span[] {
   const spans: Span[] = [];
   let done = 0;
-  for (const { at, written, url } of links.linksIn(text)) {
+  for (const { at, written, url } of [...links.linksIn(text), ...communitiesIn(text)].sort(byPlace)) {
+    // The address of a page may have that of a community in it.
+    if (at < done) continue;
     spans.push({ kind: "plain", text: text.slice(done, at) }, { kind: "link", text: written, url });
     done = at + written.length;
   }
   spans.push({ kind: "plain", text: text.slice(done) });
   return spans.filter(({ text }) => text !== "");
+}
+
+const byPlace = (one: Written, other: Written) => one.at - other.at;
+
+function communitiesIn(text: string): Written[] {
+  return Array.from(text.matchAll(communityLink.pattern), ({ 0: url, index: at }) => ({
+    at,
+    written: url,
+    url,
+  }));
 }
 
 /** Splits a very long text into blocks that are quick to draw. */

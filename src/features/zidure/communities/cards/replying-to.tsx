@@ -7,7 +7,6 @@ import { useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { openPublicPost } from "../../post-cards/open-post.ts";
 import styles from "./replying-to.module.css";
 
 /** How far up a chain of replies is followed. */
@@ -61,7 +60,7 @@ export function PublicReplyingTo({ card: { echo, post } }: { card: WaveCard }) {
     <V4ReplyingTo
       id={post.id}
       name={writer ?? PublicEcho.display(echo)}
-      onTap={top === undefined ? undefined : () => void openPublicPost(here, echo.id, top)}
+      onTap={top === undefined ? undefined : () => void here.app.zidure.ways.openPost(here, echo.id, top)}
     />
   );
 }

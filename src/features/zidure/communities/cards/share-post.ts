@@ -1,3 +1,4 @@
+import { hasPublicPages } from "#build";
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { shortened } from "#records/cards/link-preview.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
@@ -19,7 +20,7 @@ export async function shareCommunityPost(
   const { build, lang } = here.app.program;
   const choice = await showEchoShareSheet(here, {
     chatSubtitle: "As a card; a tap opens it in Zidure",
-    outSubtitle: "Its words, with a link that opens Velmura",
+    outSubtitle: hasPublicPages(build) ? "Its words, with a link that opens Velmura" : "Its words",
     keyPrefix: "share-cpost",
   });
   if (!choice || here.gone) return;
@@ -34,7 +35,7 @@ export async function shareCommunityPost(
     const extraCard = { url, host, title, description, image: undefined };
     return showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
   }
-  const text = [...(words ? [words, ""] : []), title, url].join("\n");
+  const text = [...(words ? [words, ""] : []), title, ...(hasPublicPages(build) ? [url] : [])].join("\n");
   await shareOrCopy(here, { title, text });
 }
 

@@ -85,7 +85,26 @@ test("what the lock interrupts is kept, and is there when the user writes on at 
   again.draft.write(`${again.draft.text}, and the rest`);
   again.leave();
   expect(drafts()).toEqual([[`c:${id}`, "", "Half of it, and the rest"]]);
-  expect(open({ parent: "p" }).draft.text).toBe("");
+});
+
+test("a reply that was left is there for whoever answers that post again, and nowhere once it is sent", async () => {
+  const { a, drafts, id, open } = await writer();
+  const { memberships, posting } = a.app.zidure.communities;
+  granted(await posting.postToCommunity(id, "Who has seeds?"));
+  const [{ id: parent = "" } = {}] = memberships.mine.get(id)?.posts ?? [];
+  const first = open({ parent });
+  first.draft.write("Half");
+  first.leave();
+  const fromDrafts = open({ draft: a.app.zidure.drafts.all[0]?.id });
+  expect([fromDrafts.draft.isReply, fromDrafts.draft.text]).toEqual([false, "Half"]);
+  fromDrafts.draft.write("Half of them");
+  fromDrafts.leave();
+  expect([open().draft.text, open({ parent: "another" }).draft.text]).toEqual(["", ""]);
+  const { draft, leave } = open({ parent });
+  expect(draft.text).toBe("Half of them");
+  expect(await draft.post()).toBe(true);
+  leave();
+  expect([drafts(), open({ parent }).draft.text]).toEqual([[], ""]);
 });
 
 test("a picture without any words is kept too, also when its draft was deleted and brought back", async () => {

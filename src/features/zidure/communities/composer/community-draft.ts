@@ -109,10 +109,13 @@ export class CommunityDraft extends KeptDraft {
   }
 
   override toDraft(): EchoDraft {
-    const { asVoice, community, saves, shots, title } = this;
+    const { asVoice, before, community, isReply, place, saves, shots, title } = this;
+    // From the drafts, a reply opens as a new post, and is still there for whoever answers after all.
+    const answersAt = isReply ? place : before?.place?.match(/^[^/]+\/.+$/)?.[0];
     return {
       ...{ ...super.toDraft(), title, target: `c:${community}`, shots, saves },
       ...(asVoice && { as: "voice" }),
+      ...(answersAt && { place: answersAt }),
     };
   }
 

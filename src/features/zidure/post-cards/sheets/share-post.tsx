@@ -1,3 +1,4 @@
+import { hasPublicPages } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
@@ -58,11 +59,15 @@ export function webLinkOf(here: Place, { echo, post }: WaveCard, { video = false
 
 /** A repost shares the post that it reposts. */
 export async function sharePublicPost(here: Place, card: WaveCard): Promise<void> {
-  const { platform } = here.app.program;
+  const { build, platform } = here.app.program;
   const shared = carriedBy(card);
   const choice = await showEchoShareSheet(here, {
     chatSubtitle: "As a card with its picture; a tap opens it in Zidure",
-    outSubtitle: "Its picture or clip, with a link that opens Velmura",
+    outSubtitle: hasPublicPages(build)
+      ? "Its picture or clip, with a link that opens Velmura"
+      : platform.can.share
+        ? "Its words, with its picture or clip"
+        : "Its words",
     keyPrefix: "share-post",
   });
   if (!choice || here.gone) return;
@@ -79,12 +84,12 @@ export async function sharePublicPost(here: Place, card: WaveCard): Promise<void
 
 /** With its file, where it has one and the computer can hand it on. */
 async function shareOutside(here: Place, card: WaveCard, url: string): Promise<void> {
-  const { lang, platform } = here.app.program;
+  const { build, lang, platform } = here.app.program;
   const { echo, post } = card;
   const signed = WaveCard.signedBy(card);
   const title = signed ? lang.tx("{0} on Velmura", signed) : lang.tx("A post on Velmura");
   const body = post.body.trim();
-  const text = [...(body ? [body, ""] : []), title, url].join("\n");
+  const text = [...(body ? [body, ""] : []), title, ...(hasPublicPages(build) ? [url] : [])].join("\n");
   if (!platform.can.share) {
     await platform.desk.copy(text);
     return showVelmuraSnack(here, "Copied", { kind: "success" });

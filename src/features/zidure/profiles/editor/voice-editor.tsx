@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { EnterWordsAction } from "#features/security/new-words/enter-words-action.tsx";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { ScallopFrame } from "#ui/avatars/scallop.tsx";
@@ -183,6 +184,7 @@ function Refusal({ why }: { why: string }) {
       <Text as="p" className={styles.error}>
         {why}
       </Text>
+      <EnterWordsAction />
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { EnterWordsAction } from "#features/security/new-words/enter-words-action.tsx";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
@@ -13,6 +14,7 @@ import { VoiceAvatar, voiceStarter } from "../../avatars/voice-avatar.tsx";
 import { Labelled } from "../../elements/forms/labelled.tsx";
 import { V4PrimaryButton } from "../../elements/forms/v4-buttons.tsx";
 import { V4Step } from "../../elements/pages/step.tsx";
+import { needsNewWords } from "../../service/refusal-texts.ts";
 import { HandleStatus } from "./handle-status.tsx";
 import styles from "./profile-setup.module.css";
 import { useHandleCheck } from "./use-handle-check.ts";
@@ -21,7 +23,10 @@ import { useHandleCheck } from "./use-handle-check.ts";
 export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
   const here = usePlace();
   const { profile } = here.app.zidure;
-  const voice = useApp(({ zidure }) => zidure.profile.myVoice);
+  const { isBehind, voice } = useApp(({ newWords, zidure }) => ({
+    isBehind: newWords.keysOutdated,
+    voice: zidure.profile.myVoice,
+  }));
   const [changed, setChanged] = useState<{ name?: string; dm?: boolean }>({});
   const [asked, setAsked] = useState({ handle: "" });
   const [isSummary, setSummary] = useState(voice !== undefined);
@@ -39,8 +44,8 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
       setChanged({});
       setSummary(true);
     }
-    here.app.aside("zidure_profile_fail", look());
-  }, [here, profile]);
+    if (!isBehind) here.app.aside("zidure_profile_fail", look());
+  }, [here, isBehind, profile]);
 
   function write(handle: string): void {
     setAsked({ handle });
@@ -72,10 +77,14 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
     return isChanged ? profile.updateVoice(changed.dm, { title: changed.name }) : undefined;
   }
 
-  const problem = error && (
-    <Text as="p" role="alert" className={styles.error} data-testid="v4-profile-err">
-      {error}
-    </Text>
+  const refusal = isBehind ? needsNewWords : error;
+  const problem = refusal && (
+    <>
+      <Text as="p" role="alert" className={styles.error} data-testid="v4-profile-err">
+        {refusal}
+      </Text>
+      <EnterWordsAction />
+    </>
   );
   if (isSummary)
     return (

@@ -107,6 +107,29 @@ test("what somebody has said under their @handle in communities goes with it, an
   expect(await lead).toMatchObject({ voice: undefined, error: "This profile is not available." });
 });
 
+test("a device that was off meanwhile doesn't take whoever has the name by now for its user", async () => {
+  const [a, c] = await publicPhones("ana", "");
+  const tablet = await a.another();
+  const { access, follows, profile, refreshes } = tablet.app.zidure;
+  await access.acceptEchoConsent();
+  await refreshes.refreshHome();
+  await tablet.clock.settle();
+  const old = profile.myVoice ?? expect.fail("there is no profile");
+  tablet.wire.cut();
+  granted(await a.app.zidure.profile.deleteMyEchoesProfile());
+  granted(await c.app.zidure.profile.createVoice("ana", "Another Ana", "", "paw:0"));
+  await a.clock.skip(minutes(5));
+  tablet.wire.mend();
+  await a.clock.skip(minutes(5));
+  for (let look = 0; look < 2; look++) {
+    await refreshes.refreshHome();
+    await tablet.clock.settle();
+  }
+  expect([profile.myVoice, follows.attuned.has(old.id)]).toEqual([undefined, false]);
+  const { voice } = await profile.voiceByHandle("ana");
+  expect([voice?.title, voice && profile.isOwnVoice(voice)]).toEqual(["Another Ana", false]);
+});
+
 test("nobody loses whom they follow, nor their profile, to a relay that has lost its data for a while", async () => {
   const [a, b] = await publicPhones("ana", "ben");
   const [{ follows, front, posts, profile, refreshes }, ben] = [a.app.zidure, profileOf(b)];

@@ -4,11 +4,13 @@ import type { Membership } from "#records/zidure/communities/membership.ts";
 import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
 import { v4MarkTones } from "../../avatars/marks.ts";
 import { V4CommunityPost } from "../../communities/cards/community-post.tsx";
 import { CommunityReplyingTo, PublicReplyingTo } from "../../communities/cards/replying-to.tsx";
 import { V4Band } from "../../elements/forms/rules.tsx";
 import { V4PublicPost } from "../../post-cards/public-post.tsx";
+import styles from "./profile.module.css";
 
 /** The tabs of every profile. */
 export const postTabs = ["Posts", "Replies", "Reposts"] as const;
@@ -54,6 +56,9 @@ export function ProfileRows({ rows }: { rows: readonly ProfileRow[] }) {
     const { membership, post } = sealed;
     return (
       <>
+        <Text as="p" className={styles.own}>
+          Only you see this here
+        </Text>
         {post.parent !== undefined && <CommunityReplyingTo membership={membership} reply={post} />}
         <V4CommunityPost
           {...{ membership, post, tabIndex, tone }}

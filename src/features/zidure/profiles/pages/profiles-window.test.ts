@@ -3,6 +3,7 @@ import { EchoPost } from "#records/zidure/public-post.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow, somebody } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
+import { gone } from "#test/window.ts";
 import { atZidure, publicSideOf } from "#test/zidure/zidure-window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -80,7 +81,12 @@ test("the user follows an author, sees who else does and shows it, and blocks so
     await page.getByRole("menuitem", { name: deed }).click();
   }
   await page.getByText("Blocked @bea").waitFor();
-  expect(await inWindow(page, ({ zidure }, id) => zidure.v4.mutedHandles.has(id), bea)).toBe(true);
+  const isMuted = () => inWindow(page, ({ zidure }, id) => zidure.v4.mutedHandles.has(id), bea);
+  expect(await isMuted()).toBe(true);
+  const blocked = page.getByTestId("v4-visitor-blocked");
+  await blocked.getByRole("button", { name: "Unblock" }).click();
+  await gone(blocked);
+  expect(await isMuted()).toBe(false);
 });
 
 test("a visitor reads whom somebody has answered, whether that thread is at hand or not", async () => {
@@ -104,7 +110,7 @@ test("a visitor reads whom somebody has answered, whether that thread is at hand
   await page.getByRole("button", { name: "Refresh" }).first().click();
   await page.getByTestId(`v4-author-${own.id}`).click();
   await page.getByTestId("v4-visitor-tab-1").click();
-  const lines = page.getByTestId(/^v4-replying-/);
+  const lines = page.getByTestId("v4-visitor").getByTestId(/^v4-replying-/);
   const all = ["@ben", EchoPost.letters(byMark), "@bea"].map((name) => `Replying to ${name}`);
   await expect.poll(() => lines.allInnerTexts()).toEqual(all);
   await lines.first().click();

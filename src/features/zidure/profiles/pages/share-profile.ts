@@ -1,3 +1,4 @@
+import { hasPublicPages } from "#build";
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
@@ -10,7 +11,9 @@ export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<v
   const { build, lang } = here.app.program;
   const choice = await showEchoShareSheet(here, {
     chatSubtitle: "As a card with the face, name and bio; a tap opens it in Zidure",
-    outSubtitle: "A link that opens the profile in Velmura",
+    outSubtitle: hasPublicPages(build)
+      ? "A link that opens the profile in Velmura"
+      : "The name and the @handle",
     keyPrefix: "share-profile",
   });
   if (!choice || here.gone) return;
@@ -25,6 +28,6 @@ export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<v
   const handle = `@${echo.handle}`;
   const name = echo.title.trim() ? `${echo.title.trim()} (${handle})` : handle;
   const title = lang.tx("{0} on Velmura", name);
-  const text = `${title}\n${url}`;
+  const text = hasPublicPages(build) ? `${title}\n${url}` : title;
   await shareOrCopy(here, { title, text });
 }

@@ -1,7 +1,10 @@
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { Icon } from "#ui/elements/icons/icon.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
 import { openVoiceMessagePage } from "../../requests/asking/open-voice-message.ts";
@@ -24,6 +27,23 @@ export function useMessage(voice: PublicEcho, ask: () => unknown): (() => void) 
   }));
   const { run } = useAction(() => (chat ? home.openAbove(chat) : ask()));
   return requested && !chat ? undefined : run;
+}
+
+/** For somebody whom the user has blocked: says so, and lets them in again. */
+export function BlockedLine({ voice }: { voice: PublicEcho }) {
+  const { inbox } = useAppState().zidure;
+  const isBlocked = useApp(() => inbox.blockedKeysOf(voice).length > 0);
+  const { run } = useAction(async () => {
+    for (const key of inbox.blockedKeysOf(voice)) await inbox.unblockEchoSender(key);
+  });
+  if (!isBlocked) return null;
+  return (
+    <div className={styles.blocked} data-testid="v4-visitor-blocked">
+      <Icon name="block" size={20} />
+      <Text>Blocked</Text>
+      <TextButton label="Unblock" onPressed={run} />
+    </div>
+  );
 }
 
 /** Asks them to talk, where they take that. */

@@ -21,7 +21,7 @@ import { VerifiedBadge } from "../verified/verified-badge.tsx";
 import styles from "./profile.module.css";
 import { ProfileRows, postTabs, publicRow, tabOf } from "./profile-rows.tsx";
 import { useVoice } from "./use-voice.ts";
-import { MessageButton } from "./visitor-buttons.tsx";
+import { BlockedLine, MessageButton } from "./visitor-buttons.tsx";
 import { VisitorMenu } from "./visitor-menu.tsx";
 
 interface V4VisitorProfileProps extends KnownVoice {
@@ -89,6 +89,7 @@ export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileP
           <div className={styles.about}>
             {voice.blurb && <EchoMarkdown text={voice.blurb} size={15.5} />}
             <V4FollowCounts voice={voice} />
+            {!isOwn && <BlockedLine voice={voice} />}
             {!isOwn && (
               <div className={styles.buttons}>
                 <MessageButton voice={voice} met={met} />

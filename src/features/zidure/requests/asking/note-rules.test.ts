@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { withRoom } from "#ui/text/character-count.ts";
 import { cleanNote, noteField, noteRoom } from "./note-rules.ts";
 
 const family = "👨‍👩‍👧‍👦";
@@ -18,7 +19,9 @@ test.each([
 
 test("what can't be seen goes from a note, and a full one only gets shorter", () => {
   expect(cleanNote("\u0001 one\r\ntwo\rthree\t\u007f\u0085! \n\n")).toBe("one\ntwo\nthree\u0085!");
-  const { limit } = noteField;
+  const { lengthOf, maxLength } = noteField;
+  const limit = (old: string, typed: string) =>
+    withRoom(old, typed, Math.max(maxLength, lengthOf(old)), lengthOf);
   const full = "a".repeat(280);
   expect(limit("", `${full}b`)).toBe(full);
   expect(limit("", "👍🏽".repeat(201))).toBe("👍🏽".repeat(200));

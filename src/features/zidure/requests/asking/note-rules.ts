@@ -1,5 +1,5 @@
 import { utf8 } from "#crypto/primitives/encoding.ts";
-import { charactersIn, unitsFor, withRoom } from "#ui/text/character-count.ts";
+import { charactersIn } from "#ui/text/character-count.ts";
 
 const mostCharacters = 280;
 export const mostBytes = 1600;
@@ -28,16 +28,8 @@ export function noteFits(note: string): boolean {
   return noteRoom(note) >= 0;
 }
 
-/** For the field of a note: of what is typed or pasted, it keeps as much as there is room for. */
+/** For the field of a note, which takes as much as there is room for. */
 export const noteField = {
-  maxLength: unitsFor(mostCharacters),
-  limit(old: string, typed: string): string {
-    if (typed.length <= old.length || noteFits(cleanNote(typed))) return typed;
-    // One character may take many bytes.
-    for (let most = Math.min(charactersIn(typed), mostCharacters); most >= 0; most--) {
-      const cut = withRoom(old, typed, most);
-      if (noteFits(cleanNote(cut))) return cut;
-    }
-    return old;
-  },
+  maxLength: mostCharacters,
+  lengthOf: (text: string) => mostCharacters - noteRoom(cleanNote(text)),
 };

@@ -111,6 +111,17 @@ test("a request that may not have arrived can be sent again, from any device", a
     expect(await seenAt(device, b)).toEqual([asked("Shall we sail?"), "Tomorrow!", false]);
 });
 
+test("whoever comes back after two months still finds the question, and their answer opens the chat", async () => {
+  const [a, b] = await askerAndBen();
+  await b.stop();
+  await ask(a, "Shall we sail?");
+  await a.clock.jump(hours(24 * 60));
+  await b.start();
+  await b.clock.skip(minutes(5));
+  await answer(b, a, "Tomorrow!");
+  expect(await seenAt(a, b)).toEqual([asked("Shall we sail?"), "Tomorrow!", false]);
+});
+
 test("whoever has answered is no stranger to a device that was off for too long to hear it", async () => {
   const [a, b] = await askerAndBen();
   const other = await a.another();

@@ -6,6 +6,7 @@ import type { Json } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { newMessage } from "#records/message.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { requestsLast } from "#records/zidure/public-notices.ts";
 import { asWritten } from "#ui/language/lang-pack.ts";
 import { EchoApiError } from "../../service/echo-api-error.ts";
 import * as texts from "../../service/refusal-texts.ts";
@@ -15,9 +16,6 @@ import { entriesOf, recordsBy } from "../../state/kept-forms.ts";
 import { longestInvite, VoiceRequestCodec } from "../request-codec.ts";
 import { cleanNote, noteFits } from "./note-rules.ts";
 import { readSent, type SentVoiceRequest } from "./sent-request.ts";
-
-/** So long an answer to a request opens a chat without a question. */
-const answeredWithin = 30 * 86_400_000;
 
 /** Whom the user has asked to talk. All of their devices know it, since each gets the answer by itself. */
 export class SentRequests extends Keeper {
@@ -142,7 +140,7 @@ export class SentRequests extends Keeper {
   /** Whether this account may write without asking, since the user has asked it first. */
   echoRequestVouches(token: string, account: string): boolean {
     const sent = this.#byToken(token);
-    if (!sent || this.app.connection.sharedNow - sent.at > answeredWithin) return false;
+    if (!sent || this.app.connection.sharedNow - sent.at > requestsLast) return false;
     // The user may have thought better of it meanwhile.
     if (this.app.zidure.inbox.blocksVoice(sent.voice)) return false;
     return sent.account === undefined || sent.account === account;
@@ -204,7 +202,7 @@ export class SentRequests extends Keeper {
   #sweep(): void {
     const now = this.app.connection.sharedNow;
     for (const [voice, { account, at }] of this.#sent.value)
-      if (account === undefined && now - at > answeredWithin) this.#forget(voice);
+      if (account === undefined && now - at > requestsLast) this.#forget(voice);
   }
 
   #forget(voice: string): void {
