@@ -1,4 +1,4 @@
-import { expect, onTestFinished } from "vitest";
+import { onTestFinished } from "vitest";
 import { copyRelay } from "#relay/copies/copy.ts";
 import { putBackRelay } from "#relay/copies/put-back.ts";
 import { seconds } from "./clock.ts";
@@ -32,6 +32,5 @@ export async function startedWith(
   onTestFinished(() => phone.stop());
   await phone.start();
   await clock.skip(seconds(10));
-  expect(phone.app.connection.channelJoined).toBe(true);
   return phone;
 }

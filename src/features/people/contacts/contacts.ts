@@ -35,10 +35,36 @@ export class Contacts extends Family {
   readonly verifiedPeers = this.app.rows.verified.all;
   contactRingtones = new Map<string, string>();
   readonly #meetings = new SerialByName();
+  /** The user has another account than before, perhaps at a relay where they have been already. */
+  #isNewHere = false;
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.contactRingtones = await secureStore.contactRingtones.read();
+  }
+
+  override accountReplaced(): void {
+    this.#isNewHere = true;
+  }
+
+  override joined(): void {
+    if (this.#isNewHere) this.app.aside("meet_again_fail", this.#recogniseAll());
+    this.#isNewHere = false;
+  }
+
+  /** Whoever comes back to a relay finds their friends there under the ids that they had. */
+  async #recogniseAll(): Promise<void> {
+    const { conversations, peerDevices, rows, storeBoot } = this.app;
+    await storeBoot.whenOpen();
+    const { peerSigningKeys } = rows;
+    const friends = new Set(
+      conversations.all.map(({ contact: { accountId = "" } }) => peerSigningKeys.get(accountId)),
+    );
+    for (const [account, key] of [...peerSigningKeys.all]) {
+      if (!friends.has(key) || conversations.byAccount(account)) continue;
+      await peerDevices.bundles.get(account).catch(() => {});
+      if (!peerDevices.gonePeers.has(account)) await this.recognise(account);
+    }
   }
 
   /** Somebody who is added again begins with the usual ringtone. */
