@@ -20,6 +20,13 @@ const mostInvitees = 4096;
 /** The farthest time that a date can hold. */
 const lastDate = 8_640_000_000_000_000;
 
+/** What its organiser can change, each on its own. */
+export const planParts = ["name", "agenda", "at", "repeat", "video"] as const;
+export type PlanPart = (typeof planParts)[number];
+
+/** When a part was changed last. One without a time is as it was planned first. */
+type PlanTimes = Readonly<Partial<Record<PlanPart, number>>>;
+
 /** A planned call, which the user knows as a VidovAr. It is the same on every device, but for `writtenAt`. */
 export interface CallSchedule {
   readonly id: string;
@@ -41,6 +48,7 @@ export interface CallSchedule {
   readonly cancelled: boolean;
   /** When its latest card was written, by the relay's clock. */
   readonly writtenAt: number;
+  readonly changedAt?: PlanTimes;
   /** The user took it off their list. It is kept for its cards, of which older ones still have it as it was planned first. */
   readonly removed?: boolean;
   /** Who still gets its latest card from this device: accounts, or its group. */
@@ -49,7 +57,7 @@ export interface CallSchedule {
 
 /** Reads a card as it came from somebody; nothing when it is none. */
 export function scheduleFromWire(value: unknown, now: number): CallSchedule | undefined {
-  const { id, n, ag, at, rp, v, org, gid, grp, inv, x } = asObject(value) ?? {};
+  const { id, n, ag, at, rp, v, org, gid, grp, inv, x, ch } = asObject(value) ?? {};
   const isNamed = typeof id === "string" && id !== "" && id.length <= longestId;
   const organiser = readAccountName(org);
   if (!isNamed || typeof n !== "string" || organiser === undefined) return undefined;
@@ -69,11 +77,21 @@ export function scheduleFromWire(value: unknown, now: number): CallSchedule | un
     invitees: [...new Set(invited.flatMap((one) => readAccountName(one) ?? []))],
     cancelled: x === true,
     writtenAt: now,
+    ...(ch !== undefined && { changedAt: readTimes(ch) }),
   };
 }
 
+function readTimes(value: unknown): PlanTimes {
+  const times = asObject(value) ?? {};
+  const known = planParts.flatMap((part) => {
+    const time = asInteger(times[part]);
+    return time === undefined ? [] : [[part, time]];
+  });
+  return Object.fromEntries(known);
+}
+
 export function scheduleToWire(schedule: CallSchedule): Json {
-  const { id, name, agenda, at, repeat, video, org, gid, isGroup, invitees, cancelled } = schedule;
+  const { id, name, agenda, at, repeat, video, org, gid, isGroup, invitees, cancelled, changedAt } = schedule;
   return {
     id,
     n: name,
@@ -86,6 +104,7 @@ export function scheduleToWire(schedule: CallSchedule): Json {
     grp: isGroup || undefined,
     inv: invitees,
     x: cancelled || undefined,
+    ch: changedAt,
   };
 }
 

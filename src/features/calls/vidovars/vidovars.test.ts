@@ -245,6 +245,26 @@ test("saving a new name doesn't take back the time to which another device has m
   expect(onlyOf(a)).toMatchObject({ at: at + week, name: "Late board" });
 });
 
+test("a new time and a new name, given on two devices without a line, both hold for everybody", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  const at = a.clock.now() + week;
+  await a.app.calls.vidovArs.scheduleCall(planAt(at), [chatOf(a, b)]);
+  await a.clock.skip(minutes(1));
+  const seen = onlyOf(a);
+  for (const phone of [a, tablet]) phone.wire.cut();
+  const moved = a.app.calls.vidovArs.updateSchedule(seen, { ...seen, at: at + week });
+  await a.clock.skip(minutes(1));
+  const renamed = tablet.app.calls.vidovArs.updateSchedule(seen, { ...seen, name: "Late board" });
+  expect([await moved, await renamed]).toEqual([undefined, undefined]);
+  for (const phone of [tablet, a]) {
+    phone.wire.mend();
+    await a.clock.skip(minutes(3));
+  }
+  const known = [a, tablet, b].map(onlyOf).map(({ at, name }) => ({ at, name }));
+  expect(known).toEqual(Array(3).fill({ at: at + week, name: "Late board" }));
+});
+
 test("a call that was removed or brought forward doesn't return with an older card or a copy of the same", async () => {
   const { a, b } = await friends();
   const { vidovArs } = b.app.calls;

@@ -20,6 +20,8 @@ import {
   encodeScheduleCard,
   longestAgenda,
   longestName,
+  type PlanPart,
+  planParts,
   type ScheduleCard,
 } from "#records/calls/call-schedule.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -47,6 +49,7 @@ export const planAsItStands = v.object({
   repeat: v.picklist(callRepeats),
   video: v.boolean(),
   cancelled: v.boolean(),
+  changedAt: v.optional(v.partial(v.object(v.entriesFromList(planParts, time)))),
 });
 type PlanAsItStands = v.InferOutput<typeof planAsItStands>;
 
@@ -146,10 +149,13 @@ export class VidovArs extends Family {
       return "Only the person who made this VidovAr can change it.";
     if (schedule.cancelled) return "This VidovAr was cancelled.";
     if (this.#isOut(schedule)) return notAMember;
-    const plan = { ...tidied(schedule), ...changesOf(seen, tidied(wanted)) };
+    const changes = changesOf(seen, tidied(wanted));
+    const plan = { ...tidied(schedule), ...changes };
     const problem = planProblem(plan, clock.now(), schedule) ?? this.#crowdProblem(schedule, plan);
     if (problem) return problem;
-    const changed = { ...schedule, ...plan, writtenAt: this.#timeAfter(schedule) };
+    const writtenAt = this.#timeAfter(schedule);
+    const times = Object.fromEntries(Object.keys(changes).map((part) => [part, writtenAt]));
+    const changed = { ...schedule, ...plan, writtenAt, changedAt: { ...schedule.changedAt, ...times } };
     await this.#keep({ ...changed, owed: toldOf(changed) });
     log("scall", "edit", { rp: changed.repeat });
     this.#tellInvited();
@@ -265,7 +271,7 @@ export class VidovArs extends Family {
     const stands = latestOf(card, held);
     // Each invitee's chat has a card of its own, and a copy of one may come after the user has removed the call.
     const staysRemoved = held?.removed && encodeScheduleCard(card) === encodeScheduleCard(held);
-    if (stands === card) await this.#keep(staysRemoved ? { ...card, removed: true } : card);
+    if (stands !== held) await this.#keep(staysRemoved ? { ...stands, removed: true } : stands);
     await this.#makeRoom();
     const isUpdate = held !== undefined && !stands.cancelled;
     if (groupId === undefined) this.app.aside("scall_reminder_fail", this.#remindOnceKnown(from));
@@ -281,8 +287,9 @@ export class VidovArs extends Family {
   /** As another device of the user knows it. The relay may have dropped the card that told this one. */
   async follow(id: string, plan: PlanAsItStands, writtenAt: number): Promise<void> {
     const held = this.app.rows.callSchedules.get(id);
-    const told = held && { ...held, ...plan, writtenAt };
-    if (told && latestOf(told, held) === told) await this.#keep(told);
+    if (!held) return;
+    const stands = latestOf({ ...held, ...plan, writtenAt } as CallSchedule, held);
+    if (stands !== held) await this.#keep(stands);
   }
 
   /** The cards that came with a copy of the history fill the list, as new ones do. */
@@ -294,8 +301,9 @@ export class VidovArs extends Family {
       const card = decodeScheduleCard(message);
       if (!contact || !author || !card || !isFrom(author, card, group?.id)) continue;
       const held = rows.callSchedules.get(card.id);
-      if (this.#isForUser(card, held) && latestOf(card, held) === card)
-        rows.callSchedules.set(card.id, { ...held, ...card });
+      const stands = latestOf(card, held);
+      if (this.#isForUser(card, held) && stands !== held)
+        rows.callSchedules.set(card.id, { ...held, ...stands });
     }
     await rows.saved();
     await this.#makeRoom();
@@ -412,8 +420,9 @@ export class VidovArs extends Family {
       throw error;
     }
     if (before) {
-      const { cancelled, id, writtenAt } = schedule;
-      book.heard("planned", id, { ...tidied(schedule), cancelled }, writtenAt);
+      const { cancelled, changedAt, id, writtenAt } = schedule;
+      const plan = { ...tidied(schedule), cancelled, ...(changedAt && { changedAt: { ...changedAt } }) };
+      book.heard("planned", id, plan, writtenAt);
       // An earlier one may be on the screen, and no longer true.
       await notices.scheduled.cancelScheduleReminder(id);
     }
@@ -526,10 +535,23 @@ function isFrom(author: string, { gid, isGroup, org }: CallSchedule, groupId: st
   return org === author && (!isGroup || gid === groupId);
 }
 
-/** Cards may come in any order. What the organiser has cancelled stays so. */
+/**
+ * Cards may come in any order, and two devices of the organiser may each have changed another part without knowing of the other: both
+ * changes hold. What was cancelled stays so.
+ */
 function latestOf(card: CallSchedule, held: CallSchedule | undefined): CallSchedule {
   if (!held || card.cancelled) return card;
-  return held.cancelled || held.writtenAt > card.writtenAt ? held : card;
+  if (held.cancelled) return held;
+  const [older, newer] = held.writtenAt > card.writtenAt ? [card, held] : [held, card];
+  // Nothing is later than its card, or no other change would hold after it.
+  const timeOf = ({ changedAt, writtenAt }: CallSchedule, part: PlanPart) =>
+    Math.min(changedAt?.[part] ?? 0, writtenAt);
+  const kept = planParts.filter((part) => timeOf(older, part) > timeOf(newer, part));
+  if (kept.length === 0) return newer;
+  const of = <Parts extends object>(parts: Parts) =>
+    Object.fromEntries(kept.map((part) => [part, parts[part as keyof Parts]]));
+  const changedAt = { ...newer.changedAt, ...of(older.changedAt ?? {}) };
+  return { ...newer, ...of(older), changedAt, ...(held.owed && { owed: held.owed }) };
 }
 
 /** What is wrong with a plan, for whoever makes it. A call that repeats has begun long ago, and may keep its time. */

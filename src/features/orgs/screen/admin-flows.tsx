@@ -95,7 +95,8 @@ async function removalQuestion(here: Place, person: OrgPerson | undefined, lang:
       <>
         {goes}
         <Text as="p">
-          It may stay where they came back to it with its 12 words. So take them out of your groups, too.
+          Their account may stay where they came back to it with its 12 words. So take them out of your
+          groups, too.
         </Text>
         {orgs.backupMode === "own" && (
           <Text as="p">They know your storage’s secret key. Make a new one and enter it in the portal.</Text>

@@ -8,6 +8,7 @@ import { Text, worded } from "#ui/text/text.tsx";
 import { decodeMembership } from "../records/membership.ts";
 import type { OnlyThing } from "../records/only-with.ts";
 import type { OrgPerson } from "../records/person.ts";
+import { backupModeOf } from "../records/rules.ts";
 import { personInText } from "./texts.ts";
 
 /** Whoever has no connection can go all the same. */
@@ -70,10 +71,13 @@ export async function showWhatWaits(here: Place, { slot }: AccountEntry): Promis
       "Only this account has the key to all backups of {0}. Until it is open on another device, nobody there can restore an account.",
       name,
     ]);
-  // An admin's own device has the key to its backups again with the words.
-  if (membership.role !== "admin")
+  const hasBackups = backupModeOf(membership.rules ?? {}) !== "none";
+  // An admin has the key to them again with the words.
+  if (membership.role !== "admin" || !hasBackups)
     waits.push([
-      "The 12 words bring this work account back, and its chats need a restore code, which an admin of {0} makes.",
+      hasBackups
+        ? "The 12 words bring this work account back, and its chats need a restore code, which an admin of {0} makes."
+        : "The 12 words bring this work account back, but not its chats: {0} keeps no backups.",
       name,
     ]);
   return <Sentences all={waits} />;

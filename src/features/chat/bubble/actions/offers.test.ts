@@ -119,6 +119,10 @@ test("the times of a message tell what is yet to come from what nobody noted", (
     "Delivered: Not recorded",
     "Read: Not yet",
   ]);
+  expect(told({ expiresAt: new Date(2024, 2, 6, 21, 7).getTime() })).toContain(
+    "Disappears: Wed 6 Mar, 9:07 PM",
+  );
+  expect(told({ mine: true, expiresAt: -1000 })).toContain("Disappears: Not yet");
   expect(told({ sentAt: new Date(2024, 2, 4, 0, 30).getTime() })).toEqual([
     "Sent: Mon 4 Mar, 12:30 AM",
     "Received: Tue 5 Mar, 9:07 PM",

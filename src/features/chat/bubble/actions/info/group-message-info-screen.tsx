@@ -14,7 +14,7 @@ import { Text } from "#ui/text/text.tsx";
 import type { Target } from "../../bubble-props.ts";
 import { MessageStatusIcon } from "../../message-status-icon.tsx";
 import styles from "./group-message-info-screen.module.css";
-import { infoTime } from "./info-times.ts";
+import { endsOf, infoTime } from "./info-times.ts";
 import {
   firstReceiptBucket,
   type ReceiptBucket,
@@ -54,12 +54,14 @@ export function GroupMessageInfoScreen({
           <Text as="p" verbatim={!previewIsLabel(message)} maxLines={4} className={styles.preview}>
             {preview(message)}
           </Text>
-          <p className={styles.sent}>
-            <Text>Sent</Text>
-            <Text verbatim data-testid="info-sent-at">
-              {infoTime(message.sentAt ?? message.ts, lang)}
-            </Text>
-          </p>
+          {endsOf(message).map(([label, time]) => (
+            <p key={label} className={styles.sent}>
+              <Text>{label}</Text>
+              <Text verbatim data-testid={`info-${label.toLowerCase()}-at`}>
+                {infoTime(time, lang)}
+              </Text>
+            </p>
+          ))}
           <Text as="p" verbatim className={styles.group}>{`${shownName(name)} · ${besides}`}</Text>
         </SurfaceCard>
         <div data-testid="info-status-row">

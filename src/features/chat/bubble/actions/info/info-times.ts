@@ -2,12 +2,21 @@ import { isUnrecorded, type Message } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { clockTime, months, weekdays } from "#ui/language/time-labels.ts";
 
-/** The times at which a message was sent, delivered, read and seen. A missing time means "not yet". */
-export function stationsOf({ deliveredAt, mine, readAt, seenAt, sentAt, ts }: Message) {
-  const Sent = sentAt ?? ts;
-  return Object.entries(
-    mine ? { Sent, Delivered: deliveredAt, Read: readAt } : { Sent, Received: ts, Seen: seenAt },
-  );
+type Station = readonly [label: string, time: number | undefined];
+
+/** The times at which a message was sent, delivered, read and seen, and at which it will be gone. A missing time means "not yet". */
+export function stationsOf(message: Message): Station[] {
+  const { deliveredAt, mine, readAt, seenAt, ts } = message;
+  const [sent, ...end] = endsOf(message);
+  return mine
+    ? [sent, ["Delivered", deliveredAt], ["Read", readAt], ...end]
+    : [sent, ["Received", ts], ["Seen", seenAt], ...end];
+}
+
+/** The first of them, and the last for a message that disappears. The time of one that hasn't left yet hasn't begun. */
+export function endsOf({ expiresAt, sentAt, ts }: Message): readonly [Station, ...Station[]] {
+  const sent: Station = ["Sent", sentAt ?? ts];
+  return expiresAt === 0 ? [sent] : [sent, ["Disappears", expiresAt > 0 ? expiresAt : undefined]];
 }
 
 /** "Tue 5 Mar, 9:07 PM" */
