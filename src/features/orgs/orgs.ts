@@ -203,7 +203,12 @@ export class Orgs extends Door {
     return v.is(toldMembership, last) ? this.#opened(last.archive) : undefined;
   }
 
-  /** As another device of the user has it, or the profile that the words open. */
+  /** What the profile says that the words open. */
+  async recall(told: unknown): Promise<void> {
+    if (v.is(toldMembership, told) && this.name === undefined) await this.follow(told);
+  }
+
+  /** As another device of the user has it. */
   async follow(told: ToldMembership | null): Promise<void> {
     const stored = this.app.secureStore.org("org_told");
     await (told ? stored.save(JSON.stringify(told)) : stored.remove());

@@ -23,7 +23,7 @@ export async function confirmDelete(here: Place): Promise<void> {
 }
 
 /**
- * Adds to a question before the account is erased what the 12 words don't bring back. Their wallet has a random id, an Exclusive community
+ * Adds to a question before the account is erased what the 12 words don't bring back. They don't lead to the wallet, an Exclusive community
  * is in no list, and whoever runs one goes on doing so under the words that they had. Backups have all of it, and so has a device that was
  * sent the chats.
  */

@@ -79,12 +79,12 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
 
   const refusal = isBehind ? needsNewWords : error;
   const problem = refusal && (
-    <>
+    <div className={styles.problem}>
       <Text as="p" role="alert" className={styles.error} data-testid="v4-profile-err">
         {refusal}
       </Text>
       <EnterWordsAction />
-    </>
+    </div>
   );
   if (isSummary)
     return (
