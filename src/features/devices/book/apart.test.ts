@@ -4,6 +4,7 @@ import { hours, minutes } from "#test/clock.ts";
 import { chatOf, say } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
 
 const idOf = ({ app }: Phone) => app.relayAccountId ?? "";
 
@@ -29,7 +30,11 @@ test("what two devices hide without knowing of each other stays hidden, also aft
     await friend.app.contacts.addContact("", "", idOf(a));
     await say(friend, a, "hello");
   }
+  await a.app.avatars.setMyAvatar(png(2, 2));
   await a.clock.skip(minutes(1));
+  const account = idOf(a);
+  const havePicture = () => [b, c, d].map(({ app }) => app.avatars.peerAvatarPathFor(account) !== undefined);
+  expect(havePicture()).toEqual([true, true, true]);
 
   other.wire.cut();
   await hideFlashes(other, "hideOnly", b);
@@ -54,4 +59,5 @@ test("what two devices hide without knowing of each other stays hidden, also aft
       hidden,
       { flashes: true, online: true, lastSeen: false },
     ]);
+  expect(havePicture()).toEqual([false, false, true]);
 });

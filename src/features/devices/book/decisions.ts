@@ -67,7 +67,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
   /** Who gets the user's Flashes and sees their picture, by its parts. */
   audience: row<AudiencePart>({
     form: v.union([v.literal(true), v.pipe(v.string(), v.maxLength(64))]),
-    here: ({ flashes }) => flashes.audience.unentered as ReadonlyMap<string, AudiencePart>,
+    here: ({ flashes }) => flashes.audience.unentered,
     take: ({ flashes }) => flashes.audience.follow(),
     cameLate: tellAgain,
   }),

@@ -16,7 +16,7 @@ import {
   sharesOnline,
 } from "./presence-rules.ts";
 
-/** With the time of each choice, since another device may have made another one meanwhile. */
+/** `t` has the time of each choice, since another device may have made another one meanwhile. `at` is that of the last. */
 type PresenceSync = { readonly [Key in keyof SharedPresence]?: SharedPresence[Key] | undefined } & {
   readonly at?: number | undefined;
   readonly t?: Readonly<Record<string, number>> | undefined;
@@ -46,12 +46,20 @@ export class PresenceSharing extends Family {
       if (!book.last("presence", thing)) book.heard("presence", thing, true, this.#policy.at);
   }
 
+  /** What the book says, for the user's other devices. */
   get toldToDevices() {
-    const times = this.app.book.all.flatMap(([kind, thing, at]) =>
-      kind === "presence" ? [[thing, at]] : [],
-    );
+    const { book } = this.app;
+    const { bits, l, s } = presenceHiding(this.#hiddenByBook);
+    const times = [...book.allOf("presence").keys()].map((thing) => [
+      thing,
+      book.lastTime("presence", thing),
+    ]);
     const t: Record<string, number> = Object.fromEntries(times);
-    return { op: "pres_sync", ...this.#shared, at: Math.max(0, ...Object.values(t)), t };
+    return { op: "pres_sync", p: Object.fromEntries(bits), s, l, at: Math.max(0, ...Object.values(t)), t };
+  }
+
+  get #hiddenByBook(): string[] {
+    return [...this.app.book.allOf("presence")].flatMap(([thing, isHidden]) => (isHidden ? thing : []));
   }
 
   get #shared(): SharedPresence {
@@ -126,8 +134,8 @@ export class PresenceSharing extends Family {
 
   /** Has hold here what the book says. All of it counts at once: the user may change some while it is being stored. */
   async follow(): Promise<void> {
-    const { book, log, presence, settings } = this.app;
-    const things = [...book.allOf("presence")].flatMap(([thing, isHidden]) => (isHidden ? thing : []));
+    const { log, presence, settings } = this.app;
+    const things = this.#hiddenByBook;
     const before = hiddenThings(this.#shared);
     if (things.length === before.size && things.every((thing) => before.has(thing))) return;
     const { bits, l, s } = presenceHiding(things);
