@@ -203,7 +203,12 @@ export class Orgs extends Door {
     return v.is(toldMembership, last) ? this.#opened(last.archive) : undefined;
   }
 
-  /** As another device of the user has it, or the profile that the words open. */
+  /** As the profile has it that the words open. Nobody has checked what that is. */
+  async restore(stored: unknown): Promise<void> {
+    if (v.is(toldMembership, stored) && this.name === undefined) await this.follow(stored);
+  }
+
+  /** As another device of the user has it. */
   async follow(told: ToldMembership | null): Promise<void> {
     const stored = this.app.secureStore.org("org_told");
     await (told ? stored.save(JSON.stringify(told)) : stored.remove());
