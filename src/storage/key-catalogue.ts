@@ -147,6 +147,8 @@ export abstract class KeyCatalogue implements Texts {
   /** What was found gone or damaged, until the user has closed the card that says so. */
   readonly lostHere = this.value("velmura.lost_here", textSet, "nothing", "here");
   readonly restoreOfferDue = this.value("velmura.restore_offer_due", mark, "nothing", "here");
+  /** The account came back here, and the cloud hasn't said yet which profile it keeps of it. */
+  readonly profileDue = this.value("velmura.profile_due", mark, "nothing", "here");
   readonly postRestoreNotice = this.value("velmura.post_restore_notice", off, "nothing", "here");
   readonly bioRecovery = this.value("velmura.bio_recovery", off, "nothing", "here");
   readonly heldShares = this.value("velmura.held_shares", objectList, "nothing", "here");

@@ -203,9 +203,9 @@ export class Orgs extends Door {
     return v.is(toldMembership, last) ? this.#opened(last.archive) : undefined;
   }
 
-  /** As the profile has it that the words open. Nobody has checked what that is. */
-  async restore(stored: unknown): Promise<void> {
-    if (v.is(toldMembership, stored) && this.name === undefined) await this.follow(stored);
+  /** What the profile says that the words open. */
+  async recall(told: unknown): Promise<void> {
+    if (v.is(toldMembership, told) && this.name === undefined) await this.follow(told);
   }
 
   /** As another device of the user has it. */

@@ -288,15 +288,16 @@ test("the only admin's computer breaks, and the words bring back her role, the k
   await ada.stop();
 
   const fresh = await ada.beside();
-  // The service can't be asked at first.
+  // Neither the cloud nor the service can be asked at first, and she types a new name meanwhile.
+  for (const region of ["eu", "in"])
+    fresh.relay.test.answer(`/cloud/${region}/v1/profile_get`, 503, {}, { times: 1 });
   fresh.relay.test.answer(`/api/org/${app.orgs.membership?.id}/directory`, 503, {}, { times: 1 });
   expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
-  await fresh.clock.skip(minutes(2));
+  await fresh.clock.settle();
   const { backups, handles, orgs } = fresh.app;
-  expect([orgs.membership, handles.myHandle]).toMatchObject([
-    { name: "Acme", role: "admin" },
-    app.handles.myHandle,
-  ]);
+  await handles.setHandle("Ada_Two");
+  await fresh.clock.skip(hours(1) + minutes(2));
+  expect([orgs.membership, handles.myHandle]).toMatchObject([{ name: "Acme", role: "admin" }, "Ada_Two"]);
   const [place] = backups.places.backupPlaces;
   const from = place && (await backups.places.destinationOf(place));
   const [kept] = from ? await backups.restore.backupsIn(from) : [];
@@ -356,13 +357,14 @@ test("two devices of a member that begin to make backups at the same moment agre
 test("a work account that came back by its words takes the restore code itself, and isn't there twice", async () => {
   const { bea, made } = await withRestoreCode();
   const words = bea.app.onboarding.recoveryPhrase.join(" ");
+  const name = bea.app.handles.myHandle;
   await bea.stop();
 
   const fresh = await bea.beside();
   expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
   fresh.app.onboarding.completeOnboarding();
   await fresh.clock.settle();
-  expect(fresh.app.orgs.backupReadiness).toBe("restore");
+  expect([fresh.app.handles.myHandle, fresh.app.orgs.backupReadiness]).toEqual([name, "restore"]);
   const found = await fresh.app.orgs.joining.lookup(made.code);
   if ("error" in found) throw new Error(found.error);
   const { code } = made;

@@ -7,6 +7,7 @@ import type { Timer } from "#platform/clock.ts";
 import { readBackupKey, readBackupKeys } from "#storage/backup-key.ts";
 import { profileSection } from "../archive/sections.ts";
 import { cloudRegions, VelmuraCloud } from "./cloud-names.ts";
+import { BackupDestError } from "./destination.ts";
 
 /** Somebody may have no snapshot, and joins often. */
 const lookPause = 10 * 60_000;
@@ -24,14 +25,15 @@ export class ProfileSnapshot extends Family {
   /** What the cloud has had since this start, and where. */
   #sent = "";
 
-  /**
-   * Whoever came back with their words has no handle until it is found, while a new account is about to get one. Only with the account's
-   * PIN does this device get what opens the snapshot.
-   */
-  override joined(): void {
-    const { backups, handles, onboarding, relayAccountId = "" } = this.app;
-    const isNew = !onboarding.onboarded && !backups.offer.restoreOfferDue;
-    if (!handles.myHandle && !isNew && this.#looks.take(relayAccountId)) void this.#restoreProfileSnapshot();
+  /** Only with the account's PIN does this device get what opens the snapshot, so whoever came back with their words has joined before. */
+  override async joined(): Promise<void> {
+    const { relayAccountId = "", secureStore } = this.app;
+    if ((await secureStore.profileDue.read()) && this.#looks.take(relayAccountId))
+      await this.#restoreProfileSnapshot();
+  }
+
+  override accountForgotten(): Promise<void> {
+    return this.app.secureStore.profileDue.remove();
   }
 
   /** After the one before, so that an older one never arrives last. Never fails. */
@@ -43,23 +45,28 @@ export class ProfileSnapshot extends Family {
   /** Never fails. */
   async #restoreProfileSnapshot(): Promise<void> {
     const { backups, clock, connection, ended, log, orgs, secureStore } = this.app;
+    let isAnswered = true;
     for (const region of cloudRegions) {
       try {
         const sealed = await (await backups.cloud.cloudIn(region))?.getProfile();
         const fields = sealed && (await opened(sealed, await readBackupKeys(secureStore)));
         if (!fields) continue;
+        await orgs.recall(fields.org);
+        await secureStore.profileDue.remove();
         await profileSection.restore(this.app, fields);
-        await orgs.restore(fields.org);
         return log("backup", "profile_restored", { r: region });
       } catch (error) {
         if (ended.aborted) return;
         log("backup", "profile_look_fail", { r: region, e: error instanceof Error ? error.name : "unknown" });
+        // One that doesn't open never will.
+        if (error instanceof BackupDestError) isAnswered = false;
         this.#retry?.stop();
         this.#retry = clock.after(retryPause, () => {
-          if (connection.channelJoined) this.joined();
+          if (connection.channelJoined) this.app.aside("profile_look_fail", this.joined());
         });
       }
     }
+    if (isAnswered) await secureStore.profileDue.remove();
   }
 
   async #upload(): Promise<void> {
@@ -69,6 +76,8 @@ export class ProfileSnapshot extends Family {
     const { inProfile: org } = orgs;
     // No backup leads back into an organisation, so it needs no place for them.
     if (!(org || (place && (handle || status))) || !settings.connectedMode) return;
+    // It would replace what this device has yet to read.
+    if (await secureStore.profileDue.read()) return;
     try {
       const region = place?.s.region ? VelmuraCloud.regionOf(place.s) : backups.cloud.defaultCloudRegion;
       const [cloud, key] = [await backups.cloud.cloudIn(region), await readBackupKey(secureStore)];

@@ -64,7 +64,9 @@ export async function restoreFromPhrase(
 
 /** A linked device gets the chats from another one. */
 async function noteOffer({ backups, secureStore }: AppState): Promise<void> {
-  if (!(await secureStore.linkedDevice.read())) await backups.offer.setRestoreOfferDue(true);
+  if (await secureStore.linkedDevice.read()) return;
+  await secureStore.profileDue.save(true);
+  await backups.offer.setRestoreOfferDue(true);
 }
 
 async function takeOn(app: AppState, identity: VelmuraIdentity): Promise<void> {

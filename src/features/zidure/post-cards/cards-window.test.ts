@@ -97,7 +97,8 @@ test("what a stranger has answered in a profile is nowhere its owner's, whoever 
   const copied = () => page.evaluate(() => navigator.clipboard.readText());
   await share("out");
   await page.getByText("Copied", { exact: true }).waitFor();
-  expect(await copied()).toContain(`${boats}\n\nA post on Velmura\n`);
+  // No website has its page yet.
+  expect(await copied()).toBe(`${boats}\n\nA post on Velmura`);
   await share("chat");
   await page.getByTestId("forward-select-all").click();
   await page.getByRole("button", { name: /^Send to/ }).click();
