@@ -132,10 +132,11 @@ export class Follows extends Keeper {
   noteFounded(id: string, { founded, handle }: { founded: string; handle: string }): void {
     const known = this.attuned.get(id);
     if (!known || !founded || known.created === founded) return;
-    if (known.handle !== handle) return this.gone(id);
-    this.#attuned.value.set(id, { ...known, created: founded });
-    this.app.zidure.v4.markFollowSent(id, undefined);
-    this.document.saveSoon();
+    if (known.handle === handle) {
+      this.#attuned.value.set(id, { ...known, created: founded });
+      this.app.zidure.v4.markFollowSent(id, undefined);
+      this.document.saveSoon();
+    } else this.gone(id);
   }
 
   /** The service's newest record takes the place of the one that is known. */
