@@ -74,6 +74,7 @@ export class Joining {
       if (person && !isIn && (code.used_by !== null || code.member !== null))
         throw new Refusal(403, "offboarded");
       if (isIn && code.used_by !== null) return { role: person.role };
+      // Otherwise a member would need a second account to run the organisation.
       const isRaised = isIn && code.role === "admin" && person.role !== "admin";
       if (isIn && code.member === null && !isRaised) throw new Refusal(409, "already");
 

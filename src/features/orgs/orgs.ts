@@ -203,14 +203,21 @@ export class Orgs extends Door {
     return v.is(toldMembership, last) ? this.#opened(last.archive) : undefined;
   }
 
-  /** As another device of the user has it, or the profile that the words open. */
+  /** What the profile says that the words open. */
+  async recall(told: unknown): Promise<void> {
+    if (v.is(toldMembership, told) && this.name === undefined) await this.follow(told);
+  }
+
+  /** As another device of the user has it. */
   async follow(told: ToldMembership | null): Promise<void> {
     const stored = this.app.secureStore.org("org_told");
     await (told ? stored.save(JSON.stringify(told)) : stored.remove());
     this.told = told ?? undefined;
     // If it is this device that has joined, the others have to hear of it again.
     if (!told) return this.orgChanged();
-    if (!this.archiveKey) await this.keepArchiveKey(this.#opened(told.archive));
+    const archiveKey = this.archiveKey ? undefined : this.#opened(told.archive);
+    // Without one, a restore code may be bringing it just now.
+    if (archiveKey) await this.keepArchiveKey(archiveKey);
     this.#applyRules();
     this.joining.finishSoon();
   }

@@ -1,10 +1,8 @@
-import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
-import { toldMembership } from "#features/orgs/records/told.ts";
 import type { Timer } from "#platform/clock.ts";
 import { readBackupKey, readBackupKeys } from "#storage/backup-key.ts";
 import { profileSection } from "../archive/sections.ts";
@@ -53,7 +51,7 @@ export class ProfileSnapshot extends Family {
         const sealed = await (await backups.cloud.cloudIn(region))?.getProfile();
         const fields = sealed && (await opened(sealed, await readBackupKeys(secureStore)));
         if (!fields) continue;
-        if (v.is(toldMembership, fields.org) && orgs.name === undefined) await orgs.follow(fields.org);
+        await orgs.recall(fields.org);
         await secureStore.profileDue.remove();
         await profileSection.restore(this.app, fields);
         return log("backup", "profile_restored", { r: region });

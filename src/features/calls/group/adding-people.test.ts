@@ -85,6 +85,21 @@ test("somebody who slept while they were added is rung once they are awake", asy
   expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
 });
 
+test("a device that slept while another one of its account answered has no missed call, and doesn't go on ringing", async () => {
+  const [a, , c] = await talking();
+  const tablet = await c.another();
+  await tablet.app.contacts.addContact("", "", idOf(a));
+  c.wire.cut();
+  await a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await untilHeard(a);
+  expect(await groupEngineOf(tablet).join(groupEngineOf(a).gid ?? "")).toBe(true);
+  await untilHeard(a);
+  c.wire.mend();
+  await a.clock.skip(seconds(5));
+  expect(c.screen.texts.join()).not.toContain("Incoming call");
+  expect(c.app.calls.log.entries).toMatchObject([{ reason: "answeredElsewhere" }]);
+});
+
 test("the peer of a voice call can't move the user into another call that they share", async () => {
   const [a, b, c] = await talking();
   const gid = await makeGroup(c, [a, b]);
