@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { asText, readJsonObject } from "#core/json.ts";
+import { forwardHopsOfWire } from "#records/forward-hops.ts";
 import { harmless, quoted } from "../server/printed.ts";
 import { iso } from "../server/times.ts";
 import { type BoardFile, boardFileIn, openBoardFile } from "./board-file.ts";
@@ -125,9 +126,11 @@ function reportLines({ about, at, entries, id, reason, reporter, scope }: KeptRe
 
 function entryLines(entry: ReportEntry): string[] {
   if ("dir" in entry) return [`  UNPROVED (${entry.dir}, ${entry.kind}):`, ...quoted(entry.text)];
-  const text = asText(readJsonObject(entry.p)?.text) ?? entry.p;
+  const body = readJsonObject(entry.p);
+  // Somebody else may have written it.
+  const verified = forwardHopsOfWire(body ?? {}) > 0 ? "  verified, passed on:" : "  verified:";
   return [
-    entry.verified ? "  verified:" : "  UNPROVED (its proof doesn't hold, or was used already):",
-    ...quoted(text),
+    entry.verified ? verified : "  UNPROVED (its proof doesn't hold, or was used already):",
+    ...quoted(asText(body?.text) ?? entry.p),
   ];
 }

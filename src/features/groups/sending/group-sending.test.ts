@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { isMember } from "#records/group.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { say } from "#test/friends.ts";
 import {
   chainedTrio,
   groupChat,
@@ -290,4 +292,60 @@ test("whoever wrote while being removed is read at once when they are let in aga
   await a.clock.settle();
   await sayIn(c, gid, "Back again");
   expect(await textsAt(b, gid)).toEqual(["Back again"]);
+});
+
+test("what was written offline doesn't go to somebody who was put out meanwhile", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await a.app.groups.admin.groupPromote(groupChat(a, gid), idOf(b));
+  await a.clock.skip(minutes(1));
+  b.wire.cut();
+  await b.app.outgoing.sendMessage(groupChat(b, gid), "Our surprise for her");
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  await a.clock.skip(minutes(1));
+  // The relay takes a moment to bring what has waited.
+  const release = b.relay.test.hold(idOf(b));
+  b.wire.mend();
+  while (!b.app.connection.channelJoined) await b.clock.skip(100);
+  await b.clock.skip(seconds(2));
+  await release();
+  await b.clock.skip(seconds(3));
+  expect([await textsAt(a, gid), await textsAt(c, gid)]).toEqual([["Our surprise for her"], []]);
+});
+
+test("a text leaves that was written while this device caught up with a removal and with what undid it", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  c.wire.cut();
+  const { admin } = a.app.groups;
+  await admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  await a.clock.skip(minutes(1));
+  await admin.groupAddMembers(groupChat(a, gid), [idOf(c)]);
+  await admin.groupRename(groupChat(a, gid), "Pirates");
+  await a.clock.skip(minutes(1));
+  const { app } = c;
+  const written = app
+    .until(() => !isMember(app.groups.groupOf(gid), idOf(c)))
+    .then(() => app.outgoing.sendMessage(groupChat(c, gid), "Morning!"));
+  c.wire.mend();
+  await c.clock.skip(minutes(1));
+  expect(await written).toBe(true);
+  expect(await textsAt(b, gid)).toEqual(["Morning!"]);
+  expect(await noticesAt(c, gid)).not.toContain("You are no longer a member of this group.");
+});
+
+test("texts for a group leave in time and in order, though the relay keeps back what this device would have to hear first", async () => {
+  const { a, b, gid } = await chainedTrio();
+  const stranger = await a.beside();
+  await stranger.register();
+  await stranger.app.contacts.addContact("", "", idOf(b));
+  b.wire.cut();
+  const write = (text: string) => b.app.outgoing.sendMessage(groupChat(b, gid), text);
+  await write("First");
+  await say(stranger, b, "Who is there?");
+  const release = b.relay.test.holdRequests(`/api/keys/${idOf(stranger)}`);
+  b.wire.mend();
+  while (!b.app.incoming.isBehind) await b.clock.skip(100);
+  await write("Second");
+  await b.clock.skip(seconds(45));
+  expect(await textsAt(a, gid)).toEqual(["First", "Second"]);
+  release();
 });

@@ -168,22 +168,29 @@ export class GroupStates extends Family {
     return this.app.clock.steady() - this.app.connection.letInAt;
   }
 
-  /** It was made before this device was let in again, and something else may have waited for that. */
-  hasToListen({ chat, content }: OutboxItem): boolean {
-    const { clock, groups, outbox } = this.app;
-    const group = groups.groupOf(groupIdOf(chat) ?? "");
-    const made = group && groups.courses.of(group).recent.find((one) => one.own && isOf(content, one));
-    const letInFor = this.#letInFor;
-    const isNew = !made || clock.now() - made.came <= letInFor;
-    if (isNew || !this.isCatchingUp) return false;
-    if (this.#listening.has(chat)) return true;
-    this.#listening.add(chat);
-    const tell = () => outbox.flushMembers(chat, { heldUp: true }).then(() => outbox.wakeChat(chat));
-    clock.after(Math.max(listeningFor - letInFor, 500), () => {
-      this.#listening.delete(chat);
-      this.app.aside("group_told_fail", tell());
-    });
+  /**
+   * Who is in a group may have changed while this device was away. So what it has to say there waits until that is here: for a moment if it was
+   * written before the relay has let this device in, and always while something that came is being placed.
+   */
+  hasToListen(item: OutboxItem): boolean {
+    const { connection, incoming, outbox } = this.app;
+    const isNew = outbox.wasWrittenSince(item, connection.letInAt);
+    const moment = isNew ? 0 : listeningFor - this.#letInFor;
+    if (!this.isCatchingUp || (moment <= 0 && !incoming.isBehind)) return false;
+    if (this.#listening.has(item.chat)) return true;
+    this.#listening.add(item.chat);
+    this.app.aside("group_told_fail", this.#goOnIn(item.chat, moment));
     return true;
+  }
+
+  async #goOnIn(chat: string, moment: number): Promise<void> {
+    const { clock, incoming, outbox } = this.app;
+    // What waits for its sender's keys keeps nobody busy.
+    if (moment > 0 || !incoming.isBusy) await clock.sleep(Math.max(moment, 500));
+    await Promise.race([incoming.idle(), clock.sleep(longestListening)]);
+    this.#listening.delete(chat);
+    await outbox.flushMembers(chat, { heldUp: true });
+    outbox.wakeChat(chat);
   }
 
   /** Once a state of this device is with everybody, it counts from then on. */

@@ -112,6 +112,14 @@ export class Incoming extends Family {
     return !this.#unsealing.isEmpty || this.#unfinished.size > 0;
   }
 
+  /** Settles once nothing is. */
+  async idle(): Promise<void> {
+    while (this.isBusy) {
+      await this.#unsealing.idle();
+      await Promise.allSettled(this.#unfinished.keys());
+    }
+  }
+
   /** Whether all that a device has written in its session waits for something. */
   isHeldUp(account: string, device: string): boolean {
     return this.#writers.get(sessionAddress(account, device))?.first !== undefined;

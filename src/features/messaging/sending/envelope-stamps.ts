@@ -91,7 +91,7 @@ export class EnvelopeStamps {
     return og;
   }
 
-  /** What was forwarded keeps the note that it came with. */
+  /** What was forwarded keeps the note that it came with. If it has none, a new one would name the user for somebody else's words. */
   async #newOrigin(
     wire: string,
     body: Json,
@@ -101,9 +101,9 @@ export class EnvelopeStamps {
     const { clock, conversations, messageStore } = this.app;
     const group = asText(asObject(body.grp)?.id);
     const chat = group ? conversations.byId(groupConversationId(group)) : conversations.byAccount(peer);
-    if (chat && forwardHopsOfWire(asObject(body.media) ?? body) > 0) {
-      const stored = await messageStore.originOf(chat.contact.id, wire, byUser);
-      if (stored?.h === originTag.contentHash(body)) return stored.og;
+    if (forwardHopsOfWire(asObject(body.media) ?? body) > 0) {
+      const stored = chat && (await messageStore.originOf(chat.contact.id, wire, byUser));
+      return stored?.h === originTag.contentHash(body) ? stored.og : undefined;
     }
     if (!this.originTagsOn || !binding) return undefined;
     // The relay may not have answered before.

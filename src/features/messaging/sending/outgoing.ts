@@ -158,9 +158,15 @@ export class Outgoing extends Family {
     if (complete) this.app.aside("send_fail", complete(message).finally(release));
   }
 
-  /** Whether this is a group in which the user can't write any more. If so, a notice says why: once for all that was sent together. */
+  /**
+   * Whether this is a group in which the user can't write any more. If so, a notice says why: once for all that was sent together. While this
+   * device hears what it has missed, they may still be let in again, and what they write waits for that.
+   */
   refusesIn(conversation: Conversation): boolean {
-    const refusal = conversation.group && this.app.groups.sending.refusalFor(conversation.group);
+    const { groups, incoming } = this.app;
+    const { group } = conversation;
+    if (!group?.ended && groups.states.isCatchingUp && incoming.isBehind) return false;
+    const refusal = group && groups.sending.refusalFor(group);
     if (refusal && conversation.messages.at(-1)?.text !== refusal)
       this.insertSystemNotice(conversation, refusal);
     return refusal !== undefined;

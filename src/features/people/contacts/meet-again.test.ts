@@ -47,29 +47,49 @@ test("friends who are both new to a relay go on in their old chat once one has a
   expect(originals.keepOriginals.has(idOf(b))).toBe(true);
 });
 
-test("friends who go along to another relay one after the other lose nothing of what they wrote meanwhile", async () => {
-  const friendsHere = await friends({ build: { isRelayHere: false } });
-  const elsewhere = await wireToAnotherRelay(friendsHere.a);
-  const goAlong = async (phone: Phone) => {
+test("friends who go along to another relay lose nothing of what they wrote meanwhile, nor by a last look at the old one", {
+  timeout: 60_000,
+}, async () => {
+  const atHome = await friends({ build: { isRelayHere: false } });
+  const { atA, atB } = atHome;
+  const elsewhere = await wireToAnotherRelay(atHome.a);
+  let namedAt = 0;
+  const goAlong = async (phone: Phone, wire = elsewhere) => {
     await phone.stop();
-    const there = await startedWith(elsewhere, phone, 1);
+    const there = await startedWith(wire, phone, ++namedAt);
     expect(await there.app.connection.goAlong()).toBeUndefined();
     await there.clock.skip(minutes(1));
     return there;
   };
-  const { atA, atB } = friendsHere;
-  await say(friendsHere.a, friendsHere.b, "before");
-  const a = await goAlong(friendsHere.a);
-  await friendsHere.b.app.outgoing.sendMessage(atB, "to where nobody is");
+  await say(atHome.a, atHome.b, "before");
+  let a = await goAlong(atHome.a);
+  await atHome.b.app.outgoing.sendMessage(atB, "to where nobody is");
   await a.app.outgoing.sendMessage(a.app.conversations.byId(atA.contact.id) ?? atA, "to who isn't there yet");
   await a.clock.skip(hours(1));
-  const b = await goAlong(friendsHere.b);
+  let b = await goAlong(atHome.b);
   await b.app.contacts.addContactFromInvite(a.app.invites.myInvite() ?? expect.fail("no invite"));
   await a.clock.skip(hours(1));
-  await say(b, a, "found you");
+  // So that nothing of either waits for the other.
+  await Promise.all([a.stop(), b.stop()]);
+  a = await goAlong(a, atHome.a.wire);
+  b = await goAlong(b, atHome.b.wire);
+  await say(a, b, "anything left?");
   await a.clock.skip(minutes(1));
-  const all = ["before", "to where nobody is", "to who isn't there yet", "found you"].sort();
-  for (const phone of [a, b]) expect.soft((await chatsOf(phone)).map((texts) => texts.sort())).toEqual([all]);
+  await Promise.all([a.stop(), b.stop()]);
+  a = await goAlong(a);
+  b = await goAlong(b);
+  for (const [phone, { contact }] of [
+    [a, atA],
+    [b, atB],
+  ] as const) {
+    const chat = phone.app.conversations.byId(contact.id) ?? expect.fail("no chat");
+    await phone.app.outgoing.sendMessage(chat, `back at ${contact.id}`);
+    await phone.clock.skip(minutes(1));
+  }
+  const all = ["before", "to where nobody is", "to who isn't there yet", "anything left?"];
+  const ends = [atA, atB].map(({ contact }) => `back at ${contact.id}`);
+  for (const phone of [a, b])
+    expect.soft((await chatsOf(phone)).map((texts) => texts.sort())).toEqual([[...all, ...ends].sort()]);
 });
 
 test("a block holds for whoever comes back with the same keys", async () => {
@@ -129,6 +149,29 @@ test("a device that was off for a week comes to the same chat, and asks nobody",
     "there you are",
   ]);
   expect(tablet.app.requests.isRequest(idOf(b))).toBe(false);
+});
+
+test("two chats that have begun apart become one, and whoever writes in the newer one goes on there", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "before");
+  await a.clock.skip(minutes(1));
+  await beginAnew(b);
+  b.wire.cut();
+  a.relay.test.answer(`/api/keys/${idOf(b)}`, 503, {});
+  await a.app.contacts.addContactFromInvite({ accountId: idOf(b) });
+  const { conversations, home } = a.app;
+  const newer = chatOf(a, b);
+  expect(newer).not.toBe(atA);
+  home.openPane(newer);
+  home.drafts.set(newer.contact.id, { text: "are you" });
+  a.relay.test.answer(`/api/keys/${idOf(b)}`, 503, {}, { times: 0 });
+  await a.clock.skip(minutes(1));
+  await say(a, b, "found you");
+  b.wire.mend();
+  await a.clock.skip(minutes(5));
+  expect(await chatsOf(a)).toEqual([["before", "found you"]]);
+  expect([home.paneConversation, home.drafts.get(atA.contact.id)?.text]).toEqual([atA, "are you"]);
+  expect(conversations.byAccount(idOf(b))?.messages.map(({ text }) => text)).toEqual(["before", "found you"]);
 });
 
 test("a stranger who hasn't been answered isn't let in by another account", async () => {

@@ -16,7 +16,8 @@ test("texts have their proof after a restart, after a start offline, and on each
   const { a, b } = await friends();
   const tablet = await a.another();
   await tablet.app.contacts.addContact("", "", idOf(b));
-  await say(b, a, "one");
+  await b.app.outgoing.sendMessage(chatOf(b, a), "one", { fwdHops: 1 });
+  await b.clock.settle();
   // From here on, only the stored key can serve.
   b.relay.test.answer("/api/board/abuse/key", 503);
   await b.restart();
@@ -28,7 +29,9 @@ test("texts have their proof after a restart, after a start offline, and on each
   await b.clock.skip(minutes(2));
   for (const reader of [a, tablet])
     expect(await report(reader, b)).toEqual({ kept: true, total: 3, verified: 3 });
-  expect(boardAt(a.relay)).toContain("  verified:\n  | one\n  verified:\n  | two\n  verified:\n  | three\n");
+  expect(boardAt(a.relay)).toContain(
+    "  verified, passed on:\n  | one\n  verified:\n  | two\n  verified:\n  | three\n",
+  );
 });
 
 test("a board that failed isn't asked again for ten minutes, unless the device joins", async () => {

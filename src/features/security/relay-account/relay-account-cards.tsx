@@ -7,7 +7,7 @@ import type { Slot } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
-import type { Place } from "#ui/over/place.ts";
+import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -67,9 +67,12 @@ export function OtherRelayCard() {
     isWork: orgs.isWorkAccount,
   }));
   const go = useAction(async () => {
-    const problem = await here.app.connection.goAlong();
-    if (problem !== unknownThere) return tell(here, problem, "Your account is there now.");
-    if (!here.gone) await here.app.pages.open(LinkDeviceScreen, { along: true }, { layer: here.layer });
+    const { app, layer } = here;
+    // While the other relay is asked, this card isn't there.
+    const after = new Place(app, layer);
+    const problem = await app.connection.goAlong();
+    if (problem !== unknownThere) tell(after, problem, "Your account is there now.");
+    else if (!after.gone) await app.pages.open(LinkDeviceScreen, { along: true }, { layer });
   });
   const stay = useAction(() => here.app.relayAccount.stay());
   return (

@@ -1,14 +1,16 @@
 import { readdir, rm } from "node:fs/promises";
 import { expect, test } from "vitest";
-import { fromUtf8, toBase64 } from "#crypto/primitives/encoding.ts";
+import { fromBase64, fromUtf8, toBase64 } from "#crypto/primitives/encoding.ts";
+import { keyBox } from "#crypto/primitives/key-box.ts";
 import { x25519Pair } from "#crypto/primitives/primitives.ts";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, noForward } from "#records/message.ts";
+import { importFile } from "#test/backups.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
-import { groupChat, makeGroup, trio } from "#test/groups.ts";
+import { groupChat, makeGroup, sayIn, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { digestOf, noise } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
@@ -169,11 +171,11 @@ test("what isn't loaded goes as it stands when the chats are picked: not after a
 });
 
 /** From now on, what this phone writes has a note of its origin. */
-async function notesOrigins({ app, clock, relay }: Phone): Promise<void> {
+async function notesOrigins({ app, clock, relay }: Phone, escrow = x25519Pair()): Promise<void> {
   relay.test.answer("/api/board/abuse/key", 200, { kid: "k1", pub: toBase64(x25519Pair().pub) });
   await clock.skip(minutes(10));
   await app.abuseKeys.ensureAbuseKey();
-  Object.assign(app.outgoing.stamps, { escrowPub: x25519Pair().pub, originTagsOn: true });
+  Object.assign(app.outgoing.stamps, { escrowPub: escrow.pub, originTagsOn: true });
 }
 
 async function originsAt({ app }: Phone, chat: Conversation, author: Phone) {
@@ -204,6 +206,30 @@ test("a copy carries the note of origin that its source came with, also after a 
   expect(notes).toContain(
     JSON.parse(fromUtf8(await b.app.outgoing.stampEnvelope(bodyBytes(body), idOf(c)))).og,
   );
+});
+
+test("no note of origin names who has only passed on what somebody else wrote", async () => {
+  const { a, b, c, gid } = await chain();
+  const escrow = x25519Pair();
+  for (const phone of [a, b]) await notesOrigins(phone, escrow);
+  await say(a, b, "I know where you live");
+  await a.app.messages.editMessage(chatOf(a, b), await say(a, b, "a slip"), "put right");
+  await sendPicture(a, b, { caption: "Your house" });
+  await sayIn(a, gid, "Beware, all of you");
+  const computer = await b.another();
+  await importFile(computer, await b.app.backups.archives.exportBackupToFile());
+  await notesOrigins(computer, escrow);
+  for (const phone of [b, computer])
+    for (const from of [chatOf(phone, a), groupChat(phone, gid)])
+      await forward(phone, from, [chatOf(phone, c)]);
+
+  const authorOf = (note: string | undefined) => {
+    const sealed = note === undefined ? undefined : fromBase64(note).subarray("SN1".length);
+    return sealed && JSON.parse(fromUtf8(keyBox.open(sealed, escrow, "velmura-origin-v1"))).a;
+  };
+  const notes = await originsAt(c, chatOf(c, b), b);
+  expect(notes).toHaveLength(8);
+  expect(new Set(notes.map(authorOf))).toEqual(new Set([idOf(a), undefined]));
 });
 
 test("what goes on from a notebook has come as often, and from the same author, as the message that it shows", async () => {

@@ -161,6 +161,7 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Exclude<Pac
   const { connection, conversations, gate, media, messageStore, outbox, outgoing, takenBack } = app;
   const { to, wire = "" } = item;
   const inGroup = groupIdOf(item.chat) !== undefined;
+  if (inGroup && app.groups.states.hasToListen(item)) return "wait";
   const chat = inGroup ? conversations.byId(item.chat) : conversations.byAccount(to);
   // The items for single members may have been written just after the chat was deleted.
   if (!chat) return inGroup && app.storeBoot.isOpen ? "void" : "wait";
@@ -219,6 +220,7 @@ export function previewFor(
 function packControl(app: AppState, item: OutboxItem): Packed {
   const { chat, content, to } = item;
   const inGroup = groupIdOf(chat) !== undefined;
+  if (inGroup && app.groups.states.hasToListen(item)) return "wait";
   const ctl = asObject(content.ctl);
   const { siblings = inGroup } = content;
   const told = siblings === true ? ctl : asObject(siblings);

@@ -233,7 +233,7 @@ export class OutboxLine {
     return answer;
   }
 
-  /** The envelopes may have been made for devices that are gone. Asked once only: each answer costs the peer a prekey. */
+  /** The envelopes may have been made for devices that are gone. Asked once only. */
   async #hasOtherDevices(): Promise<boolean> {
     if (this.#lookedUp || this.to === wholeGroup) return false;
     this.#lookedUp = true;

@@ -26,8 +26,8 @@ export class Outbox extends Family {
   readonly #held = new Set<string>();
   /** What was read a moment ago, by its line. */
   readonly #read = new Map<string, OutboxItem[]>();
-  /** Written in this run, and nowhere else than here so far. Of all others, somebody may have got something. */
-  readonly #fresh = new WeakSet<OutboxItem>();
+  /** Written in this run, and nowhere else than here so far, and when. Of all others, somebody may have got something. */
+  readonly #fresh = new WeakMap<OutboxItem, number>();
   /** What was put on its way in this run, whatever became of that. */
   readonly #posted = new WeakSet<OutboxItem>();
   readonly #owner: LineOwner = {
@@ -155,6 +155,11 @@ export class Outbox extends Family {
   /** Nothing of it has left before, so nobody can have it. */
   isFirstTry(item: OutboxItem): boolean {
     return this.#fresh.has(item);
+  }
+
+  /** The same, and it wasn't there before that moment of the steady clock. */
+  wasWrittenSince(item: OutboxItem, moment: number): boolean {
+    return (this.#fresh.get(item) ?? Number.NEGATIVE_INFINITY) >= moment;
   }
 
   /** Keeps an item back, and all behind it, until the function that it gives is called or the program starts anew. */
@@ -332,7 +337,7 @@ export class Outbox extends Family {
   /** While the history is closed it is enough that the item is in there. */
   #enter(item: OutboxItem, { isFresh = true } = {}): OutboxLine | undefined {
     if (!this.#lines) return undefined;
-    if (isFresh) this.#fresh.add(item);
+    if (isFresh) this.#fresh.set(item, this.app.clock.steady());
     outboxKinds[item.kind].entered?.(this.app, item);
     const line = this.#lines.get(nameOf(item)) ?? new OutboxLine(this.app, this.#owner, item.chat, item.to);
     this.#lines.set(nameOf(item), line);
