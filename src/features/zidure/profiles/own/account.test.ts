@@ -122,6 +122,7 @@ test("whoever makes their @handle anew at another relay has the followers who co
   await begin(b, "ben");
   const { id } = profileOf(a);
   granted(await b.app.zidure.follows.attunePublic(profileOf(a)));
+  await communityOf(b, [a]);
   await b.clock.settle();
   const elsewhere = await wireToAnotherRelay(a);
   const move = async (phone: Phone) => {
@@ -142,6 +143,8 @@ test("whoever makes their @handle anew at another relay has the followers who co
   }
   expect(follows.attuned.has(id)).toBe(true);
   expect(await followLists.followCounts(id)).toMatchObject({ followers: 1 });
+  // Nobody there knows of the community in which she may have used the name.
+  granted(await ana.app.zidure.profile.deleteMyEchoesProfile());
 });
 
 test("a device that was off meanwhile doesn't take whoever has the name by now for its user", async () => {
