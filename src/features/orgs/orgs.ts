@@ -215,7 +215,9 @@ export class Orgs extends Door {
     this.told = told ?? undefined;
     // If it is this device that has joined, the others have to hear of it again.
     if (!told) return this.orgChanged();
-    if (!this.archiveKey) await this.keepArchiveKey(this.#opened(told.archive));
+    const archiveKey = this.archiveKey ? undefined : this.#opened(told.archive);
+    // Without one, a restore code may be bringing it just now.
+    if (archiveKey) await this.keepArchiveKey(archiveKey);
     this.#applyRules();
     this.joining.finishSoon();
   }
