@@ -8,7 +8,7 @@ import { errorText } from "#platform/log-text.ts";
 import type { Former } from "#records/former-keys.ts";
 import { normalizeHandle } from "#records/group.ts";
 import { EchoFormLimits } from "#records/zidure/form-limits.ts";
-import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { type Meant, PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
@@ -459,10 +459,10 @@ export class MyProfile extends Keeper {
     return access.voiceApi.handleCheck(handle).catch(() => undefined);
   }
 
-  /** The page of an @handle. With an `id`, only if it is still that profile's. */
+  /** The page of an @handle, if it is still that of whoever is meant. */
   async voiceByHandle(
     handle: string,
-    { cursor, id }: { cursor?: string | undefined; id?: string } = {},
+    { cursor, ...meant }: { cursor?: string | undefined } & Meant = {},
   ): Promise<ProfilePage> {
     const { access, feeds } = this.app.zidure;
     const { changes } = this;
@@ -475,7 +475,7 @@ export class MyProfile extends Keeper {
       const page = await api.voice(name, cursor);
       if (!page) return without(texts.noProfile);
       const { cards, next, voice } = page;
-      if (id && id !== voice.id) return without(texts.noProfile);
+      if (!PublicEcho.isMeant(voice, meant)) return without(texts.noProfile);
       this.recordCame(voice, changes);
       return { cards: feeds.withLikes(cards), next, voice, error: undefined };
     } catch (error) {
