@@ -42,9 +42,10 @@ interface V4HomeProps {
 export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
   const here = usePlace();
   const feed = useApp(({ zidure }) => zidure.home.feed(form));
-  const { broadcast, failed, loading, rows } = useApp(({ zidure }) => ({
+  const { broadcast, failed, gate, loading, rows } = useApp(({ zidure }) => ({
     broadcast: feed.broadcast && !zidure.broadcasts.isUnwanted(feed.broadcast) ? feed.broadcast : undefined,
     failed: feed.failed,
+    gate: zidure.access.publicGate,
     loading: feed.loading,
     rows: feed.rows,
   }));
@@ -88,7 +89,7 @@ export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
       ) : failed ? (
         <V4Empty
           icon="wifiOff"
-          title="Couldn't load feed. Check your connection."
+          title={gate ?? "Couldn't load feed. Check your connection."}
           action={{ label: "Retry", run: () => void feed.reload() }}
           testId="v4-home-failed"
         />
