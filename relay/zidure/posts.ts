@@ -80,6 +80,7 @@ export class Posts {
       return {
         posts: rows.map((row) => shown.post(row)),
         until: last?.seq ?? 0,
+        handle: echo.handle,
         founded: iso(echo.created),
         ...(news && { since, counts: news.counts }),
       };

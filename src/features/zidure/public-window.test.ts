@@ -79,4 +79,11 @@ test("whoever hasn't been to Zidure agrees to it before a link leads there, to a
   friend.say(`Come in: velmura-community:${link}`);
   await page.getByRole("link", { name: "velmura-community:" }).click();
   await page.getByText("Sea people").first().waitFor();
+  await page.keyboard.press("Escape");
+
+  // With the same key, what she has next has the same id.
+  granted(await profile.deleteMyEchoesProfile());
+  granted(await profile.createVoice("someone_else", "Nobody knows me", "", "paw:0"));
+  await shared.click();
+  await page.getByText("This is no longer available.").waitFor();
 });

@@ -53,7 +53,14 @@ export interface PublicEcho {
 const mostLinks = 33;
 const longestForms = 4000;
 
-export const PublicEcho = { fromJson, toJson, display, createdAt };
+/** What tells the profile that is meant by an @handle from others that had the same one before, or have it since. */
+export interface Meant {
+  readonly id?: string | undefined;
+  /** When the @handle was written down. */
+  readonly writtenAt?: number | undefined;
+}
+
+export const PublicEcho = { fromJson, toJson, display, createdAt, isMeant };
 
 /** Fails for whatever isn't one. */
 function fromJson(value: unknown): PublicEcho {
@@ -125,6 +132,10 @@ function display({ handle, kind }: Pick<PublicEcho, "handle" | "kind">): string 
 
 function createdAt({ created }: PublicEcho): number | undefined {
   return readTime(created);
+}
+
+function isMeant(echo: PublicEcho, { id, writtenAt = Number.POSITIVE_INFINITY }: Meant): boolean {
+  return (!id || id === echo.id) && (createdAt(echo) ?? 0) <= writtenAt;
 }
 
 export function kindOf(value: unknown): EchoKind {

@@ -182,6 +182,8 @@ test.for(["the cloud", "storage of its own"])(
     if ("error" in found) throw new Error(found.error);
     expect(await old.orgs.joining.join(code, found.info)).toBeUndefined();
     await old.orgs.directory.refresh();
+    // The first one may have begun by itself.
+    await old.backups.run.underWay;
     expect(await old.backups.run.backupNow()).toBe(true);
     old.connection.disconnect();
     await directory.refresh();

@@ -158,10 +158,7 @@ function Frame({ here, row }: { here: Place; row: BubbleProps }) {
       )}
       {inline && <MentionText message={message} conversation={conversation} footer={footer} />}
       {linkPreview && !deleted && !viewOnce && !flagged && (
-        <SharedCard
-          preview={linkPreview}
-          onTap={() => openExternalLink(here, linkPreview.url, linkPreview)}
-        />
+        <SharedCard preview={linkPreview} onTap={() => openExternalLink(here, linkPreview.url, message)} />
       )}
       {!inline && framing !== "card" && <div className={styles.below}>{footer}</div>}
     </div>

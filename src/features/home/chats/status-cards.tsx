@@ -18,7 +18,6 @@ import {
 import { PhraseNudgeCard } from "#features/security/words/nudge/phrase-nudge-card.tsx";
 import { TypeWordsAction } from "#features/security/words/type-words-action.tsx";
 import type { NetVerdict } from "#net/health/reachability.ts";
-import { shownName } from "#records/shown-name.ts";
 import type { Loss } from "#storage/losses.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -240,14 +239,13 @@ export function NetStatusCard({ verdict }: { verdict: NetVerdict }) {
 /** The organisation can't be asked, as when its relay is gone. */
 export function WorkEndsCard({ at }: { at: number }) {
   const lang = useLang();
-  const organisation = useApp(({ orgs }) => shownName(orgs.name ?? ""));
   return (
     <StatusCard
       icon="warning"
       tone="danger"
-      title={["{0} can’t be reached", organisation]}
+      title="Your organisation can’t be reached"
       body={[
-        "If your organisation doesn’t answer by {0}, this work account and its chats are wiped from this device. Ask whoever runs it.",
+        "If it doesn’t answer by {0}, this work account and its chats are wiped from this device. If it has moved to another relay, start Velmura with that one. If not, ask whoever runs it.",
         dayLabel(at, lang),
       ]}
     />

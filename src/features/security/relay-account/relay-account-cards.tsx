@@ -7,7 +7,7 @@ import type { Slot } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
-import type { Place } from "#ui/over/place.ts";
+import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -51,7 +51,7 @@ export function UnknownAccountCard() {
 }
 
 const accountGoes =
-  "Velmura was started with that relay, and your account is at another one. If it isn’t known there, you get a new Account ID, and your friends have to add you again. Your other devices stay where they are.";
+  "Velmura was started with that relay, and your account is at another one. If it isn’t known there, you get a new Account ID. Your chats go on once you and your friends have added each other again. Your other devices stay where they are.";
 const workGoes =
   "Velmura was started with that relay, and your work account is at another one. It can only move if its organisation is there too.";
 const deviceGoes =
@@ -67,9 +67,12 @@ export function OtherRelayCard() {
     isWork: orgs.isWorkAccount,
   }));
   const go = useAction(async () => {
-    const problem = await here.app.connection.goAlong();
-    if (problem !== unknownThere) return tell(here, problem, "Your account is there now.");
-    if (!here.gone) await here.app.pages.open(LinkDeviceScreen, { along: true }, { layer: here.layer });
+    const { app, layer } = here;
+    // While the other relay is asked, this card isn't there.
+    const after = new Place(app, layer);
+    const problem = await app.connection.goAlong();
+    if (problem !== unknownThere) tell(after, problem, "Your account is there now.");
+    else if (!after.gone) await app.pages.open(LinkDeviceScreen, { along: true }, { layer });
   });
   const stay = useAction(() => here.app.relayAccount.stay());
   return (
@@ -100,7 +103,7 @@ export function NewAccountCard() {
       icon="warning"
       warns
       title="You have a new account at this relay"
-      text="This relay didn’t know your earlier account, so it has begun a new one. Your friends have to be added again. If Velmura used another relay before, the earlier account is back as soon as it uses that one again."
+      text="This relay didn’t know your earlier account, so it has begun a new one. Send your friends a new invite, and your chats go on. If Velmura used another relay before, the earlier account is back as soon as it uses that one again."
       onClose={dismiss.run}
       testIds={{ card: "new-account" }}
     />
@@ -115,7 +118,7 @@ async function beginAnew(here: Place): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "warning",
     title: "Begin a new account?",
-    body: "Your 12 words and your chats stay. The relay gives you a new Account ID, so your friends have to be added again.",
+    body: "Your 12 words and your chats stay. The relay gives you a new Account ID. Your chats go on once you and your friends have added each other again.",
     confirmLabel: "Begin anew",
   });
   if (sure && !here.gone) {

@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
-import { atHome, friendOf, inWindow } from "#test/at-home.ts";
-import { comes } from "#test/window.ts";
+import { parseLinkQr } from "#features/devices/link/link-request.ts";
+import { atHome, friendOf, inWindow, somebody } from "#test/at-home.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { startRelay } from "#test/relay.ts";
+import { comes, startWindow } from "#test/window.ts";
 
 test("whose account the relay has lost begins anew or erases it, as they choose", {
   timeout: 120_000,
@@ -36,4 +39,48 @@ test("whose account the relay has lost begins anew or erases it, as they choose"
   await click("Delete from this device", page.getByRole("dialog"));
   await page.getByText("and all its data were erased from this device.").waitFor();
   expect(await inWindow(page, ({ onboarding }) => onboarding.onboarded)).toBe(false);
+});
+
+test("a window without the words is led to a code at the other relay, and is there once that was scanned", {
+  timeout: 120_000,
+}, async () => {
+  const [relay, other] = [
+    await startRelay({ folder: await emptyFolder() }),
+    await startRelay({ folder: await emptyFolder() }),
+  ];
+  const holder = await somebody(relay);
+  const scan = async (code: string) => {
+    const request = parseLinkQr(code) ?? expect.fail("no code");
+    const refusal = await holder.linking.holder.provisionScannedDevice(request, { wordsMayGo: false });
+    expect(refusal).toBeUndefined();
+  };
+  const { page } = await startWindow(relay);
+  await comes(page, () => window.velmura?.app.storeBoot.dataReady);
+  await scan(await inWindow(page, ({ linking }) => linking.newDevice.beginDeviceLink()));
+  await inWindow(page, async ({ accountPin, linking, onboarding }) => {
+    await linking.newDevice.pollDeviceLink();
+    await onboarding.markTourSeen();
+    accountPin.deferPinSetup();
+  });
+  await comes(page, () => window.velmura?.app.connection.channelJoined);
+
+  // Both were started with the other relay.
+  const named = { relay: other.url, isRelayHere: false, relayNamedAt: Date.now() };
+  Object.assign(holder.program.build, named);
+  expect(await holder.connection.goAlong()).toBeUndefined();
+  await holder.until(() => holder.connection.channelJoined);
+  await inWindow(
+    page,
+    (app, named) => {
+      Object.assign(app.program.build, named);
+      app.changed();
+    },
+    named,
+  );
+  await page.getByTestId("other-relay").getByRole("button", { name: "Move" }).click();
+  await page.getByTestId("link-qr").waitFor();
+  await scan(await inWindow(page, ({ linking }) => linking.newDevice.beginDeviceLink({ along: true })));
+  await page.getByTestId("link-qr").waitFor({ state: "detached" });
+  await comes(page, () => window.velmura?.app.connection.channelJoined);
+  expect(await inWindow(page, ({ relayAccountId }) => relayAccountId)).toBe(holder.relayAccountId);
 });

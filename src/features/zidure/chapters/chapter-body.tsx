@@ -9,16 +9,16 @@ import { EchoSection } from "./sections.ts";
 interface EchoChapterBodyProps {
   text: string;
   size?: number;
-  /** Marks its hashtags and mentions. */
-  linkify?: boolean;
+  /** When it was posted. With that, its hashtags and mentions lead to their pages. */
+  postedAt?: number | undefined;
   testId?: string;
 }
 
 /** A long post as a whole, below the list of its sections. */
-export function EchoChapterBody({ text, size = 15, linkify = false, testId }: EchoChapterBodyProps) {
+export function EchoChapterBody({ text, size = 15, postedAt, testId }: EchoChapterBodyProps) {
   const parts = useRef<HTMLDivElement>(null);
   const sections = useMemo(() => EchoSection.of(text), [text]);
-  const how = { size, linkify };
+  const how = { size, postedAt };
   const lang = useLang();
   if (sections.length < 2)
     return (

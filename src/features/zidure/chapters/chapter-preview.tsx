@@ -7,19 +7,20 @@ import { EchoSection } from "./sections.ts";
 
 interface EchoChapterPreviewProps {
   text: string;
+  postedAt: number;
   /** Leads to the whole text. */
   onOpen?: (() => void) | undefined;
 }
 
 /** A long post in a feed: its beginning, and how much there is of it. */
-export function EchoChapterPreview({ text, onOpen }: EchoChapterPreviewProps) {
+export function EchoChapterPreview({ text, postedAt, onOpen }: EchoChapterPreviewProps) {
   const { cut, sections, shown } = useMemo(
     () => ({ ...EchoSection.preview(text), sections: EchoSection.of(text).length }),
     [text],
   );
   return (
     <div>
-      <EchoMarkdown text={shown} size={15.5} onTap={onOpen} linkify />
+      <EchoMarkdown text={shown} size={15.5} onTap={onOpen} postedAt={postedAt} />
       {(cut || sections > 1) && (
         <div className={styles.more}>
           {cut && (

@@ -3,6 +3,7 @@ import type { CommunityInfo } from "#records/zidure/communities/community-info.t
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { EchoText } from "#records/zidure/post-text.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
@@ -42,6 +43,8 @@ export interface KnownVoice {
   readonly seed?: VoiceRef | undefined;
   /** The echo in which the user has met them. */
   readonly met?: string | undefined;
+  /** When somebody wrote the @handle that leads there. Whoever has taken it since isn't meant. */
+  readonly writtenAt?: number | undefined;
 }
 
 /** Opens the pages to which posts lead that stand on these pages themselves: their cards couldn't import them. */
@@ -49,7 +52,8 @@ export class Ways extends Family {
   /** By an @handle, which may be the user's own. */
   openProfile(here: Place, handle: string, known: KnownVoice = {}): Promise<void> {
     const { myVoice } = this.app.zidure.profile;
-    const isOwn = handle === myVoice?.handle && (known.seed?.id || myVoice.id) === myVoice.id;
+    const { seed, writtenAt } = known;
+    const isOwn = handle === myVoice?.handle && PublicEcho.isMeant(myVoice, { id: seed?.id, writtenAt });
     if (isOwn) return echoesAwareRoute(here, OwnProfilePage, {});
     return echoesAwareRoute(here, V4VisitorProfile, { handle, ...known });
   }

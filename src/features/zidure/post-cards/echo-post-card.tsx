@@ -113,9 +113,14 @@ export function EchoPostCard({
         body.trim() &&
         // Whole, it would fill the list for many screens, as an advertisement that of everybody.
         (node.chapterRoot && open ? (
-          <EchoChapterPreview text={body} onOpen={open} />
+          <EchoChapterPreview text={body} postedAt={node.at} onOpen={open} />
         ) : (
-          <EchoMarkdown text={body} size={15.5} onTap={open} linkify={echoId !== undefined} />
+          <EchoMarkdown
+            text={body}
+            size={15.5}
+            onTap={open}
+            postedAt={echoId === undefined ? undefined : node.at}
+          />
         ))
       )}
       {hasEnded(node) && <Text className={styles.quiet}>This is no longer available.</Text>}

@@ -335,7 +335,7 @@ export class PublicPosts extends Keeper {
         since: isEnough ? held.until : undefined,
       }),
     );
-    this.app.zidure.follows.noteFounded(echo, answer.founded);
+    this.app.zidure.follows.noteFounded(echo, answer);
     // They may be gone, and what is new is nothing without them.
     if (answer.isNews && !this.#held.has(echo)) return this.#fetch(echo, { isWhole });
     return { answer, before, held: { at, isWhole: isAll, opened, until: answer.until } };

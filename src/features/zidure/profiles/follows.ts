@@ -126,17 +126,22 @@ export class Follows extends Keeper {
   }
 
   /**
-   * To be told when the echo with this id was made. Whoever deletes their @handle and takes another has the same id again, and nobody has
-   * chosen to follow that.
+   * To be told what the echo with this id is called, and when it was made. Whoever deletes their @handle and takes another has the same id
+   * again, and nobody has chosen to follow that. The same @handle may have been made anew because the relay is another one.
    */
-  noteFounded(id: string, founded: string): void {
-    const known = this.attuned.get(id)?.created;
-    if (known && founded && known !== founded) this.gone(id);
+  noteFounded(id: string, { founded, handle }: { founded: string; handle: string }): void {
+    const known = this.attuned.get(id);
+    if (!known || !founded || known.created === founded) return;
+    if (known.handle === handle) {
+      this.#attuned.value.set(id, { ...known, created: founded });
+      this.app.zidure.v4.markFollowSent(id, undefined);
+      this.document.saveSoon();
+    } else this.gone(id);
   }
 
   /** The service's newest record takes the place of the one that is known. */
   recordChanged(echo: PublicEcho): void {
-    this.noteFounded(echo.id, echo.created);
+    this.noteFounded(echo.id, { founded: echo.created, handle: echo.handle });
     const { directory } = this.app.zidure;
     const listed = directory.echoDirectory.find(({ id }) => id === echo.id);
     const known = [this.attuned.get(echo.id), listed].filter((one) => one !== undefined);

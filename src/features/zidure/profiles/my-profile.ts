@@ -8,7 +8,7 @@ import { errorText } from "#platform/log-text.ts";
 import type { Former } from "#records/former-keys.ts";
 import { normalizeHandle } from "#records/group.ts";
 import { EchoFormLimits } from "#records/zidure/form-limits.ts";
-import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { type Meant, PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
@@ -379,8 +379,13 @@ export class MyProfile extends Keeper {
     this.#voice.value = undefined;
     if (isLost) this.#move.value = undefined;
     if (!had && !isLost) return;
-    // The service has dropped its follows with it, and a new one has to tell them again.
-    if (had) this.app.zidure.v4.forgetFollowsAs(had.id);
+    if (had) {
+      const { communities, v4 } = this.app.zidure;
+      // The service has dropped its follows with it, and a new one has to tell them again.
+      v4.forgetFollowsAs(had.id);
+      // The device that has deleted it may not know of these communities.
+      this.app.aside("voice_words_left", communities.posting.removeNamed(had));
+    }
     this.document.save();
     this.app.changed();
   }
@@ -459,10 +464,10 @@ export class MyProfile extends Keeper {
     return access.voiceApi.handleCheck(handle).catch(() => undefined);
   }
 
-  /** The page of an @handle. With an `id`, only if it is still that profile's. */
+  /** The page of an @handle, if it is still that of whoever is meant. */
   async voiceByHandle(
     handle: string,
-    { cursor, id }: { cursor?: string | undefined; id?: string } = {},
+    { cursor, ...meant }: { cursor?: string | undefined } & Meant = {},
   ): Promise<ProfilePage> {
     const { access, feeds } = this.app.zidure;
     const { changes } = this;
@@ -475,7 +480,7 @@ export class MyProfile extends Keeper {
       const page = await api.voice(name, cursor);
       if (!page) return without(texts.noProfile);
       const { cards, next, voice } = page;
-      if (id && id !== voice.id) return without(texts.noProfile);
+      if (!PublicEcho.isMeant(voice, meant)) return without(texts.noProfile);
       this.recordCame(voice, changes);
       return { cards: feeds.withLikes(cards), next, voice, error: undefined };
     } catch (error) {

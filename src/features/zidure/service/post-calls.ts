@@ -30,7 +30,8 @@ export interface FetchedPosts {
   /** There is only what has changed. */
   readonly isNews: boolean;
   readonly until: number;
-  /** When the echo was made, as its record has it. */
+  /** Of the echo's record: its name, and when it was made. */
+  readonly handle: string;
   readonly founded: string;
 }
 
@@ -52,6 +53,7 @@ export const postCalls = {
         counts: readAll(answer.counts, PostCounts.fromJson),
         isNews: since > 0 && (asInteger(answer.since) ?? 0) > 0,
         until: asInteger(answer.until) ?? 0,
+        handle: asText(answer.handle) ?? "",
         founded: asText(answer.founded) ?? "",
       }),
     ),

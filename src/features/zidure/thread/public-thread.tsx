@@ -15,6 +15,7 @@ import { likesOf } from "../post-cards/post-facts.ts";
 import { showV4ReportSheet } from "../post-cards/sheets/report-sheet.tsx";
 import { carriedBy } from "../posts/carried.ts";
 import { showPublicModSheet } from "../public-varos/mod-sheet.tsx";
+import { notAvailable } from "../service/refusal-texts.ts";
 import { choosePostAs } from "./post-as-sheet.tsx";
 import { type PublicNode, publicThreadNodes } from "./public-nodes.ts";
 import { ThreadPage } from "./thread-page.tsx";
@@ -60,10 +61,10 @@ export function PublicThread({
   const [isRead, refusal] = [answer !== undefined, answer?.problem];
   useEffect(() => {
     if (!isRead) return;
-    if (!refusal) void posts.countPublicView(echoId, rootId);
     // What is at hand can be read, though its latest replies may be missing.
-    else if (posts.find(echoId, rootId)) tellOutcome(here, refusal);
-    else close(refusal);
+    if (!posts.find(echoId, rootId)) close(refusal ?? notAvailable);
+    else if (refusal) tellOutcome(here, refusal);
+    else void posts.countPublicView(echoId, rootId);
   }, [close, echoId, here, isRead, posts, refusal, rootId]);
   const freshOf = ({ id, source }: PublicNode) => posts.find(echoId, id) ?? source.post;
 

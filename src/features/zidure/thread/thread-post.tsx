@@ -131,7 +131,8 @@ function Content({
   onOpenQuote: ThreadDeeds<ThreadNode>["onOpenQuote"];
 }) {
   const here = usePlace();
-  const { audioId, body, clip, echoId, images, quote, removed, title } = node;
+  const { at, audioId, body, clip, echoId, images, quote, removed, title } = node;
+  const postedAt = echoId === undefined ? undefined : at;
   if (removed) return <Text className={styles.removed}>Removed</Text>;
   if (hasEnded(node)) return <Text className={styles.removed}>This is no longer available.</Text>;
   return (
@@ -143,9 +144,9 @@ function Content({
       )}
       {body.trim() &&
         (node.chapterRoot ? (
-          <EchoChapterBody text={body} linkify={echoId !== undefined} testId="thread-chapter" />
+          <EchoChapterBody text={body} postedAt={postedAt} testId="thread-chapter" />
         ) : (
-          <EchoMarkdown text={body} size={15} linkify={echoId !== undefined} />
+          <EchoMarkdown text={body} size={15} postedAt={postedAt} />
         ))}
       {quote && <EchoQuoteCard quote={quote} onTap={onOpenQuote && (() => onOpenQuote(quote))} />}
       <EchoMediaCarousel

@@ -3,20 +3,20 @@ import { openInvite } from "#features/zidure/communities/joining/open-invite.ts"
 import { openPostLink } from "#features/zidure/post-cards/open-post-link.ts";
 import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
 import { pageAddress } from "#platform/page-address.ts";
-import type { LinkPreview } from "#records/cards/link-preview.ts";
+import type { Message } from "#records/message.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 
 /** Opens what somebody has linked: a public post, a profile or a community here, and any other page outside the application. */
-export async function openExternalLink(here: Place, address: string, card?: LinkPreview): Promise<void> {
+export async function openExternalLink(here: Place, address: string, message?: Message): Promise<void> {
   const { log, program } = here.app;
   const host = program.build.hosts.web;
   const post = VelmuraPostLink.tryParse(address, host);
   if (post) return openPostLink(here, post);
   const profile = VelmuraProfileLink.tryParse(address, host);
-  if (profile) return openProfileLink(here, profile, card);
+  if (profile) return openProfileLink(here, profile, message);
   const invite = communityLink.tryParse(address);
   if (invite) return openInvite(here, invite);
   const page = pageAddress(address);

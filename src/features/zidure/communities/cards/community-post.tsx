@@ -189,7 +189,7 @@ function Words({ post, onComment, onTap }: Omit<ContentProps, "membership">) {
   if (!onComment) return <EchoChapterBody text={text} testId={`v4-chapter-body-${id}`} />;
   return (
     <div data-testid={`v4-chapter-${id}`}>
-      <EchoChapterPreview text={text} onOpen={onComment} />
+      <EchoChapterPreview text={text} postedAt={post.created} onOpen={onComment} />
     </div>
   );
 }

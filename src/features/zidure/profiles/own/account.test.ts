@@ -1,5 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { startedWith, wireToAnotherRelay } from "#test/another-relay.ts";
 import { days, hours, minutes, seconds } from "#test/clock.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { communityOf, granted, lost, readingOf } from "#test/zidure/communities.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 import { Place } from "#ui/over/place.ts";
@@ -104,7 +106,62 @@ test("what somebody has said under their @handle in communities goes with it, an
 
   granted(await c.app.zidure.profile.createVoice("ana", "Another Ana", "", "paw:0"));
   const lead = b.app.zidure.profile.voiceByHandle(seen?.asHandle ?? "", { id: seen?.asProfile ?? "" });
-  expect(await lead).toMatchObject({ voice: undefined, error: "This profile is not available." });
+  const named = b.app.zidure.profile.voiceByHandle("ana", { writtenAt: seen?.created });
+  for (const answer of [await lead, await named])
+    expect(answer).toMatchObject({ voice: undefined, error: "This profile is not available." });
+});
+
+test("where only one device knows of a community, that one takes back what was said there under a deleted @handle", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const id = await communityOf(b, [a]);
+  granted(await a.app.zidure.communities.posting.postToCommunity(id, "Under my name", { asVoice: true }));
+  const tablet = await a.another();
+  await tablet.app.zidure.access.acceptEchoConsent();
+  a.wire.cut();
+  granted(await tablet.app.zidure.profile.deleteMyEchoesProfile());
+  expect(await readingOf(b, id)).toEqual(["Under my name"]);
+  await a.clock.skip(hours(1));
+  a.wire.mend();
+  await a.clock.skip(minutes(5));
+  await a.app.zidure.refreshes.refreshHome();
+  await a.clock.settle();
+  expect(await readingOf(b, id)).toEqual([]);
+});
+
+test("whoever makes their @handle anew at another relay has the followers who come along", async () => {
+  const [a, b] = await phones(2, { registered: true, build: { isRelayHere: false } });
+  const begin = async ({ app, clock }: Phone, handle: string) => {
+    await app.zidure.access.acceptEchoConsent();
+    granted(await app.zidure.profile.createVoice(handle, handle, "", "paw:0"));
+    await clock.settle();
+  };
+  await begin(a, "ana");
+  await begin(b, "ben");
+  const { id } = profileOf(a);
+  granted(await b.app.zidure.follows.attunePublic(profileOf(a)));
+  await communityOf(b, [a]);
+  await b.clock.settle();
+  const elsewhere = await wireToAnotherRelay(a);
+  const move = async (phone: Phone) => {
+    await phone.stop();
+    const there = await startedWith(elsewhere, phone, 1);
+    expect(await there.app.connection.goAlong()).toBeUndefined();
+    await there.clock.skip(minutes(1));
+    return there;
+  };
+  const [ana, ben] = [await move(a), await move(b)];
+  const { followLists, follows, refreshes } = ben.app.zidure;
+  await ana.app.zidure.refreshes.refreshHome();
+  await ana.clock.skip(minutes(5));
+  await begin(ana, "ana");
+  for (let look = 0; look < 2; look++) {
+    await refreshes.refreshHome();
+    await ben.clock.skip(minutes(5));
+  }
+  expect(follows.attuned.has(id)).toBe(true);
+  expect(await followLists.followCounts(id)).toMatchObject({ followers: 1 });
+  // Nobody there knows of the community in which she may have used the name.
+  granted(await ana.app.zidure.profile.deleteMyEchoesProfile());
 });
 
 test("a device that was off meanwhile doesn't take whoever has the name by now for its user", async () => {

@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import type { KnownVoice } from "../../front/ways.ts";
 import { carriedBy } from "../../posts/carried.ts";
 
 interface Loaded {
@@ -15,10 +16,11 @@ interface Loaded {
 }
 
 /**
- * Somebody's profile and their latest posts. A load that fails leaves what is there. With an `id`, whoever else has the @handle by now
- * isn't shown in their place.
+ * Somebody's profile and their latest posts. A load that fails leaves what is there. Whoever else has the @handle by now isn't shown in
+ * their place.
  */
-export function useVoice(handle: string, id = "") {
+export function useVoice(handle: string, { seed, writtenAt }: KnownVoice) {
+  const id = seed?.id;
   const app = useAppState();
   const here = usePlace();
   const latest = useRef(0);
@@ -31,7 +33,7 @@ export function useVoice(handle: string, id = "") {
       const mine = ++latest.current;
       setLoaded((before) => ({ ...before, loading: true, error: undefined }));
       const take = async () => {
-        const found = await app.zidure.profile.voiceByHandle(handle, { cursor, id });
+        const found = await app.zidure.profile.voiceByHandle(handle, { cursor, id, writtenAt });
         if (mine !== latest.current || here.gone) return;
         const { cards, error, next, voice } = found;
         setLoaded((before) => ({
@@ -44,19 +46,17 @@ export function useVoice(handle: string, id = "") {
       };
       app.aside("profile_read_fail", take());
     },
-    [app, handle, here, id],
+    [app, handle, here, id, writtenAt],
   );
   const load = useCallback(() => read(), [read]);
   useEffect(load, [load]);
   // What is followed is kept current, and is there before the service has answered.
   const voice = useApp(({ zidure }) => {
     const followed = [...zidure.follows.attuned.values()];
-    const known = loaded.voice?.id ?? id;
-    return (
-      followed.findLast(
-        (echo) => echo.kind === "voice" && (known ? echo.id === known : echo.handle === handle),
-      ) ?? loaded.voice
-    );
+    const meant = { id: loaded.voice?.id ?? id, writtenAt };
+    const isIt = (echo: PublicEcho) =>
+      echo.kind === "voice" && echo.handle === handle && PublicEcho.isMeant(echo, meant);
+    return followed.findLast(isIt) ?? loaded.voice;
   });
   // Whoever opens somebody's profile wants to read them, and not all whom they repost.
   const cards = useApp(({ zidure }) =>

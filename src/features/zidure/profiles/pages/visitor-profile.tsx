@@ -29,8 +29,9 @@ interface V4VisitorProfileProps extends KnownVoice {
 }
 
 /** Somebody else's @handle, with what they have posted in public. */
-export function V4VisitorProfile({ handle, met, seed, close }: V4VisitorProfileProps & PageProps) {
-  const { load, loaded, more } = useVoice(handle, seed?.id);
+export function V4VisitorProfile({ handle, close, ...known }: V4VisitorProfileProps & PageProps) {
+  const { met, seed } = known;
+  const { load, loaded, more } = useVoice(handle, known);
   const [tab, setTab] = useState(0);
   const [query, setQuery] = useState<string>();
   const { cards, error, loading, next, voice } = loaded;

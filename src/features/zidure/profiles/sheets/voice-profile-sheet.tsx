@@ -31,10 +31,11 @@ import styles from "./sheets.module.css";
 const keyOf = ({ post }: WaveCard) => post.id;
 
 /** Somebody's @handle above a chat: who they are, and what they have posted. */
-export function VoiceProfileSheet({ handle, met, seed }: { handle: string } & KnownVoice & PageProps) {
+export function VoiceProfileSheet({ handle, ...known }: { handle: string } & KnownVoice & PageProps) {
+  const { met, seed } = known;
   const here = usePlace();
   const { likes } = useAppState().zidure;
-  const { loaded, more } = useVoice(handle, seed?.id);
+  const { loaded, more } = useVoice(handle, known);
   const [showsPictures, setShowsPictures] = useState(false);
   const [opening, setOpening] = useState<string>();
   const { cards, error, loading, next, voice } = loaded;
