@@ -146,7 +146,8 @@ test("what was changed while a relay's clock was ahead can be changed again once
   const all = [a, b, tablet];
   const chatAt = (phone: Phone) => chatOf(phone, phone === b ? a : b);
   const planAt = ({ app }: Phone) => [...app.calls.vidovArs.callSchedules.values()][0] as CallSchedule;
-  const textAt = (phone: Phone) => chatAt(phone).messages.find(({ mediaKind, system }) => mediaKind === "none" && !system) as Message;
+  const textAt = (phone: Phone) =>
+    chatAt(phone).messages.find(({ mediaKind, system }) => mediaKind === "none" && !system) as Message;
   const change = async (by: Phone, words: string, emoji: string, timer: number) => {
     await by.app.messages.editMessage(chatAt(by), textAt(by), words);
     await by.app.calls.vidovArs.updateSchedule(planAt(by), { ...planAt(by), name: words });
