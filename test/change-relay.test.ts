@@ -75,7 +75,7 @@ test("with an empty folder, all go on in their old chats, and nobody loses a com
   timeout: 300_000,
 }, async () => {
   const { ada, bea, cem, dan, gid, linked, work } = await family();
-  const old = { ada: idOf(ada) };
+  const old = { ada: idOf(ada), dan: idOf(dan) };
   await dan.stop();
   const elsewhere = await wireToAnotherRelay(ada);
   const start = async (phone: Phone, at = elsewhere, named = 1) => {
@@ -106,7 +106,9 @@ test("with an empty folder, all go on in their old chats, and nobody loses a com
   ] as const)
     await meet(one, other);
   expect(a.app.groups.sending.refusalFor(groupChat(a, gid).group)).toContain("relay that you used before");
-  const anew = await makeGroup(a, [b, c], "Anew");
+  // The page "New group" offers him too, though he isn't here yet.
+  const toCome = { app: { relayAccountId: old.dan, groups: a.app.groups } } as Phone;
+  const anew = await makeGroup(a, [b, c, toCome], "Anew");
   await a.app.outgoing.sendMessage(groupChat(a, anew), "to all");
   await say(b, a, "after");
   await a.clock.skip(minutes(2));
@@ -134,6 +136,10 @@ test("with an empty folder, all go on in their old chats, and nobody loses a com
     [d, a],
   ] as const)
     expect.soft(await textsAt(one, other)).toEqual(["to where nobody is", "welcome"]);
+  await a.app.outgoing.sendMessage(groupChat(a, anew), "to Dan too");
+  await a.clock.skip(minutes(2));
+  for (const phone of [b, c, d, l]) expect.soft(textsIn(phone, anew)).toContain("to Dan too");
+  for (const phone of [a, b, d]) expect.soft(groupChat(phone, anew).group.members).toHaveLength(4);
 
   // One last look at the old relay.
   const atOld = await move(a, ada.wire, 2);

@@ -101,7 +101,7 @@ export const bodies: Json[] = [
     { op: "grp_read", targets: ["w"] },
     { op: "npk", k: "k" },
     { op: "pres", on: true, at: 1, ls: true },
-    { op: "pres_sync", p: { a: 1 }, s: true, l: true, at: 1 },
+    { op: "pres_sync", p: { a: 1 }, s: true, l: true, at: 1, t: { "1:a": 1 } },
     { op: "webkey", k: "k" },
     { op: "zidure_inbox", requests: [{ id: "r" }], notices: [{ id: "n" }], answered: "r" },
     { op: "zidure_inbox", accepted: { request: { id: "r" }, begun: true }, deleted: 5 },

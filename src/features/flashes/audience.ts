@@ -1,7 +1,10 @@
 import { Family } from "#core/family.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { type Conversation, syncKeyFor } from "#records/conversation.ts";
 import { type Group, groupConversationId, groupIdOf, isMember } from "#records/group.ts";
 import { FlashAudience } from "#records/zidure/flash-audience.ts";
+import { type AudiencePart, audienceOf, changedParts } from "./audience-parts.ts";
 
 /** Who gets the user's Flashes, and sees their profile picture. */
 export class Audience extends Family {
@@ -32,30 +35,38 @@ export class Audience extends Family {
   async setFlashAudience(audience: FlashAudience): Promise<void> {
     if (FlashAudience.equal(audience, this.flashAudience)) return;
     const { book, profile, settings } = this.app;
-    await book.decided("audience", "", this.#sharedAs(audience), () =>
+    await book.decidedTogether("audience", this.#changesTo(audience), () =>
       settings.set("flashAudience", audience),
     );
     profile.profileChanged();
   }
 
+  /** What holds here and isn't in the book. */
+  get unentered(): ReadonlyMap<string, AudiencePart> {
+    return new Map(this.#changesTo(this.flashAudience));
+  }
+
   /** With the keys by which all devices of the user know the picked chats. */
-  get shared() {
-    return this.#sharedAs(this.flashAudience);
-  }
-
-  #sharedAs(audience: FlashAudience) {
+  #changesTo(audience: FlashAudience): [string, AudiencePart][] {
     const picks = audience.picks.flatMap((pick) => syncKeyFor(pick, this.#accountOf(pick)) ?? []);
-    return { ...audience, picks };
+    return changedParts({ ...audience, picks }, this.#parts, b64u(randomBytes(6)));
   }
 
-  /** As another device of the user has it, which tells people. */
-  async follow(audience: FlashAudience): Promise<void> {
+  get #parts() {
+    return this.app.book.allOf("audience") as ReadonlyMap<string, AudiencePart>;
+  }
+
+  /** Has hold here what the book says. Another device of the user has decided it, and tells people. */
+  async follow(): Promise<void> {
     const { avatars, book, conversations, profile, settings } = this.app;
+    const audience = audienceOf(this.#parts);
     const picks = audience.picks.map((key) => {
       const account = key.startsWith("a:") ? key.slice(2) : undefined;
       return account ? (conversations.byAccount(account)?.contact.id ?? pickOf(account)) : key;
     });
-    const change = () => settings.set("flashAudience", { ...audience, picks });
+    const next = { ...audience, picks };
+    if (FlashAudience.equal(next, this.flashAudience)) return;
+    const change = () => settings.set("flashAudience", next);
     // No other device tells people of a picture that only a backup has brought here.
     if (!avatars.hasAvatar || book.last("picture", "")) return profile.follow(change);
     await change();

@@ -100,6 +100,11 @@ export class Book extends Family {
     return this.app.rows.decisions.get(nameOf(kind, subject));
   }
 
+  /** The same of all subjects of a kind. */
+  allOf(kind: DecisionKind): ReadonlyMap<string, unknown> {
+    return new Map(this.all.flatMap(([one, subject, , value]) => (one === kind ? [[subject, value]] : [])));
+  }
+
   /** When that was; 0 where nothing was ever decided. */
   lastTime(kind: DecisionKind, subject: string): number {
     const last = this.last(kind, subject);
@@ -111,28 +116,36 @@ export class Book extends Family {
    * by the next start, and when it fails, nothing was decided. Without it, that is stored already. Done when it is on the disk, or when that
    * is full: it is written as soon as there is room.
    */
-  async decided(
+  decided(kind: DecisionKind, subject: string, value: Json, hold?: () => Promise<unknown>): Promise<void> {
+    return this.decidedTogether(kind, [[subject, value]], hold);
+  }
+
+  /** The same of several subjects. */
+  async decidedTogether(
     kind: DecisionKind,
-    subject: string,
-    value: Json,
+    values: readonly (readonly [subject: string, value: Json])[],
     hold?: () => Promise<unknown>,
   ): Promise<void> {
     const { clock, quiet, rows } = this.app;
     // It holds here all the same while the rows can't be read.
     if (quiet.decoyActive || !rows.isOpen) return void (await hold?.());
-    const [name, last] = [nameOf(kind, subject), this.last(kind, subject)];
-    const at = last === undefined ? 1 : this.#timeOf(last) + 1;
-    const next: Decision = { value, at, madeAt: clock.now(), isDue: hold && true };
-    rows.decisions.set(name, next);
+    const entered = values.map(([subject, value]) => {
+      const [name, last] = [nameOf(kind, subject), this.last(kind, subject)];
+      const at = last === undefined ? 1 : this.#timeOf(last) + 1;
+      const next: Decision = { value, at, madeAt: clock.now(), isDue: hold && true };
+      rows.decisions.set(name, next);
+      return { name, last, next };
+    });
     await this.app.aside("book_unsaved", rows.saved());
     try {
       await hold?.();
     } catch (error) {
       // What the lock has cut off is made up for once the history is open again, as after a kill.
-      if (!isOver(error) && rows.decisions.get(name) === next) rows.decisions.set(name, last);
+      for (const { name, last, next } of isOver(error) ? [] : entered)
+        if (rows.decisions.get(name) === next) rows.decisions.set(name, last);
       throw error;
     }
-    this.#noteDone(name, next);
+    for (const { name, next } of entered) this.#noteDone(name, next);
     this.#tellSoon();
   }
 
@@ -252,11 +265,11 @@ export class Book extends Family {
     { mayBeOld, isNews = false }: { mayBeOld: boolean; isNews?: boolean },
   ): Promise<number> {
     const { rows } = this.app;
-    let taken = 0;
+    const entered: ToldDecision[] = [];
     for (const [name, subject, at, json] of list) {
       const known = rowsOfBook().find(([kind]) => kind === name);
       if (!known) continue;
-      const [kind, { cameLate, form, take }] = known;
+      const [kind, { cameLate, form }] = known;
       const read = json === null ? undefined : v.safeParse(form, json);
       if (read?.success === false) continue;
       const value = (read?.output ?? null) as Json;
@@ -270,14 +283,18 @@ export class Book extends Family {
         if (isNews) cameLate?.(this.app, value as never, subject);
         continue;
       }
-      // The user may decide otherwise while this is being stored.
       rows.decisions.set(nameOf(kind, subject), { value, at });
-      await take(this.app, subject, value as never, at);
-      taken++;
+      entered.push([kind, subject, at, value]);
+    }
+    // Some hold together, such as a list and who is in it. The user may decide otherwise while one is being stored.
+    for (const [name, subject, at, value] of entered) {
+      const kind = name as DecisionKind;
+      if (this.last(kind, subject)?.value === value)
+        await decisionKinds[kind].take(this.app, subject, value as never, at);
     }
     await rows.saved();
-    if (taken > 0) this.app.changed();
-    return taken;
+    if (entered.length > 0) this.app.changed();
+    return entered.length;
   }
 
   /** For a backup. */
@@ -294,7 +311,7 @@ export class Book extends Family {
       at: this.#timeOf(decision),
       value: decisionKinds[kind].weightOf?.(decision.value as never) ?? JSON.stringify(decision.value),
     });
-    return holdsAfter(changeOf(next), changeOf(last));
+    return holdsAfter({ ...changeOf(next), heardAt: this.app.connection.toldByRelay }, changeOf(last));
   }
 
   /**
@@ -360,13 +377,14 @@ export class Book extends Family {
   }
 
   async #sendAll(all: readonly ToldDecision[], how: Way = {}): Promise<void> {
-    const together = all.filter((one) => !goesApart(one));
+    const together = all.filter((one) => !goesApart(one) && !hasControl(one));
     for (let from = 0; from < together.length; from += mostTold)
       await this.#send({ list: together.slice(from, from + mostTold) }, how);
+    for (const [kind, { control }] of rowsOfBook())
+      if (control && all.some(([one]) => one === kind))
+        await this.app.selfSync.selfCtlSent(control(this.app));
     for (const [kind, subject, at, value] of all.filter(goesApart)) {
-      const { control, pack } = decisionKinds[kind as DecisionKind];
-      if (control) await this.app.selfSync.selfCtlSent(control(value as never, at));
-      const packed = await pack?.(this.app, value as never);
+      const packed = await decisionKinds[kind as DecisionKind].pack?.(this.app, value as never);
       if (packed !== undefined) await this.#send({ list: [[kind, subject, at, packed]] }, how);
     }
   }
@@ -383,8 +401,11 @@ function rowsOfBook() {
 }
 
 function goesApart([kind, , , value]: ToldDecision): boolean {
-  const { control, pack } = decisionKinds[kind as DecisionKind] ?? {};
-  return value !== null && (control ?? pack) !== undefined;
+  return value !== null && decisionKinds[kind as DecisionKind]?.pack !== undefined;
+}
+
+function hasControl([kind]: ToldDecision): boolean {
+  return decisionKinds[kind as DecisionKind]?.control !== undefined;
 }
 
 function nameOf(kind: DecisionKind, subject: string): string {

@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { planAsItStands } from "#features/calls/vidovars/vidovars.ts";
+import type { AudiencePart } from "#features/flashes/audience-parts.ts";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { type ToldMembership, toldMembership } from "#features/orgs/records/told.ts";
 import { blockedWholly, everyPart } from "#features/people/contacts/blocks.ts";
@@ -12,11 +13,6 @@ import { sentVoiceRequest } from "#features/zidure/requests/asking/sent-request.
 import { type Conversation, syncKeyOf } from "#records/conversation.ts";
 import type { DecisionKind } from "#records/decision.ts";
 import type { Json as ControlBody } from "#records/message.ts";
-import {
-  FlashAudience,
-  type FlashAudienceMode,
-  flashAudienceModeLabels,
-} from "#records/zidure/flash-audience.ts";
 
 /** How a kind of decision travels between the user's devices. Null stands for one that was taken back. */
 interface Row<Value> {
@@ -31,8 +27,8 @@ interface Row<Value> {
   readonly take: (app: AppState, subject: string, value: Value | null, at: number) => unknown;
   /** What travels in place of the value, for a file that is uploaded. Nothing when it isn't here. */
   readonly pack?: (app: AppState, value: Value) => Promise<Value | undefined>;
-  /** The control by which it travels instead. */
-  readonly control?: (value: Value, at: number) => ControlBody;
+  /** The control by which all decisions of this kind travel together instead. */
+  readonly control?: (app: AppState) => ControlBody;
   /** Another device has told people what it had decided, though this one had decided otherwise since. */
   readonly cameLate?: (app: AppState, late: Value | null, subject: string) => void;
   /** It hangs on keys that the account has left, and holds against nothing that doesn't, however late it was decided. */
@@ -68,16 +64,11 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     take: ({ zidure }, voice, sent) => zidure.sentRequests.follow(voice, sent),
     weightOf: (sent) => Number(sent?.account !== undefined),
   }),
-  /** Who gets the user's Flashes and sees their picture, with the chats by their keys. */
-  audience: row({
-    form: v.object({
-      on: v.boolean(),
-      mode: v.picklist(Object.keys(flashAudienceModeLabels) as FlashAudienceMode[]),
-      picks: v.array(v.pipe(v.string(), v.maxLength(256))),
-    }),
-    here: ({ flashes: { audience } }) =>
-      FlashAudience.equal(audience.flashAudience, FlashAudience.decode()) ? none : whole(audience.shared),
-    take: ({ flashes }, _, audience) => audience && flashes.audience.follow(audience),
+  /** Who gets the user's Flashes and sees their picture, by its parts. */
+  audience: row<AudiencePart>({
+    form: v.union([v.literal(true), v.pipe(v.string(), v.maxLength(64))]),
+    here: ({ flashes }) => flashes.audience.unentered,
+    take: ({ flashes }) => flashes.audience.follow(),
     cameLate: tellAgain,
   }),
   /** By account: the parts that are turned away, or all of it. */
@@ -167,12 +158,12 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     here: () => none,
     take: ({ calls }, id, plan, at) => plan && calls.vidovArs.follow(id, plan, at),
   }),
-  /** From whom the user hides that they are online, or when they were, and whether anybody may know it. */
+  /** Whether the user hides from somebody, or from everybody, that they are online, or when they were: each by itself. */
   presence: row({
-    form: v.object({ p: v.record(v.string(), v.nullable(v.number())), s: v.boolean(), l: v.boolean() }),
+    form: v.literal(true),
     here: () => none,
-    take: ({ presence }, _, told, at) => told && presence.sharing.follow(told, at),
-    control: (told, at) => ({ op: "pres_sync", ...told, at }),
+    take: ({ presence }) => presence.sharing.follow(),
+    control: ({ presence }) => presence.sharing.toldToDevices,
   }),
   status: row({
     form: v.pipe(v.string(), v.nonEmpty(), v.maxLength(longestStatus)),

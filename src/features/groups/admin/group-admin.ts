@@ -19,6 +19,20 @@ const whyNotKept = (error: unknown) =>
 export class GroupAdmin extends Family {
   #lastError: string | undefined;
 
+  /** Whoever comes back under another account goes on in the groups that the user runs. One may have been made before they had come. */
+  override metAgain(from: string, to: string): void {
+    this.app.aside("group_change_fail", this.#takeAlong(from, to));
+  }
+
+  async #takeAlong(from: string, to: string): Promise<void> {
+    const { conversations, relayAccountId: me } = this.app;
+    const run = conversations.all.filter(({ group }) => isAdmin(group, me) && !group?.ended);
+    for (const chat of run.filter(({ group }) => isMember(group, from))) {
+      await this.change(chat, ["remove", from]);
+      await this.change(chat, ["add", [to]]);
+    }
+  }
+
   /** To be read right after the operation has settled. */
   get lastGroupError(): string | undefined {
     return this.#lastError;

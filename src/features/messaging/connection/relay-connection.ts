@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
+import { Serial } from "#core/serial.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
 import { RelayChannel } from "#net/channel/relay-channel.ts";
@@ -79,10 +80,15 @@ export class RelayConnection extends Family {
   reachProbing = false;
   readonly protocol = new RelayProtocol();
 
+  readonly #leads = new Serial();
   readonly #clockLead = new ClockLead(this.app.clock, (lead, before) => {
-    this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead));
-    // Its clock was ahead, and has come nearer to this computer's. One that falls behind may itself be wrong.
-    if (Math.abs(lead) < -before) this.app.aside("date_fail", this.app.chatHistory.dateNoLater());
+    const keep = async () => {
+      // Its clock was ahead, and has come nearer to this computer's. One that falls behind may itself be wrong.
+      if (Math.abs(lead) < -before) await this.app.chatHistory.dateNoLater();
+      // Not before, or what was dated by the old one would stay so if the program ends meanwhile.
+      await this.app.secureStore.clockLead.save(lead);
+    };
+    this.app.aside("clock_fail", this.#leads.run(keep));
     // By the clock as it was, a call that comes may have seemed to be over, and a ping to be due.
     this.app.calls.vidovArs.remind();
     this.app.pings.remindOfThoseAhead();

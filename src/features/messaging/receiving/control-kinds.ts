@@ -63,6 +63,7 @@ const presenceSettings = v.object({
   s: maybe(v.boolean()),
   l: maybe(v.boolean()),
   at: maybe(time),
+  t: maybe(v.record(v.string(), time)),
 });
 
 const filled = v.pipe(upTo(64), v.nonEmpty());

@@ -43,8 +43,7 @@ const late =
   "A scheduled text wasn’t sent, since its time was more than a day ago. It waits below until you send or cancel it.";
 const blocked =
   "A scheduled text wasn’t sent, since you blocked this :Handle. It waits below until you send or cancel it.";
-const noMember = "A scheduled text wasn’t sent, since you are no longer a member of this group.";
-const ended = "A scheduled text wasn’t sent, since this group has ended.";
+const closed = "A scheduled text wasn’t sent, since you can’t write in this group any more.";
 
 /** Holds texts that the user wrote for later, and sends them when their time has come. */
 export class Scheduled extends Family {
@@ -178,8 +177,7 @@ export class Scheduled extends Family {
   #obstacleIn({ contact, group }: Conversation): string | undefined {
     const { blocks, groups } = this.app;
     if (blocks.isBlocked(contact.accountId)) return blocked;
-    if (!group || !groups.sending.refusalFor(group)) return undefined;
-    return group.ended ? ended : noMember;
+    return group && groups.sending.refusalFor(group) && closed;
   }
 
   async #sendIn(conversation: Conversation, entry: ScheduledSend): Promise<void> {

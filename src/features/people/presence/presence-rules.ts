@@ -47,6 +47,40 @@ export function decodePolicy(text: string): PresencePolicy {
   return { bits, at: Math.trunc(at) };
 }
 
+/** The control "pres_sync": what is hidden from whom, and whether anybody may know that the user is online, and when they were. */
+export interface SharedPresence {
+  readonly p: Readonly<Record<string, number | null>>;
+  readonly s: boolean;
+  readonly l: boolean;
+}
+
+/** Each thing that is hidden from somebody, by itself. Without a name, it is hidden from everybody. */
+export function hiddenThings({ l, p, s }: SharedPresence): Set<string> {
+  const bitsOf = { ...p, "": (s ? 0 : hidesOnline) | (l ? 0 : hidesLastSeen) };
+  return new Set(
+    Object.entries(bitsOf).flatMap(([account, bits]) =>
+      [hidesOnline, hidesLastSeen].filter((bit) => (bits ?? 0) & bit).map((bit) => hiddenThing(bit, account)),
+    ),
+  );
+}
+
+export function hiddenThing(bit: number, account = ""): string {
+  return `${bit}:${account}`;
+}
+
+export function presenceHiding(
+  things: readonly string[],
+): Pick<SharedPresence, "s" | "l"> & Pick<PresencePolicy, "bits"> {
+  const bits = new Map<string, number>();
+  for (const thing of things) {
+    const [, bit, account = ""] = /^([12]):(.*)$/.exec(thing) ?? [];
+    if (bit) bits.set(account, (bits.get(account) ?? 0) | Number(bit));
+  }
+  const fromAll = bits.get("") ?? 0;
+  bits.delete("");
+  return { bits, s: !(fromAll & hidesOnline), l: !(fromAll & hidesLastSeen) };
+}
+
 /** From the time when there was only a list of people who don't see anything. */
 export function migrateHidden(text = ""): Map<string, number> {
   return new Map(readJsonList(text)?.map((id) => [String(id), hidesOnline]));

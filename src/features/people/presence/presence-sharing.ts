@@ -1,23 +1,26 @@
 import { Family } from "#core/family.ts";
+import type { ToldDecision } from "#features/messaging/receiving/book-letter.ts";
 import { nextAfter } from "#records/last-change.ts";
 import {
   decodePolicy,
   encodePolicy,
+  hiddenThing,
+  hiddenThings,
   hidesLastSeen,
   hidesOnline,
   migrateHidden,
   type PresencePolicy,
+  presenceHiding,
+  type SharedPresence,
   sharesLastSeen,
   sharesOnline,
 } from "./presence-rules.ts";
 
-/** What is hidden from whom, and the two switches. They travel together, in the control "pres_sync". */
-interface SharedPresence {
-  readonly p: Readonly<Record<string, number | null>>;
-  readonly s: boolean;
-  readonly l: boolean;
-}
-type PresenceSync = { readonly [Key in keyof SharedPresence | "at"]?: unknown };
+/** `t` has the time of each choice, since another device may have made another one meanwhile. `at` is that of the last. */
+type PresenceSync = { readonly [Key in keyof SharedPresence]?: SharedPresence[Key] | undefined } & {
+  readonly at?: number | undefined;
+  readonly t?: Readonly<Record<string, number>> | undefined;
+};
 
 /** Who may know that the user is online, and when they last were. It is the same on all their devices. */
 export class PresenceSharing extends Family {
@@ -31,19 +34,35 @@ export class PresenceSharing extends Family {
     }
     const bits = migrateHidden(await secureStore.presHidden.read());
     if (bits.size === 0) return;
-    await this.#adopt({ bits, at: clock.now() });
+    this.#adopt({ bits, at: clock.now() });
+    await this.#save();
     log("trust", "pres_policy_migrated", { n: bits.size });
   }
 
   /** What was chosen before there was a book has its own time. */
   override storeOpened(): void {
     const { book } = this.app;
-    if (this.#policy.at > 0 && !book.last("presence", ""))
-      book.heard("presence", "", this.shared, this.#policy.at);
+    for (const thing of hiddenThings(this.#shared))
+      if (!book.last("presence", thing)) book.heard("presence", thing, true, this.#policy.at);
   }
 
-  /** What the user's other devices are told. */
-  get shared() {
+  /** What the book says, for the user's other devices. */
+  get toldToDevices() {
+    const { book } = this.app;
+    const { bits, l, s } = presenceHiding(this.#hiddenByBook);
+    const times = [...book.allOf("presence").keys()].map((thing) => [
+      thing,
+      book.lastTime("presence", thing),
+    ]);
+    const t: Record<string, number> = Object.fromEntries(times);
+    return { op: "pres_sync", p: Object.fromEntries(bits), s, l, at: Math.max(0, ...Object.values(t)), t };
+  }
+
+  get #hiddenByBook(): string[] {
+    return [...this.app.book.allOf("presence")].flatMap(([thing, isHidden]) => (isHidden ? thing : []));
+  }
+
+  get #shared(): SharedPresence {
     const { sharePresence: s, shareLastSeen: l } = this.app.settings;
     return { p: Object.fromEntries(this.#policy.bits), s, l };
   }
@@ -87,36 +106,45 @@ export class PresenceSharing extends Family {
   async setSharePresence(on: boolean): Promise<void> {
     const { presence, settings } = this.app;
     if (on === settings.sharePresence) return;
-    await settings.set("sharePresence", on);
+    await this.#setForAll("sharePresence", hidesOnline, on);
     if (!on) presence.announcer.hideFromAll();
-    await this.#policyChanged(this.#policy.bits);
   }
 
   async setShareLastSeen(on: boolean): Promise<void> {
     const { presence, settings } = this.app;
     if (on === settings.shareLastSeen) return;
-    await settings.set("shareLastSeen", on);
+    await this.#setForAll("shareLastSeen", hidesLastSeen, on);
     presence.announcer.announceAgain();
-    await this.#policyChanged(this.#policy.bits);
   }
 
-  /** From another device of the user. */
+  /** From another device of the user. One that doesn't date each choice has made all of them at once. */
   applyPresSync(
-    { at = 0, ...told }: PresenceSync & { at?: number | undefined },
+    { at = 0, l = this.#shared.l, p = {}, s = this.#shared.s, t }: PresenceSync,
     relayAt?: number,
   ): Promise<void> {
-    const { p = {}, s = this.shared.s, l = this.shared.l } = told;
-    return this.app.book.take({ list: [["presence", "", at, { p, s, l }]] }, relayAt);
+    const told = hiddenThings({ p, s, l });
+    const times = t
+      ? Object.entries(t)
+      : [...told, ...hiddenThings(this.#shared)].map((thing) => [thing, at] as const);
+    const list = times.map(
+      ([thing, time]): ToldDecision => ["presence", thing, time, told.has(thing) || null],
+    );
+    return this.app.book.take({ list }, relayAt);
   }
 
-  /** As another device of the user has it. All of it counts at once: the user may change some while it is being stored. */
-  async follow({ p, s, l }: SharedPresence, at: number): Promise<void> {
+  /** Has hold here what the book says. All of it counts at once: the user may change some while it is being stored. */
+  async follow(): Promise<void> {
     const { log, presence, settings } = this.app;
-    const policy = decodePolicy(JSON.stringify({ p, at }));
-    // The policy comes last, since the relay is then told what follows from all three.
-    const saved = [settings.set("sharePresence", s), settings.set("shareLastSeen", l), this.#adopt(policy)];
+    const things = this.#hiddenByBook;
+    const before = hiddenThings(this.#shared);
+    if (things.length === before.size && things.every((thing) => before.has(thing))) return;
+    const { bits, l, s } = presenceHiding(things);
+    const saved = [settings.set("sharePresence", s), settings.set("shareLastSeen", l)];
+    // It comes last, since the relay is then told what follows from all three.
+    this.#adopt({ bits, at: this.toldToDevices.at });
+    saved.push(this.#save());
     presence.announcer.announceAgain();
-    log("trust", "pres_sync_in", { n: policy.bits.size });
+    log("trust", "pres_sync_in", { n: this.hiddenCount });
     await Promise.all(saved);
   }
 
@@ -126,32 +154,43 @@ export class PresenceSharing extends Family {
   }
 
   async #setBit(account: string, bit: number, on: boolean): Promise<void> {
-    const { log, presence } = this.app;
+    const { book, log, presence } = this.app;
     const before = this.#bitsOf(account);
     const bits = on ? before | bit : before & ~bit;
     if (bits === before) return;
     const all = new Map(this.#policy.bits);
     if (bits) all.set(account, bits);
     else all.delete(account);
-    const saved = this.#policyChanged(all);
+    this.#adopt({ bits: all, at: this.#nextTime });
+    const saved = book.decided("presence", hiddenThing(bit, account), on || null, () => this.#save());
     if (bits & hidesOnline) presence.announcer.announceHidden(account);
     else presence.announcer.announceOnline(account);
     log("trust", "pres_policy", { bits });
     await saved;
   }
 
-  async #policyChanged(bits: PresencePolicy["bits"]): Promise<void> {
-    const { book, connection } = this.app;
-    const saved = this.#adopt({ bits, at: nextAfter(this.#policy.at, connection.sharedNow) });
-    await Promise.all([saved, book.decided("presence", "", this.shared)]);
+  async #setForAll(name: "sharePresence" | "shareLastSeen", bit: number, on: boolean): Promise<void> {
+    const { book, settings } = this.app;
+    await book.decided("presence", hiddenThing(bit), !on || null, async () => {
+      await settings.set(name, on);
+      this.#adopt({ ...this.#policy, at: this.#nextTime });
+      await this.#save();
+    });
+  }
+
+  get #nextTime(): number {
+    return nextAfter(this.#policy.at, this.app.connection.sharedNow);
   }
 
   /** It counts at once, so that hiding doesn't wait for the disk. */
-  #adopt(policy: PresencePolicy): Promise<void> {
+  #adopt(policy: PresencePolicy): void {
     this.#policy = policy;
     this.tellRelay();
     this.app.changed();
-    return this.app.secureStore.presPolicy.keep(encodePolicy(policy));
+  }
+
+  #save(): Promise<void> {
+    return this.app.secureStore.presPolicy.keep(encodePolicy(this.#policy));
   }
 
   #bitsOf(account: string): number {

@@ -1,7 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { isMember } from "#records/group.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -17,9 +16,10 @@ export function openGroupCall({ calls, pages }: AppState): void {
 
 /** Starts a call in the chat's group. */
 export async function startGroupCall(here: Place, { group }: Conversation, video: boolean): Promise<void> {
-  const { calls, log, relayAccountId: me } = here.app;
-  if (!group || group.ended) return;
-  if (!isMember(group, me)) return showVelmuraSnack(here, "You are not a member of that group.");
+  const { calls, groups, log } = here.app;
+  if (!group) return;
+  const refusal = groups.sending.refusalFor(group);
+  if (refusal) return showVelmuraSnack(here, refusal);
   try {
     const isOn = await calls.group.start(group.id, video);
     if (isOn) openGroupCall(here.app);

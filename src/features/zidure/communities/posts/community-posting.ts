@@ -103,14 +103,11 @@ export class CommunityPosting extends Family {
 
   /** Takes back whatever the user has said as this @handle, in all of their communities. What stands under their marks stays. */
   async removeNamed(voice: PublicEcho): Promise<string | undefined> {
-    const { memberships, reading } = this.app.zidure.communities;
-    for (const membership of [...memberships.mine.values()]) {
-      if (!Membership.isActive(membership)) continue;
-      const refusal = await reading.refreshStanding(membership.id, { anew: true });
+    const { memberships } = this.app.zidure.communities;
+    for (const membership of [...memberships.mine.values()].filter(Membership.isActive)) {
+      const refusal = await this.#removeNamedIn(membership, voice);
       // Whom the staff have put out can't look for them any more.
-      if (!Membership.isActive(membership)) continue;
-      const unread = refusal ?? (await this.#removeNamedIn(membership, voice));
-      if (unread) return unread;
+      if (refusal && Membership.isActive(membership)) return refusal;
     }
     return undefined;
   }
@@ -118,10 +115,17 @@ export class CommunityPosting extends Family {
   #removeNamedIn({ id }: Membership, { conductor, line }: PublicEcho): Promise<string | undefined> {
     const { reading, requests } = this.app.zidure.communities;
     const voices = new Set([conductor, ...line.map((link) => link.old)]);
-    return requests.as("member", id, async (keys, membership) => {
-      for (const post of await reading.postsNaming(voices, membership, keys)) {
-        const refusal = await this.removeCommunityPost(post);
-        if (refusal) return refusal;
+    return requests.as("member", id, async (_, membership) => {
+      try {
+        // Brings the keys of what another device has posted.
+        const keys = await reading.readStanding(membership, { posts: false, byItself: true });
+        for (const post of await reading.postsNaming(voices, membership, keys)) {
+          const refusal = await this.removeCommunityPost(post);
+          if (refusal) return refusal;
+        }
+      } catch (error) {
+        // The user has changed relays, and it was at the other one.
+        if (codeOf(error) !== "no_echo") throw error;
       }
       return undefined;
     });
