@@ -52,7 +52,6 @@ export class Blocks {
       // One that isn't on the account has signed in with the words, or may have left with them while it was held.
       if (device?.has_had_words !== 0) readable.add(account);
       rotations.stopOf(account, id, why);
-      pins.deviceLeaves(leaver);
       // It goes on making valid digits, maybe with a key of which the owner's devices know nothing.
       if (endsWebKey) website.turnOff(account);
       if (blocks) this.#block(leaver, until, why === "lost_report");
@@ -82,7 +81,7 @@ export class Blocks {
   }
 
   #block({ account, id, proof }: Leaver, until: number, onlyReported: boolean): void {
-    const { envelopes, keys, online, push, store } = this.relay;
+    const { envelopes, keys, online, pins, push, store } = this.relay;
     store.run(
       `INSERT INTO blocks VALUES (?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET until = excluded.until,
        proof = coalesce(excluded.proof, proof), only_reported = min(only_reported, excluded.only_reported)`,
@@ -91,6 +90,7 @@ export class Blocks {
     envelopes.end(account, id);
     keys.changed(account);
     online.end(account, (socket) => socket.device === id);
+    pins.deviceLeaves({ account, id });
     if (!proof) return;
     store.run("DELETE FROM held_devices WHERE account = ? AND device = ?", account, id);
     push.tellLost({ account, device: id });
