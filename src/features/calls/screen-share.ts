@@ -68,11 +68,8 @@ export class ScreenShare {
   }
 
   /** Shares what was shared in the call that has moved here. */
-  goOn(): void {
-    const { moving } = this.call.app.calls;
-    const track = moving.takeScreen();
-    moving.end();
-    if (track) void this.call.attempt("screen_fail", () => this.#share(track));
+  goOn(track: RtcTrack): void {
+    void this.call.attempt("screen_fail", () => this.#share(track));
   }
 
   tellAgain(): void {

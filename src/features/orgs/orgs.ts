@@ -5,6 +5,7 @@ import { wordsBox } from "#crypto/identity/words-box.ts";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { concatBytes, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { orgBoxPair, orgMarkPair } from "#crypto/zidure/zidure-keys.ts";
 import type { Json } from "#platform/platform.ts";
 import { type Conversation, isForNotes } from "#records/conversation.ts";
@@ -32,7 +33,10 @@ import {
 import {
   isNews,
   type OrgAdmission,
+  type OrgInProfile,
   orgAdmission,
+  orgInProfile,
+  profileStatement,
   type ToldMembership,
   toldMembership,
   toldOf,
@@ -51,6 +55,8 @@ export interface OrgPairs {
   /** Receives the organisation's backup key. */
   readonly box: KeyPair;
 }
+
+type Admission = Omit<OrgAdmission, "pairs"> & { readonly pairs: OrgPairs };
 
 /**
  * The organisation of a work account, and the rules that it sets. They are stored, so they hold from the first message
@@ -191,21 +197,29 @@ export class Orgs extends Door {
     if (this.membership) await this.keep({ ...this.membership, ...changes });
   }
 
-  /** Without one, only another device or a restore code brings it back. */
+  /** Without one, only another device or a restore code brings it back. It counts at once; await it for the disk. */
   async keepArchiveKey(key: string | undefined): Promise<void> {
-    await this.app.secureStore.org("org_ak").save(key);
     this.archiveKey = key;
+    await this.app.secureStore.org("org_ak").save(key);
   }
 
-  /** As the account's devices have told each other last. */
+  /** As the account's devices have told each other last. Nothing but what goes with the organisation in which this one is. */
   get toldArchiveKey(): string | undefined {
     const last = this.app.book.last("work", "")?.value;
-    return v.is(toldMembership, last) ? this.#opened(last.archive) : undefined;
+    const isOurs = v.is(toldMembership, last) && this.#admissionIn(last)?.id === this.membership?.id;
+    return isOurs && this.membership ? this.#opened(last.archive) : undefined;
   }
 
-  /** What the profile says that the words open. */
-  async recall(told: unknown): Promise<void> {
-    if (v.is(toldMembership, told) && this.name === undefined) await this.follow(told);
+  /** What the profile says that the words open. It gets this device in if one says so that the account still has. */
+  async recall(said: unknown): Promise<void> {
+    const { devices } = this.app;
+    const told = v.is(orgInProfile, said) ? readJsonObject(said.told) : undefined;
+    if (!v.is(orgInProfile, said) || !v.is(toldMembership, told) || this.membership) return;
+    await devices.refreshDevices();
+    const isThere = devices.speaking.some(({ device_pub }) => device_pub === said.pub);
+    const isSure = isThere && signedBy(said.pub, said.signature, profileStatement(said.told));
+    if (isSure || this.name === undefined) await this.follow(told);
+    if (isSure) this.app.aside("org_come_back_fail", this.joining.comeBack());
   }
 
   /** As another device of the user has it. */
@@ -215,7 +229,7 @@ export class Orgs extends Door {
     this.told = told ?? undefined;
     // If it is this device that has joined, the others have to hear of it again.
     if (!told) return this.orgChanged();
-    const archiveKey = this.archiveKey ? undefined : this.#opened(told.archive);
+    const archiveKey = this.archiveKey ? undefined : this.toldArchiveKey;
     // Without one, a restore code may be bringing it just now.
     if (archiveKey) await this.keepArchiveKey(archiveKey);
     this.#applyRules();
@@ -238,14 +252,20 @@ export class Orgs extends Door {
   }
 
   /** What whoever has only the words needs of it. The key of the backups stays with the organisation then. */
-  get inProfile(): ToldMembership | undefined {
-    const { shared } = this;
-    return shared?.admission ? { ...shared, peers: [], archive: undefined } : undefined;
+  async inProfile(): Promise<OrgInProfile | undefined> {
+    const { membership, shared } = this;
+    if (!membership || !shared?.admission) return undefined;
+    const told = JSON.stringify({ ...shared, peers: [], archive: undefined });
+    return { told, ...(await this.app.devices.signed(profileStatement(told))) };
   }
 
-  /** What another device with the words has told, or these words themselves: nobody else can have made it up. */
-  get admission(): (Omit<OrgAdmission, "pairs"> & { readonly pairs: OrgPairs }) | undefined {
-    const admission = readJsonObject(this.#opened(this.told?.admission) ?? "");
+  /** The way into the organisation of which this device has only heard. Nothing on one without the words. */
+  get admission(): Admission | undefined {
+    return this.told && this.#admissionIn(this.told);
+  }
+
+  #admissionIn(told: ToldMembership): Admission | undefined {
+    const admission = readJsonObject(this.#opened(told.admission) ?? "");
     const pairs = v.is(orgAdmission, admission) ? readPairs(admission.pairs) : undefined;
     return v.is(orgAdmission, admission) && pairs ? { ...admission, pairs } : undefined;
   }

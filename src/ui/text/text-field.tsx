@@ -113,7 +113,7 @@ export function TextField({
       const most = maxLength && Math.max(maxLength, lengthOf(old));
       const kept = most === undefined ? typed : withRoom(old, typed, most, lengthOf);
       showCut(currentTarget, kept);
-      tellCut({ old, typed, kept });
+      tellCut({ field: currentTarget, old, typed, kept });
       before.current = undefined;
     }
     onChange(currentTarget.value);

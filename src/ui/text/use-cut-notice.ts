@@ -4,6 +4,7 @@ import { usePlace } from "../over/place-scope.tsx";
 import { charactersIn } from "./character-count.ts";
 
 interface Change {
+  readonly field: HTMLElement;
   /** What stood in the field before. */
   readonly old: string;
   readonly typed: string;
@@ -14,13 +15,17 @@ interface Change {
 export function useCutNotice(write: (text: string) => void): (change: Change) => void {
   const here = usePlace();
   const [cut, setCut] = useState<Change>();
-  const undo = useEffectEvent(() => cut && write(cut.old));
+  const undo = useEffectEvent(({ field, old }: Change) => {
+    write(old);
+    // The click has taken the cursor, and the user writes on.
+    field.focus();
+  });
   // Until the next change, which an "Undo" would take back as well.
   useEffect(() => {
     if (!cut) return undefined;
     const { snacks } = here.app;
     showVelmuraSnack(here, ["Only the first {0} characters fit", charactersIn(cut.kept)], {
-      action: { label: "Undo", run: () => undo() },
+      action: { label: "Undo", run: () => undo(cut) },
     });
     const notice = snacks.shown;
     return () => notice && snacks.dismiss(notice);

@@ -176,7 +176,7 @@ export class CallEngine extends Family {
     if (scope?.state.phase !== "active") return false;
     // The peer may follow that word before its answer comes: then the end screen shows.
     const { group, moving } = this.app.calls;
-    moving.begin();
+    moving.begin(gid);
     const isTold = await scope.sayNow({ kind: "end", reason: "moved", gid }, movePatienceMs);
     if (!isTold || this.current !== scope.state) {
       if (!group.live) moving.end();

@@ -74,6 +74,16 @@ test.each([0, 1])(
   },
 );
 
+test("a shared screen goes on in no other call than the one that the peer has named", async () => {
+  const [a, b, c] = await talking();
+  const family = await makeGroup(b, [c]);
+  await b.app.calls.live?.screen.startScreenShare();
+  await forge(a, b, { kind: "end", reason: "moved", gid: "never made" });
+  await groupEngineOf(b).start(family);
+  await b.clock.skip(seconds(2));
+  expect([groupEngineOf(b).current?.sharingScreen, b.rtc.open]).toEqual([false, ["microphone"]]);
+});
+
 test("somebody who slept while they were added is rung once they are awake", async () => {
   const [a, , c] = await talking();
   c.wire.cut();

@@ -83,7 +83,7 @@ export class Crossings {
     const { gid } = theirs;
     const { calls, groups } = this.app;
     scope.log("glare_yield");
-    void this.own.leave({ unlogged: true });
+    void this.own.leave({ goesOnIn: gid });
     this.known.add(theirs);
     const refusal = await calls.joining.joinOrExplain(gid, { muted, openCamera: cameraOn });
     if (refusal) return calls.group.noteForChat(refusal);

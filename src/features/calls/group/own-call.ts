@@ -73,7 +73,7 @@ export class OwnCall implements GroupCallHost {
     if (!(await this.#open(call, "start", { muted, openCamera }))) return false;
     // Somebody else may have begun one while the microphone was opening.
     if (isKnown()) {
-      this.tearDown({ unlogged: true });
+      this.tearDown({ goesOnIn: gid });
       return this.join(gid, { muted, openCamera });
     }
     const { cid } = call.state;
@@ -104,7 +104,7 @@ export class OwnCall implements GroupCallHost {
       const goesOn = await this.#hasSuccessor(info);
       // The user may have given up meanwhile.
       if (call.scope.isOver) return false;
-      this.tearDown({ unlogged: goesOn });
+      this.tearDown({ goesOnIn: goesOn ? gid : undefined });
       return goesOn && this.join(gid, { muted: call.state.muted, openCamera });
     }
     info.participants.add(me);
@@ -120,8 +120,8 @@ export class OwnCall implements GroupCallHost {
     return true;
   }
 
-  /** `unlogged`: it gives way to another call of the group, and leaves no trace. */
-  async leave({ notice, unlogged = false }: { notice?: string; unlogged?: boolean } = {}): Promise<void> {
+  /** With `goesOnIn`, it gives way to another call of that group, and leaves no trace. */
+  async leave({ notice, goesOnIn }: { notice?: string; goesOnIn?: string } = {}): Promise<void> {
     const call = this.#call;
     if (notice) this.notice.note(notice);
     if (!call) return;
@@ -142,7 +142,7 @@ export class OwnCall implements GroupCallHost {
       const { calls, clock } = this.app;
       if (!end) clock.after(2000, () => calls.group.verifyGossip(call.state.gid, { force: true }));
     }
-    this.tearDown({ info, unlogged });
+    this.tearDown({ info, goesOnIn });
     await this.signals.sent();
   }
 
@@ -161,7 +161,13 @@ export class OwnCall implements GroupCallHost {
   }
 
   /** Ends it here, without a word to the others. The last one out has forgotten the call by now, but not who was in it. */
-  tearDown({ info = this.#call?.scope.info, unlogged = false } = {}): void {
+  tearDown({
+    info = this.#call?.scope.info,
+    goesOnIn,
+  }: {
+    info?: GroupCallInfo | undefined;
+    goesOnIn?: string | undefined;
+  } = {}): void {
     const call = this.#call;
     if (!call) return;
     const { scope, state } = call;
@@ -171,10 +177,10 @@ export class OwnCall implements GroupCallHost {
       (member) => member !== me && !info?.declined.has(member),
     );
     this.#call = undefined;
-    if (unlogged) this.app.calls.moving.begin();
+    if (goesOnIn) this.app.calls.moving.begin(goesOnIn);
     scope.end();
     const durationSec = clock.elapsedSeconds(this.app.clock.now());
-    if (!isEntering && !unlogged)
+    if (!isEntering && !goesOnIn)
       this.events.emit("ended", { gid, cid, video, outgoing: this.#startedByMe, answered, durationSec });
     this.events.emit("phase", "idle", state);
     this.app.changed();
@@ -231,7 +237,8 @@ export class OwnCall implements GroupCallHost {
   }
 
   #settleIn(call: GroupCall, why: "start" | "join"): void {
-    call.screen.goOn();
+    const screen = this.app.calls.moving.arrive(call.state.gid);
+    if (screen) call.screen.goOn(screen);
     this.known.keep();
     call.recording.followPolicy();
     call.server.consider(why);

@@ -9,6 +9,8 @@ import { moveMs } from "../group/rings/group-joining.ts";
 export class Moving extends Family {
   #timer: Timer | undefined;
   #screen: RtcTrack | undefined;
+  /** The groups in whose calls it may go on. */
+  readonly #into = new Set<string>();
 
   constructor(app: AppState, engine: CallEngine) {
     super(app);
@@ -19,17 +21,20 @@ export class Moving extends Family {
     return this.#timer !== undefined;
   }
 
-  /** The call is about to end here. */
-  begin(): void {
+  /** The call is about to end here. Whoever only has the peer's word for the group doesn't name it yet. */
+  begin(into?: string): void {
+    if (into) this.#into.add(into);
     this.#timer?.stop();
     this.#timer = this.app.clock.after(moveMs, () => this.end());
   }
 
-  /** The other call has what it takes along, or there will be none. */
+  /** There is another call, or there will be none. */
   end(): void {
     this.#timer?.stop();
     this.#timer = undefined;
-    this.takeScreen()?.stop();
+    this.#into.clear();
+    this.#screen?.stop();
+    this.#screen = undefined;
     this.app.calls.routes.endIfSilent();
   }
 
@@ -47,9 +52,11 @@ export class Moving extends Family {
     });
   }
 
-  takeScreen(): RtcTrack | undefined {
-    const screen = this.#screen;
-    this.#screen = undefined;
+  /** The user is in this group's call. Gives the screen that is to be shared there: no other call gets it. */
+  arrive(gid: string): RtcTrack | undefined {
+    const screen = this.#into.has(gid) ? this.#screen : undefined;
+    if (screen) this.#screen = undefined;
+    this.end();
     return screen;
   }
 }

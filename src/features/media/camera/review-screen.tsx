@@ -132,17 +132,19 @@ function ReviewVideo({ address, trim, onTrim }: ReviewVideoProps) {
     playWhenSeen();
     return front.follow(playWhenSeen);
   }, [front, inSight, player]);
-  if (phase === "refused")
-    return (
-      <>
-        <Icon name="videocam" size={48} />
-        <Text>Video ready to send</Text>
-      </>
-    );
+  const isRefused = phase === "refused";
   return (
     <>
+      {isRefused && (
+        <>
+          <Icon name="videocam" size={48} />
+          <Text>Video ready to send</Text>
+        </>
+      )}
+      {/* Without its element, the player would forget that it was refused. */}
       <video
         ref={player.attach}
+        hidden={isRefused}
         className={styles.video}
         playsInline
         muted={inCall}

@@ -54,6 +54,13 @@ test("a video whose pictures the browser can't decode says so, and can be saved"
   await page.getByText("This video could not be played on this device").waitFor();
   await page.getByRole("button", { name: "Save", exact: true }).click();
   await page.getByText("Saved to Gallery").waitFor();
+
+  await page.keyboard.press("Escape");
+  await page.getByTestId("attach-Media").click();
+  const chooser = page.waitForEvent("filechooser");
+  await page.getByTestId("pick-from-device").click();
+  await (await chooser).setFiles({ name: "clip.mp4", mimeType: "video/mp4", buffer: film });
+  await page.getByText("Video ready to send").waitFor();
 });
 
 test("what sounds goes on while the user reads elsewhere in its list, and ends with its chat", {

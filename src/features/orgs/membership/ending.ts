@@ -148,10 +148,13 @@ export class OrgEnding extends Family {
     return this.#end(orgs.membership.name, { org, body }, { why: "offboarded" });
   }
 
-  /** Says, signed, that this account leaves its organisation. */
+  /** Says, signed, that this account leaves its organisation, also where this device has only heard of that. */
   get leave(): { org: string } | undefined {
     const { orgs, relayAccountId } = this.app;
-    const by = orgs.membership && orgs.service.signerFor(orgs.membership.id);
+    const { admission, membership, service } = orgs;
+    const by = membership
+      ? service.signerFor(membership.id)
+      : admission && service.signerFor(admission.id, admission.pairs.mark);
     return by && relayAccountId ? { org: by.org, ...leaveBody(by, relayAccountId) } : undefined;
   }
 

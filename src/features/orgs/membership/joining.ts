@@ -45,6 +45,8 @@ export class OrgJoining extends Family {
   readonly #unanswered = this.app.secureStore.org("org_code");
   /** `finishError`, until the user has read it. */
   readonly #unread = this.app.secureStore.org("org_unread");
+  /** The id of the organisation in which the account is already, and this device is to be as well. */
+  readonly #backIn = this.app.secureStore.org("org_back");
   /** The id and directory key of an organisation whose making got no answer yet. */
   readonly #begun = this.app.secureStore.org("org_begun");
 
@@ -76,31 +78,39 @@ export class OrgJoining extends Family {
   }
 
   /**
-   * The account has joined on another device, or before it came back here with its words. So this one is a member too, unless the
-   * organisation says otherwise.
+   * The account has joined on another device, or before it came back here with its words, and this device is to be a member too. One that was
+   * stolen may have made the organisation up, so the user says so, or the profile that a device of theirs has signed.
    */
-  async #comeBack(): Promise<void> {
+  async comeBack(): Promise<string | undefined> {
+    await this.#backIn.save(this.app.orgs.admission?.id);
+    return this.#comeBack();
+  }
+
+  async #comeBack(): Promise<string | undefined> {
     const { accounts, clock, log, orgs } = this.app;
     const { admission, told } = orgs;
     const by = admission && orgs.service.signerFor(admission.id, admission.pairs.mark);
-    if (orgs.membership || !told || !by) return;
+    if (orgs.membership || !told || !by || (await this.#backIn.read()) !== by.org) return undefined;
     try {
       await orgs.service.ask(orgRequests.directory(by));
     } catch (error) {
-      if (refusalCode(error) === "offboarded") return orgs.follow(null);
-      if (mayPass(this.app, whyNot(this.app, error))) this.#tryAgain();
-      return;
+      const problem = whyNot(this.app, error);
+      if (refusalCode(error) === "offboarded") await orgs.follow(null);
+      else if (mayPass(this.app, problem)) this.#tryAgain();
+      return problem;
     }
     // Somebody may have entered a restore code meanwhile.
-    if (orgs.membership || this.app.ended.aborted) return;
+    if (orgs.membership || this.app.ended.aborted) return undefined;
     const { id, pairs, sector } = admission;
     const joined = { id, name: told.name, sector, role: "member", dirKey: unb64u(admission.dirKey) };
     await orgs.keepPairs(pairs);
     await orgs.keep({ ...newMembership(joined, clock.now()), rules: told.rules, peers: told.peers });
+    if (!orgs.archiveKey) await orgs.keepArchiveKey(orgs.toldArchiveKey);
     log("org", "org_come_back", { sector });
     // It also tells which role they have.
     orgs.directory.refreshSoon();
     await accounts.rememberAccount();
+    return undefined;
   }
 
   /** Whoever came back here went no further, and a new account may begin. */

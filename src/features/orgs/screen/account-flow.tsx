@@ -60,6 +60,7 @@ async function askToJoin(here: Place): Promise<PendingFor | undefined> {
     title: "Join an organisation",
     note: "Your organisation’s admin gives you this code.",
     confirmLabel: "Next",
+    refuse: (info) => whyNotHere(here, info),
   });
   if (!found || here.gone || (await isForThisAccount(here, found)) || here.gone) return undefined;
   const { code, info } = found;
@@ -80,6 +81,16 @@ async function askToJoin(here: Place): Promise<PendingFor | undefined> {
 interface CodeFound {
   readonly code: string;
   readonly info: OrgCodeInfo;
+}
+
+/** An admin's code makes a member an admin, but a new account would be somebody else there. */
+function whyNotHere({ app }: Place, { id, role }: OrgCodeInfo): string | undefined {
+  const isElsewhere = app.program.accountSlots.entries.some(
+    ({ orgId, slot }) => orgId === id && slot !== app.slot,
+  );
+  return role === "admin" && isElsewhere && app.orgs.membership?.id !== id
+    ? "You have a work account there already. Open it, and enter this code in it: it makes you an admin."
+    : undefined;
 }
 
 /** A code that brings a member back, or gives one another role, may be for the account that is open. Then it is taken here. */

@@ -7,6 +7,7 @@ import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { CardNote, SurfaceCard } from "#ui/elements/cards.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
@@ -66,6 +67,7 @@ function NoOrganisation() {
 /** On a device to which only the rules have come. */
 function OrganisationElsewhere({ name, rules }: ToldMembership) {
   const { word } = usePlace().app.program.platform.device;
+  const mayEnter = useApp(({ orgs }) => orgs.admission !== undefined);
   return (
     <>
       <SurfaceCard inset={14} testId="org-card">
@@ -75,11 +77,34 @@ function OrganisationElsewhere({ name, rules }: ToldMembership) {
       </SurfaceCard>
       <Rules rules={rules} />
       <CardNote
-        text={`The rules hold on this ${word} too. The people are shown on your devices that have the 12 words.`}
+        text={
+          mayEnter
+            ? `One of your devices says that you are in this organisation. If you are, take part on this ${word} too.`
+            : `The rules hold on this ${word} too. The people are shown on your devices that have the 12 words.`
+        }
       />
-      <RestoreButton />
+      {mayEnter ? <ComeBackButton /> : <RestoreButton />}
       <DisownButton name={name} />
     </>
+  );
+}
+
+function ComeBackButton() {
+  const here = usePlace();
+  const comeBack = useAction(async () => {
+    const problem = await here.app.orgs.joining.comeBack();
+    if (problem !== undefined && !here.gone) showVelmuraSnack(here, problem, { kind: "error" });
+  });
+  return (
+    <VelmuraButtonBar>
+      <VelmuraButton
+        label="I am in this organisation"
+        icon="check"
+        busy={comeBack.busy}
+        onPressed={comeBack.run}
+        testId="org-come-back"
+      />
+    </VelmuraButtonBar>
   );
 }
 

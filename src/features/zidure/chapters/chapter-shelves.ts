@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
 import { askFeeds, type LastPages } from "../feeds/ask-feeds.ts";
-import { type FeedItem, isOfCommunity } from "../feeds/feed-item.ts";
+import { type FeedItem, feedKey, isOfCommunity } from "../feeds/feed-item.ts";
 import { readableOf } from "../feeds/readable.ts";
 import { type Shelves, shelvesOf } from "./shelves.ts";
 
@@ -15,6 +16,7 @@ export class ChapterShelves extends Family {
   #items: readonly FeedItem[] = [];
   #last: LastPages = {};
   #isAsked = false;
+  #askedAt = 0;
   #turn = 0;
 
   override storeClosed(): void {
@@ -31,6 +33,19 @@ export class ChapterShelves extends Family {
     if (!this.#isAsked) void this.reload();
   }
 
+  get isEmpty(): boolean {
+    return this.shelves.read.length + this.shelves.watch.length === 0;
+  }
+
+  /** What those whom the user follows have posted since needs no refresh. */
+  addNew(): void {
+    const known = new Set(this.#items.map(feedKey));
+    const isNew = (card: WaveCard) =>
+      card.post.form === "chapter" && card.post.created > this.#askedAt && !known.has(feedKey(card));
+    const come = this.app.zidure.feeds.homeFeed().filter(isNew);
+    if (come.length > 0) this.#show([...come, ...this.#items]);
+  }
+
   /** What the user has just posted needs no refresh. */
   addFirst(item: FeedItem): void {
     this.#show([item, ...this.#items]);
@@ -40,6 +55,7 @@ export class ChapterShelves extends Family {
     if (this.loading) return;
     const { storeBoot } = this.app;
     this.#isAsked = true;
+    this.#askedAt = this.app.connection.toldByRelay;
     this.loading = true;
     this.failed = false;
     this.app.changed();
@@ -50,7 +66,7 @@ export class ChapterShelves extends Family {
     });
     this.loading = false;
     if (!storeBoot.isOpen) return;
-    this.failed = !answered && this.shelves.read.length + this.shelves.watch.length === 0;
+    this.failed = !answered && this.isEmpty;
     this.app.changed();
   }
 

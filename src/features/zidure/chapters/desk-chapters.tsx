@@ -10,6 +10,7 @@ import { useAction } from "#ui/use-action.ts";
 import { V4RefreshButton } from "../elements/pages/refreshing.tsx";
 import { V4Empty } from "../elements/pages/v4-empty.tsx";
 import { feedKey } from "../feeds/feed-item.ts";
+import { useNew } from "../feeds/use-new.ts";
 import { DeskHeader } from "../front/desk-header.tsx";
 import { echoesRoute } from "../front/routes.tsx";
 import { useShownWidth } from "../front/use-shown-width.ts";
@@ -29,6 +30,7 @@ export function V4DeskChapters() {
   const { columns, width } = layoutFor(useShownWidth(ground, useInSight()));
   const isEmpty = watch.length + read.length === 0;
   useEffect(() => shelf.begin(), [shelf]);
+  useNew(shelf);
   const all = useAction(() => echoesRoute(here, V4ChaptersAll, {}));
 
   const reload = () => void shelf.reload();

@@ -316,9 +316,12 @@ test("by a link of the second moderator's, the Conductor gets their community ba
   granted(await of(a).posting.postToCommunity(id, "Among us"));
   await readingOf(b, id);
   const anew = await anotherOf(a);
-  await a.stop();
   const { error, link = "" } = await of(b).invites.newInvite(id);
   granted(error);
+  // It has ended the one that the Conductor's page would go on showing.
+  expect(await of(a).invites.checkLink(id)).toBeUndefined();
+  expect(of(a).invites.linkOf(id)).toBeUndefined();
+  await a.stop();
   for (const phone of [c, anew]) {
     const { info } = await of(phone).joining.byInvite(link);
     granted(info ? await of(phone).joining.join(info, { invite: link }) : "the link leads nowhere");

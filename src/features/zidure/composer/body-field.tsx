@@ -39,7 +39,7 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
     const typed = currentTarget.value;
     draft.write(typed, { composing: (nativeEvent as InputEvent).isComposing });
     showCut(currentTarget, draft.text);
-    tellCut({ old: text, typed, kept: draft.text });
+    tellCut({ field: currentTarget, old: text, typed, kept: draft.text });
   }
 
   return (

@@ -15,7 +15,7 @@ test("a Chapter is written with sections and a photo; another is found by a word
   await page.getByText("Only the first 20000 characters fit").waitFor();
   await page.getByRole("button", { name: "Undo" }).click();
   await expect.poll(() => body.inputValue()).toBe("");
-  await body.fill("How the lighthouse was built");
+  await page.keyboard.type("How the lighthouse was built");
   await page.getByTestId("v4-post-section").click();
   await page.keyboard.type("The ground");
   await page.getByTestId("v4-post-section").click();

@@ -98,6 +98,10 @@ export class HomeFeed {
     if (!this.#isAsked) void this.reload();
   }
 
+  get isEmpty(): boolean {
+    return this.rows.length === 0;
+  }
+
   /** Once the user has read all that is here, this puts above it what has come since of those whom they follow. */
   addNew(): void {
     if (this.#answered === 0 || this.rows.some((item) => !this.#isSeen(item))) return;

@@ -49,8 +49,8 @@ test("only posts that were before the user's eyes for a while are gone with the 
 test("whoever had read everything finds what those whom they follow have posted since, without a refresh", async () => {
   const { page, friend } = await atZidure();
   const { posting, profile } = friend.app.zidure;
-  const post = async (text: string) => {
-    const refusal = await posting.postPublic(profile.myVoice?.id ?? "", text, { form: "clip" });
+  const post = async (text: string, form: "chapter" | "clip" = "clip") => {
+    const refusal = await posting.postPublic(profile.myVoice?.id ?? "", text, { form });
     expect(refusal).toBeUndefined();
     // As the timer does.
     await inWindow(page, ({ zidure }) => zidure.refreshes.refreshAttunedPublic({ force: true }));
@@ -78,4 +78,15 @@ test("whoever had read everything finds what those whom they follow have posted 
   await page.getByText("The ducks are back").waitFor();
   await inWindow(page, ({ home }) => home.show(0));
   await dot.waitFor({ state: "detached" });
+
+  // There, Chapters stand on shelves.
+  await page.setViewportSize({ width: 1280, height: 800 });
+  const inRail = page.getByTestId("home-rail").getByTestId("tab-dot-2");
+  for (const title of ["On geese", "On ducks"]) {
+    await post(`# ${title}`, "chapter");
+    await inRail.click();
+    await page.getByTestId("v4-shelf-read").getByText(title).waitFor();
+    await inWindow(page, ({ home }) => home.show(0));
+    await inRail.waitFor({ state: "detached" });
+  }
 });

@@ -1,11 +1,10 @@
 import { useCallback, useEffect, useMemo } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
-import { useApp, useAppState, useSelected } from "#ui/app-scope.tsx";
+import { useApp } from "#ui/app-scope.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useInSight } from "#ui/reach.tsx";
 import { type Broadcast, isBroadcast, withBroadcast } from "../ads/broadcast.ts";
 import { BroadcastTile } from "../ads/broadcast-tile.tsx";
 import { v4FormName } from "../elements/forms/form-name.ts";
@@ -14,11 +13,10 @@ import { V4Pull } from "../elements/pages/refreshing.tsx";
 import { V4Empty } from "../elements/pages/v4-empty.tsx";
 import { V4FlashesRow } from "../flashes/flashes-row.tsx";
 import { useDesk } from "../front/desk.ts";
-import { useTabInFront } from "../front/use-tab-in-front.ts";
 import { type FeedItem, feedKey } from "./feed-item.ts";
 import { FeedPost, tonesOf } from "./feed-post.tsx";
-import type { HomeFeed } from "./home-feeds.ts";
 import { openV4ClipsFull } from "./open-clips-full.ts";
+import { useNew } from "./use-new.ts";
 import styles from "./v4-home.module.css";
 
 const empty: Record<V4Form, { icon: IconName; title: string; text: string }> = {
@@ -44,9 +42,10 @@ interface V4HomeProps {
 export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
   const here = usePlace();
   const feed = useApp(({ zidure }) => zidure.home.feed(form));
-  const { broadcast, failed, loading, rows } = useApp(({ zidure }) => ({
+  const { broadcast, failed, gate, loading, rows } = useApp(({ zidure }) => ({
     broadcast: feed.broadcast && !zidure.broadcasts.isUnwanted(feed.broadcast) ? feed.broadcast : undefined,
     failed: feed.failed,
+    gate: zidure.access.publicGate,
     loading: feed.loading,
     rows: feed.rows,
   }));
@@ -90,7 +89,7 @@ export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
       ) : failed ? (
         <V4Empty
           icon="wifiOff"
-          title="Couldn't load feed. Check your connection."
+          title={gate ?? "Couldn't load feed. Check your connection."}
           action={{ label: "Retry", run: () => void feed.reload() }}
           testId="v4-home-failed"
         />
@@ -99,23 +98,6 @@ export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
       )}
     </>
   );
-}
-
-/** What the dot that leads here tells of is here, and the dot has done its part. */
-function useNew(feed: HomeFeed): void {
-  const { program, zidure } = useAppState();
-  const { front } = program.platform;
-  const awake = useSelected(front.follow, () => front.visible);
-  const isSeen = useInSight() && awake;
-  const isOpened = useTabInFront();
-  useEffect(() => {
-    if (isOpened) feed.addNew();
-  }, [feed, isOpened]);
-  useEffect(() => {
-    if (!isSeen) return;
-    // While somebody reads, nothing moves.
-    return zidure.posts.followNew(() => feed.rows.length === 0 && feed.addNew());
-  }, [feed, isSeen, zidure]);
 }
 
 function keyOf(item: FeedItem | Broadcast): string {

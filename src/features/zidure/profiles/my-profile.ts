@@ -379,8 +379,13 @@ export class MyProfile extends Keeper {
     this.#voice.value = undefined;
     if (isLost) this.#move.value = undefined;
     if (!had && !isLost) return;
-    // The service has dropped its follows with it, and a new one has to tell them again.
-    if (had) this.app.zidure.v4.forgetFollowsAs(had.id);
+    if (had) {
+      const { communities, v4 } = this.app.zidure;
+      // The service has dropped its follows with it, and a new one has to tell them again.
+      v4.forgetFollowsAs(had.id);
+      // The device that has deleted it may not know of these communities.
+      this.app.aside("voice_words_left", communities.posting.removeNamed(had));
+    }
     this.document.save();
     this.app.changed();
   }

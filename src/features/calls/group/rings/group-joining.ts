@@ -129,6 +129,7 @@ export class GroupJoining extends Family {
 
   async #joinMovedCall({ camera, gid, muted }: Moved): Promise<void> {
     const { calls, log } = this.app;
+    calls.moving.begin(gid);
     // The call between the two ends in this very turn.
     await undefined;
     const refusal = await this.joinOrExplain(gid, { muted, openCamera: camera });

@@ -43,6 +43,17 @@ export class Invites extends Family {
     return this.#links.get(id);
   }
 
+  /** Forgets the link if it leads nowhere any more: others of the staff may have made a new one. */
+  async checkLink(id: string): Promise<string | undefined> {
+    const link = this.#links.get(id);
+    if (!link) return undefined;
+    const { error, info } = await this.app.zidure.communities.joining.byInvite(link);
+    if (info || error || this.#links.get(id) !== link) return error;
+    this.#links.delete(id);
+    this.app.changed();
+    return undefined;
+  }
+
   /** A new link ends the one before it. */
   async newInvite(id: string): Promise<{ readonly link?: string; readonly error?: string }> {
     const link = b64u(randomBytes(linkLength));

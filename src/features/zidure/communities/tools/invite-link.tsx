@@ -6,6 +6,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { V4CapsuleButton } from "../../elements/forms/v4-buttons.tsx";
+import { useFresh } from "../../elements/pages/use-fresh.ts";
 import { ToolPage } from "../elements/tool-page.tsx";
 import { communityLink } from "../joining/community-link.ts";
 import styles from "./tools.module.css";
@@ -15,6 +16,7 @@ export function InviteLink({ community }: { community: string }) {
   const here = usePlace();
   const { invites } = here.app.zidure.communities;
   const value = useApp(() => invites.linkOf(community));
+  useFresh(() => invites.checkLink(community));
   const link = value && communityLink.of(value);
   const copy = useAction(() => link && here.app.program.platform.desk.copy(link));
   const make = useAction(async () => tellOutcome(here, (await invites.newInvite(community)).error));

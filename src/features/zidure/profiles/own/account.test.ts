@@ -111,6 +111,23 @@ test("what somebody has said under their @handle in communities goes with it, an
     expect(answer).toMatchObject({ voice: undefined, error: "This profile is not available." });
 });
 
+test("where only one device knows of a community, that one takes back what was said there under a deleted @handle", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const id = await communityOf(b, [a]);
+  granted(await a.app.zidure.communities.posting.postToCommunity(id, "Under my name", { asVoice: true }));
+  const tablet = await a.another();
+  await tablet.app.zidure.access.acceptEchoConsent();
+  a.wire.cut();
+  granted(await tablet.app.zidure.profile.deleteMyEchoesProfile());
+  expect(await readingOf(b, id)).toEqual(["Under my name"]);
+  await a.clock.skip(hours(1));
+  a.wire.mend();
+  await a.clock.skip(minutes(5));
+  await a.app.zidure.refreshes.refreshHome();
+  await a.clock.settle();
+  expect(await readingOf(b, id)).toEqual([]);
+});
+
 test("whoever makes their @handle anew at another relay has the followers who come along", async () => {
   const [a, b] = await phones(2, { registered: true, build: { isRelayHere: false } });
   const begin = async ({ app, clock }: Phone, handle: string) => {
