@@ -41,6 +41,8 @@ const mendPause = 60_000;
 const proofDelay = 3000;
 /** A relay that tells a time further off isn't believed, or it could put what is written today below all to come, for good. */
 const mostLead = 2 * 86_400_000;
+/** Who is let in again so soon has missed next to nothing. */
+const moments = 10_000;
 /** What the user is told of it. */
 export const turnedAwayTitles: Readonly<Record<TurnedAway, string>> = {
   device_removed: "This device was removed from your account",
@@ -99,6 +101,10 @@ export class RelayConnection extends Family {
   readonly #housekeeping = new JoinHousekeeping(this.app);
   /** When the relay let this device in last, by the steady clock. */
   letInAt = 0;
+  /** The same, but the first time of several within moments: some lines never last. */
+  backAt = 0;
+  /** By the wall clock, since the other one may stand still while a computer sleeps. */
+  #lastJoin = Number.NEGATIVE_INFINITY;
   #storeIsOpen = false;
   /** Who is just being connected. Signing in may give the account other keys. */
   #connecting: { identity: VelmuraIdentity } | undefined;
@@ -395,7 +401,10 @@ export class RelayConnection extends Family {
 
   async noteJoined(): Promise<void> {
     const { clock, log, onboarding, program } = this.app;
+    const now = clock.now();
     this.letInAt = clock.steady();
+    if (Math.abs(now - this.#lastJoin) > moments) this.backAt = this.letInAt;
+    this.#lastJoin = now;
     this.#noteRemoved(false);
     this.signInNeeded = false;
     this.eraseAt = undefined;
