@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { Pictures } from "#platform/platform.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { sendBody, uploaded } from "#test/media.ts";
@@ -141,4 +141,18 @@ test("a stranger's picture is fetched once they are accepted, and nobody's when 
     await widthAt(b, a),
     b.log.filter((line) => line.includes("chat_picture_download_fail")).length,
   ]).toEqual([10, 1]);
+});
+
+test("a picture that was set while a relay's clock was ahead gives way to the next one", async () => {
+  const { a, b } = await friends(withBrowser);
+  a.relay.test.clockLead = hours(9);
+  await a.clock.skip(minutes(2));
+  await say(a, b, "a new look?");
+  for (const [by, width] of [[a, 10] as const, [b, 20] as const, [a, 30] as const]) {
+    await set(by, by === a ? b : a, width);
+    await a.clock.skip(minutes(2));
+    expect([await widthAt(a, b), await widthAt(b, a)]).toEqual([width, width]);
+    a.relay.test.clockLead = 0;
+    await a.clock.skip(minutes(5));
+  }
 });

@@ -8,7 +8,7 @@ import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { logError } from "#platform/log-error.ts";
 import { isFullDisk } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { madeAt } from "#records/last-change.ts";
+import { isAhead, madeAt } from "#records/last-change.ts";
 import { type AwaitedPicture, beatenBy, type ChatPicture } from "#records/media/chat-picture.ts";
 import type { Json } from "#records/message.ts";
 import { shownName } from "#records/shown-name.ts";
@@ -170,8 +170,9 @@ export class ChatPictures extends Family implements Retriable {
   }
 
   #wins(chat: string, { at, id }: Pick<ChatPicture, "at" | "id">): boolean {
-    const current = this.app.rows.chatPictures.get(chat);
-    return !current || beatenBy(current, at, id);
+    const { connection, rows } = this.app;
+    const current = rows.chatPictures.get(chat);
+    return !current || isAhead(current.at, connection.sharedNow) || beatenBy(current, at, id);
   }
 
   /** Within the chat's turn. */
@@ -182,7 +183,7 @@ export class ChatPictures extends Family implements Retriable {
       const hadOne = this.chatPictureOf(conversation) !== undefined;
       const awaited = rows.awaitedChatPictures.get(chat);
       rows.chatPictures.set(chat, picture);
-      if (awaited && !this.#wins(chat, awaited)) rows.awaitedChatPictures.delete(chat);
+      if (awaited && !beatenBy(picture, awaited.at, awaited.id)) rows.awaitedChatPictures.delete(chat);
       const notice = noticeOf(picture, shownName(contacts.contactDisplay(conversation.contact)));
       if (picture.path || hadOne) outgoing.insertSystemNotice(conversation, notice);
       this.app.changed(conversation);
