@@ -200,6 +200,7 @@ export class Relay extends RelayBase {
     const lead = this.clock.now() - this.clock.steady();
     if (Math.abs(lead - this.#lead) < clockJump) return;
     this.#lead = lead;
+    this.envelopes.dateNoLater();
     this.drain(1000);
   });
   #looks = this.clock.every(10 * minute, () => this.look());

@@ -123,7 +123,7 @@ export class Pins {
     },
 
     "POST /api/security/not-me": (call) => {
-      const { blocks, devices, notices, rotations, store, tokens, website } = this.relay;
+      const { blocks, devices, notices, tokens } = this.relay;
       const device = tokens.device(call);
       const { account } = device;
       const other = devices.find(account, call.body.text("device_id"));
@@ -132,14 +132,8 @@ export class Pins {
       devices.refuseNew(device);
       if (!other || other.id === device.id) throw new Refusal(404, "no_device");
 
-      rotations.stopOf(account, other.id, "not_me");
-      const proof = readProofs(call.body) ?? null;
-      const until = blocks.add(account, other.id, proof);
-      // Or whoever takes back an earlier report of lost devices would let this one in again.
-      if (proof) store.run("DELETE FROM lost_devices WHERE account = ? AND device = ?", account, other.id);
+      const until = blocks.putOut("not_me", { account, id: other.id, proof: readProofs(call.body) });
       this.cancelReset(account);
-      // The intruder may have enrolled a key of which the owner's devices know nothing.
-      website.turnOff(account);
       this.#endRecoveryBy(account, (by) => this.#isOut(account, by));
       this.#replace(account, verifier, { renews: true });
       // The blocked device keeps its token: it has to hear that it is to erase itself.

@@ -62,6 +62,20 @@ test("a held device can do nothing to the account but cancel the report", async 
   expect((await stolen.call("PUT /api/account/data_region", { region: "in" })).status).toBe(200);
 });
 
+test("a device that was turned away stays out when an earlier report of it is cancelled, and still hears of that report", async () => {
+  const { owner, second: thief } = await withSecond();
+  await owner.call("POST /api/lost/report", { proof: "proof" });
+  const { body } = await owner.call("POST /api/security/not-me", {
+    device_id: thief.id,
+    pin,
+    new_pin: other,
+  });
+  [owner.token, owner.deviceToken] = [body.token, body.device_token];
+  expect((await owner.call("DELETE /api/lost/report", { pin: other })).status).toBe(200);
+  expect((await thief.call("GET /api/devices")).body.error).toBe("device_blocked");
+  expect((await thief.call(`GET /api/lost/check/${thief.id}`)).body.flag).toBeDefined();
+});
+
 test("a newcomer who was turned away learns nothing of the account, and silences none of its devices", async () => {
   const { device } = await relayAlone();
   const owner = await device().signUp();

@@ -69,7 +69,7 @@ export class Tokens {
       const isRemoved = before && this.relay.removed.has(before.account, before.device);
       throw new Refusal(401, isRemoved ? "device_removed" : "unauthorized");
     }
-    if (!cutOff) this.relay.devices.refuseCutOff(caller.account, caller.device);
+    if (!cutOff) this.relay.lost.refuse(caller.account, caller.device);
     return caller;
   }
 
@@ -140,7 +140,7 @@ export class Tokens {
       `DELETE FROM tokens WHERE id IN (SELECT id FROM tokens AS token WHERE account = ? AND device NOT IN
        (SELECT id FROM devices WHERE account = token.account
         UNION SELECT device FROM removed_devices WHERE account = token.account
-        UNION SELECT device FROM lost_devices WHERE account = token.account
+        UNION SELECT device FROM held_devices WHERE account = token.account
         UNION SELECT device FROM blocks WHERE account = token.account AND proof IS NOT NULL)
        ORDER BY id DESC LIMIT -1 OFFSET ?)`,
       ...[account, mostOfStrangers],

@@ -45,12 +45,10 @@ export class Approvals {
     },
 
     "POST /api/devices/requests/{id}/deny": (call) => {
-      const { blocks, notices, pins, store } = this.relay;
+      const { blocks, notices, store } = this.relay;
       const { id, account, device, label } = this.#asked(call);
       store.run("DELETE FROM requests WHERE id = ?", id);
-      const until = blocks.add(account, device);
-      // It has signed in with the words, and with the PIN where there is one.
-      pins.putOut(account);
+      const until = blocks.putOut("denied", { account, id: device });
       notices.write(account, "device_request_denied", { device_id: device, label, until: iso(until) });
       return {};
     },

@@ -57,14 +57,16 @@ export class Devices {
     },
 
     "DELETE /api/devices/{id}": (call) => {
-      const device = this.relay.tokens.device(call, { cutOff: true });
+      const { blocks, lost, tokens } = this.relay;
+      const device = tokens.device(call, { cutOff: true });
       const leaves = call.part(0) === device.id;
       if (!leaves) {
-        this.refuseCutOff(device.account, device.id);
+        lost.refuse(device.account, device.id);
         this.refuseNew(device);
       }
       const gone = this.find(device.account, call.part(0));
-      if (gone) this.remove(gone, leaves ? "dl_stale" : "device_removed");
+      if (gone && leaves) this.remove(gone, "dl_stale");
+      else if (gone) blocks.putOut("removed", gone);
       return {};
     },
 
@@ -119,16 +121,10 @@ export class Devices {
     if (left > 0) throw new Refusal(403, "device_too_new", { settles_in: Math.ceil(left / 1000) });
   }
 
-  /** Refuses a device that is blocked, or reported lost: whoever has it must not be able to strike back. */
-  refuseCutOff(account: string, id: string): void {
-    this.relay.blocks.refuse(account, id);
-    this.relay.lost.refuse(account, id);
-  }
-
   /** Refuses the connection of a device that has no place on the account, or that says it is another one. */
   refuseStranger({ account, device }: Caller, id: string): void {
-    const { approvals, removed } = this.relay;
-    this.refuseCutOff(account, device);
+    const { approvals, lost, removed } = this.relay;
+    lost.refuse(account, device);
     removed.refuse(account, device);
     const request = approvals.pending(account, device);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
@@ -252,15 +248,12 @@ export class Devices {
 
   /** Signs a device out for good. */
   remove(device: Device, kind?: string): void {
-    const { notices, online, pins, removed, tokens, website } = this.relay;
+    const { notices, online, pins, removed, tokens } = this.relay;
     const { account, id, label } = device;
     pins.deviceLeaves(device);
     if (kind === "device_removed") {
       removed.add(account, id);
-      // It goes on making valid digits.
-      website.turnOff(account);
-      if (device.has_had_words) pins.putOut(account);
-      online.device(account, id)?.turnAway("device_removed");
+      online.device(account, id)?.turnAway(kind);
     }
     this.#forget(device);
     tokens.endDevice(account, id);

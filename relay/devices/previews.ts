@@ -26,7 +26,7 @@ export class Previews {
     },
 
     "POST /api/peek": (call) => {
-      const { devices, envelopes, store } = this.relay;
+      const { envelopes, lost, store } = this.relay;
       const owner = store.get<{ account: string; device: string }>(
         `SELECT account, device FROM peek_tokens AS peek WHERE digest = ?
          AND EXISTS (SELECT 1 FROM tokens WHERE account = peek.account AND device = peek.device AND NOT signed_out)`,
@@ -34,7 +34,7 @@ export class Previews {
       );
       if (!owner) throw new Refusal(401, "unauthorized");
       // Whoever has a lost device isn't to read what its owner's friends write.
-      devices.refuseCutOff(owner.account, owner.device);
+      lost.refuse(owner.account, owner.device);
       const waiting = (after: number, most: number) =>
         envelopes.waiting(owner.account, owner.device, after, most, { wakes: true });
       const page = waiting(Number(call.body.maybeText("after")) || 0, mostAtOnce);

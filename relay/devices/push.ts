@@ -79,11 +79,11 @@ export class Push {
 
   /** For a device that has just begun to listen, or has just left its queue. */
   wakeIfWaiting(sleeper: Sleeper): void {
-    const { devices, envelopes, lost, notices } = this.relay;
+    const { blocks, devices, envelopes, notices } = this.relay;
     const { account, device } = sleeper;
     const line = this.#lineOf(sleeper);
     if (!line) return;
-    if (lost.proofFor(account, device)) line.tellLost();
+    if (blocks.of(account, device)?.proof) line.tellLost();
     if (!devices.addressed(account, device)[0]) return;
     const notice = notices.missedBy(account, device);
     if (notice) line.warn(notice);

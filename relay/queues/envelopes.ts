@@ -182,6 +182,12 @@ export class Envelopes {
     );
   }
 
+  /** What a clock that was ahead has dated would be shown below what is written from now on. */
+  dateNoLater(): void {
+    const now = this.relay.clock.now();
+    this.relay.store.run("UPDATE letters SET at = ? WHERE at > ?", now, now);
+  }
+
   /** A letter may have thousands of envelopes, and goes with its last one. */
   *sweep(): Pieces {
     const { clock, store } = this.relay;

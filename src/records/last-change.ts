@@ -3,6 +3,8 @@ export interface Moment {
   readonly at: number;
   /** Whoever made the change hasn't said when. Of two at once, the one that comes later stays then. */
   readonly isGuessed?: boolean;
+  /** When it came here, for one that did. */
+  readonly heardAt?: number;
 }
 
 /** Of what can be changed from several devices, such as the words of a text. */
@@ -14,11 +16,17 @@ export interface Change extends Moment {
 /** A change may claim to be so much later than the relay took it: clocks differ. */
 const leeway = 60_000;
 
+/** Dated by a clock that was ahead and has been set right since. It would hold against all that is changed until then. */
+export function isAhead(at: number, now: number): boolean {
+  return at > now + leeway;
+}
+
 /**
  * Whether a change holds where `last` held. All who read the two decide alike, whichever comes first, and may hear a change
  * twice.
  */
 export function holdsAfter(next: Change, last: Change): boolean {
+  if (next.heardAt !== undefined && isAhead(last.at, next.heardAt)) return true;
   return next.at === last.at ? next.isGuessed === true || next.value >= last.value : next.at > last.at;
 }
 
@@ -31,8 +39,8 @@ const longestLag = 86_400_000;
  */
 export function madeAt(claimed: number | undefined, relayAt: number | undefined, now: number): Moment {
   const taken = Math.min(relayAt ?? now, now + longestLag);
-  const isGuessed = claimed === undefined || claimed > taken + leeway;
-  return isGuessed ? { at: taken, isGuessed } : { at: claimed };
+  const isGuessed = claimed === undefined || isAhead(claimed, taken);
+  return { ...(isGuessed ? { at: taken, isGuessed } : { at: claimed }), heardAt: now };
 }
 
 /** The time of a change that is made here: after the one that it replaces, even if that came from a clock that is ahead. */

@@ -280,7 +280,12 @@ export class MessageStore {
     this.#copy.follow(raise);
   }
 
-  readonly dateNoLater = this.#writes(changes.dateNoLater);
+  dateNoLater(now: number, lead: number): changes.Dated[] {
+    const dated = this.#db.transaction(() => changes.dateNoLater(this.#db, now, lead));
+    this.#copy.follow((copy) => changes.dateNoLater(copy, now, lead));
+    return dated;
+  }
+
   readonly setReceiptTimes = this.#writes(changes.setReceiptTimes);
   readonly markReadReceiptSent = this.#writes(changes.markReadReceiptSent);
   readonly addDeliveredBy = this.#writes(changes.addDeliveredBy);

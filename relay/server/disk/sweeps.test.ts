@@ -39,7 +39,7 @@ test("a long queue that ends with its account or device holds nobody up either",
   for (const { id } of [a.account, b.account])
     await lane.push("sealed:send_batch", { items: Array(600).fill({ to: id, ciphertext: "x" }) });
   await relay.carryOut(() => relay.accounts.remove(a.account.id));
-  await relay.carryOut(() => relay.blocks.add(b.account.id, b.id));
+  await relay.carryOut(() => relay.blocks.putOut("denied", { account: b.account.id, id: b.id }));
   expect(waiting(relay)).toBe(1200);
   await lane.push("sealed:send", { to: b.account.id, ciphertext: "x" });
   await clock.jump(hours(1));

@@ -142,22 +142,22 @@ CREATE TABLE left_devices (
 ) STRICT, WITHOUT ROWID;
 
 -- A device that was turned away. With a proof, it is to erase itself, and stays here until it has: it may be switched on again only
--- after months.
+-- after months. One that was only reported lost comes in again when its report is cancelled.
 CREATE TABLE blocks (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,
   until INTEGER NOT NULL,
   proof TEXT,
+  only_reported INTEGER NOT NULL,
   PRIMARY KEY (account, device)
 ) STRICT, WITHOUT ROWID;
 
--- A device that was reported lost, until it says that it is erased. Before erase_at it is only cut off; without one
--- it is to erase itself.
-CREATE TABLE lost_devices (
+-- A device that a newcomer has reported lost. It is cut off, and blocked from erase_at on.
+CREATE TABLE held_devices (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,
   proof TEXT NOT NULL,
-  erase_at INTEGER,
+  erase_at INTEGER NOT NULL,
   PRIMARY KEY (account, device)
 ) STRICT, WITHOUT ROWID;
 

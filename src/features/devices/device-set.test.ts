@@ -47,7 +47,7 @@ test("friends hear of each change, also of one that came while there was no conn
   expect(told()).toEqual([2]);
 
   // The relay keeps one that was turned away until it has erased itself.
-  a.relay.blocks.add(relayAccountId, tablet.app.devices.deviceId ?? "");
+  a.relay.blocks.putOut("not_me", { account: relayAccountId, id: tablet.app.devices.deviceId ?? "" });
   await devices.refreshDevices();
   await a.clock.settle();
   expect(devices.ownDevices).toHaveLength(2);

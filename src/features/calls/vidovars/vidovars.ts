@@ -26,7 +26,7 @@ import {
 } from "#records/calls/call-schedule.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, isCallBetween, isMember } from "#records/group.ts";
-import { nextAfter } from "#records/last-change.ts";
+import { isAhead, nextAfter } from "#records/last-change.ts";
 import { capacityFor } from "../group/known-calls.ts";
 import { givingWay } from "./giving-way.ts";
 import { isOpenAt, occurrence, occurrences, runsFor } from "./occurrences.ts";
@@ -268,7 +268,7 @@ export class VidovArs extends Family {
     }
     const held = this.app.rows.callSchedules.get(card.id);
     if (!this.#isForUser(card, held)) return undefined;
-    const stands = latestOf(card, held);
+    const stands = latestOf(card, held, connection.sharedNow);
     // Each invitee's chat has a card of its own, and a copy of one may come after the user has removed the call.
     const staysRemoved = held?.removed && encodeScheduleCard(card) === encodeScheduleCard(held);
     if (stands !== held) await this.#keep(staysRemoved ? { ...stands, removed: true } : stands);
@@ -288,20 +288,24 @@ export class VidovArs extends Family {
   async follow(id: string, plan: PlanAsItStands, writtenAt: number): Promise<void> {
     const held = this.app.rows.callSchedules.get(id);
     if (!held) return;
-    const stands = latestOf({ ...held, ...plan, writtenAt } as CallSchedule, held);
+    const stands = latestOf(
+      { ...held, ...plan, writtenAt } as CallSchedule,
+      held,
+      this.app.connection.sharedNow,
+    );
     if (stands !== held) await this.#keep(stands);
   }
 
   /** The cards that came with a copy of the history fill the list, as new ones do. */
   async takeRestored(): Promise<void> {
-    const { conversations, messageStore, relayAccountId: me = "", rows } = this.app;
+    const { connection, conversations, messageStore, relayAccountId: me = "", rows } = this.app;
     for (const [chat, message] of await messageStore.loadScheduleCards()) {
       const { contact, group } = conversations.byId(chat) ?? {};
       const author = message.mine ? me : (message.senderId ?? contact?.accountId);
       const card = decodeScheduleCard(message);
       if (!contact || !author || !card || !isFrom(author, card, group?.id)) continue;
       const held = rows.callSchedules.get(card.id);
-      const stands = latestOf(card, held);
+      const stands = latestOf(card, held, connection.sharedNow);
       if (this.#isForUser(card, held) && stands !== held)
         rows.callSchedules.set(card.id, { ...held, ...stands });
     }
@@ -539,9 +543,10 @@ function isFrom(author: string, { gid, isGroup, org }: CallSchedule, groupId: st
  * Cards may come in any order, and two devices of the organiser may each have changed another part without knowing of the other: both
  * changes hold. What was cancelled stays so.
  */
-function latestOf(card: CallSchedule, held: CallSchedule | undefined): CallSchedule {
+function latestOf(card: CallSchedule, held: CallSchedule | undefined, now: number): CallSchedule {
   if (!held || card.cancelled) return card;
   if (held.cancelled) return held;
+  if (isAhead(held.writtenAt, now)) return card;
   const [older, newer] = held.writtenAt > card.writtenAt ? [card, held] : [held, card];
   // Nothing is later than its card, or no other change would hold after it.
   const timeOf = ({ changedAt, writtenAt }: CallSchedule, part: PlanPart) =>

@@ -311,7 +311,7 @@ export class Book extends Family {
       at: this.#timeOf(decision),
       value: decisionKinds[kind].weightOf?.(decision.value as never) ?? JSON.stringify(decision.value),
     });
-    return holdsAfter(changeOf(next), changeOf(last));
+    return holdsAfter({ ...changeOf(next), heardAt: this.app.connection.toldByRelay }, changeOf(last));
   }
 
   /**

@@ -19,9 +19,12 @@ const whyNotKept = (error: unknown) =>
 export class GroupAdmin extends Family {
   #lastError: string | undefined;
 
-  /** Whoever comes back under another account goes on in the groups that the user runs. One may have been made before they had come. */
+  /**
+   * Whoever comes back under another account goes on in the groups that the user runs, unless they are blocked. One may have been made
+   * before they had come.
+   */
   override metAgain(from: string, to: string): void {
-    this.app.aside("group_change_fail", this.#takeAlong(from, to));
+    if (!this.app.blocks.isBlocked(from)) this.app.aside("group_change_fail", this.#takeAlong(from, to));
   }
 
   async #takeAlong(from: string, to: string): Promise<void> {

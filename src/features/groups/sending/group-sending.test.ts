@@ -308,8 +308,23 @@ test("what was written offline doesn't go to somebody who was put out meanwhile"
   while (!b.app.connection.channelJoined) await b.clock.skip(100);
   await b.clock.skip(seconds(2));
   await release();
-  await b.clock.skip(seconds(3));
+  // The anonymous way may be back only after the account's own.
+  await b.clock.skip(seconds(15));
   expect([await textsAt(a, gid), await textsAt(c, gid)]).toEqual([["Our surprise for her"], []]);
+});
+
+test("what was written offline leaves also over a line that never lasts for more than seconds", async () => {
+  const { a, b, gid } = await chainedTrio();
+  b.wire.cut();
+  await b.app.outgoing.sendMessage(groupChat(b, gid), "In the train");
+  for (let time = 0; time < 10; time++) {
+    b.wire.mend();
+    while (!b.app.connection.channelJoined) await b.clock.skip(100);
+    await b.clock.skip(seconds(3));
+    b.wire.cut();
+    await b.clock.skip(500);
+  }
+  expect(await textsAt(a, gid)).toEqual(["In the train"]);
 });
 
 test("a text leaves that was written while this device caught up with a removal and with what undid it", async () => {

@@ -160,22 +160,22 @@ export class GroupStates extends Family {
   /** What others have changed while this device was away may not all be here yet. */
   get isCatchingUp(): boolean {
     const { incoming } = this.app;
-    const letInFor = this.#letInFor;
-    return letInFor <= longestListening && (letInFor < listeningFor || incoming.isBehind);
+    const backFor = this.#backFor;
+    return backFor <= longestListening && (backFor < listeningFor || incoming.isBehind);
   }
 
-  get #letInFor(): number {
-    return this.app.clock.steady() - this.app.connection.letInAt;
+  get #backFor(): number {
+    return this.app.clock.steady() - this.app.connection.backAt;
   }
 
   /**
    * Who is in a group may have changed while this device was away. So what it has to say there waits until that is here: for a moment if it was
-   * written before the relay has let this device in, and always while something that came is being placed.
+   * written before this device came back, and always while something that came is being placed.
    */
   hasToListen(item: OutboxItem): boolean {
     const { connection, incoming, outbox } = this.app;
-    const isNew = outbox.wasWrittenSince(item, connection.letInAt);
-    const moment = isNew ? 0 : listeningFor - this.#letInFor;
+    const isNew = outbox.wasWrittenSince(item, connection.backAt);
+    const moment = isNew ? 0 : listeningFor - this.#backFor;
     if (!this.isCatchingUp || (moment <= 0 && !incoming.isBehind)) return false;
     if (this.#listening.has(item.chat)) return true;
     this.#listening.add(item.chat);

@@ -67,13 +67,18 @@ export class ChatHistory extends Family {
 
   /** What was dated by a clock that was ahead would else stand below all that is new until then. */
   async dateNoLater(): Promise<void> {
-    const { connection, conversations, messageStore, storeBoot } = this.app;
-    await storeBoot.whenOpen();
-    for (const { chat, id, sentAt } of await messageStore.dateNoLater(connection.sharedNow)) {
-      const conversation = conversations.byId(chat);
-      const message = conversation?.messages.find((one) => one.id === id);
-      if (message) message.sentAt = sentAt;
-      if (conversation) this.app.changed(conversation);
+    const { clock, connection, conversations, messageStore, storeBoot } = this.app;
+    const dated = await storeBoot.whileOpen(() => {
+      const now = clock.now();
+      return messageStore.dateNoLater(now, now - connection.sharedNow);
+    });
+    for (const conversation of conversations.all) {
+      const anew = dated.filter(({ chat }) => chat === conversation.contact.id);
+      if (anew.length === 0) continue;
+      const times = new Map(anew.map(({ id, sentAt }) => [id, sentAt]));
+      for (const message of conversation.messages) message.sentAt = times.get(message.id) ?? message.sentAt;
+      this.#sort(conversation);
+      this.app.changed(conversation);
     }
   }
 

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
+import { Serial } from "#core/serial.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
 import { RelayChannel } from "#net/channel/relay-channel.ts";
@@ -40,6 +41,8 @@ const mendPause = 60_000;
 const proofDelay = 3000;
 /** A relay that tells a time further off isn't believed, or it could put what is written today below all to come, for good. */
 const mostLead = 2 * 86_400_000;
+/** Who is let in again so soon has missed next to nothing. */
+const moments = 10_000;
 /** What the user is told of it. */
 export const turnedAwayTitles: Readonly<Record<TurnedAway, string>> = {
   device_removed: "This device was removed from your account",
@@ -77,10 +80,15 @@ export class RelayConnection extends Family {
   reachProbing = false;
   readonly protocol = new RelayProtocol();
 
+  readonly #leads = new Serial();
   readonly #clockLead = new ClockLead(this.app.clock, (lead, before) => {
-    this.app.aside("clock_fail", this.app.secureStore.clockLead.save(lead));
-    // Its clock was ahead, and has come nearer to this computer's. One that falls behind may itself be wrong.
-    if (Math.abs(lead) < -before) this.app.aside("date_fail", this.app.chatHistory.dateNoLater());
+    const keep = async () => {
+      // Its clock was ahead, and has come nearer to this computer's. One that falls behind may itself be wrong.
+      if (Math.abs(lead) < -before) await this.app.chatHistory.dateNoLater();
+      // Not before, or what was dated by the old one would stay so if the program ends meanwhile.
+      await this.app.secureStore.clockLead.save(lead);
+    };
+    this.app.aside("clock_fail", this.#leads.run(keep));
     // By the clock as it was, a call that comes may have seemed to be over, and a ping to be due.
     this.app.calls.vidovArs.remind();
     this.app.pings.remindOfThoseAhead();
@@ -93,6 +101,10 @@ export class RelayConnection extends Family {
   readonly #housekeeping = new JoinHousekeeping(this.app);
   /** When the relay let this device in last, by the steady clock. */
   letInAt = 0;
+  /** The same, but the first time of several within moments: some lines never last. */
+  backAt = 0;
+  /** By the wall clock, since the other one may stand still while a computer sleeps. */
+  #lastJoin = Number.NEGATIVE_INFINITY;
   #storeIsOpen = false;
   /** Who is just being connected. Signing in may give the account other keys. */
   #connecting: { identity: VelmuraIdentity } | undefined;
@@ -389,7 +401,10 @@ export class RelayConnection extends Family {
 
   async noteJoined(): Promise<void> {
     const { clock, log, onboarding, program } = this.app;
+    const now = clock.now();
     this.letInAt = clock.steady();
+    if (Math.abs(now - this.#lastJoin) > moments) this.backAt = this.letInAt;
+    this.#lastJoin = now;
     this.#noteRemoved(false);
     this.signInNeeded = false;
     this.eraseAt = undefined;

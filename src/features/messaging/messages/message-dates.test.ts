@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import type { CallSchedule } from "#records/calls/call-schedule.ts";
 import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
@@ -102,4 +104,77 @@ test.each([
       a.clock.now() + seconds(1),
     );
   }
+});
+
+test.each(["off", "locked"])(
+  "texts are in order on a device that was %s while a relay's clock was set right",
+  async (how) => {
+    const { a, b } = await friends();
+    const [atA, pin] = [chatOf(a, b), "314159"];
+    const write = async (text: string) => {
+      await a.app.outgoing.sendMessage(atA, text);
+      await a.clock.skip(minutes(10));
+    };
+    await b.app.appLock.setAppPin(pin);
+    await b.app.appLock.setAppLockEnabled(how === "locked");
+    a.relay.test.clockLead = hours(9);
+    await a.clock.skip(minutes(2));
+    await write("Good evening");
+    await say(b, a, "Good night");
+    await (how === "off" ? b.stop() : b.app.appLock.lockNow());
+    await write("Sleep well");
+    a.relay.test.clockLead = 0;
+    await a.clock.skip(minutes(5));
+    await write("Good morning");
+    if (how === "off") await b.start();
+    else {
+      // It learns what time it is, and is closed before anybody unlocks it.
+      await b.restart();
+      await b.restart();
+      await b.app.appLock.tryUnlockWithPin(pin);
+    }
+    await a.clock.skip(minutes(2));
+    await say(b, a, "Hello");
+    const talk = ["Good evening", "Good night", "Sleep well", "Good morning", "Hello"];
+    expect([atA, chatOf(b, a)].map(shown)).toEqual([talk, talk]);
+  },
+);
+
+test("what was changed while a relay's clock was ahead can be changed again once it is right, on every device", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  const all = [a, b, tablet];
+  const chatAt = (phone: Phone) => chatOf(phone, phone === b ? a : b);
+  const planAt = ({ app }: Phone) => [...app.calls.vidovArs.callSchedules.values()][0] as CallSchedule;
+  const textAt = (phone: Phone) =>
+    chatAt(phone).messages.find(({ mediaKind, system }) => mediaKind === "none" && !system) as Message;
+  const change = async (by: Phone, words: string, emoji: string, timer: number) => {
+    await by.app.messages.editMessage(chatAt(by), textAt(by), words);
+    await by.app.calls.vidovArs.updateSchedule(planAt(by), { ...planAt(by), name: words });
+    await b.app.messages.react(chatAt(b), textAt(b), emoji);
+    await b.app.disappearing.setDisappearing(chatAt(b), timer);
+    await a.clock.skip(minutes(2));
+    const known = all.map((phone) => {
+      const timerThere = phone.app.disappearing.chosenFor(chatAt(phone).contact.id);
+      return [textAt(phone).text, planAt(phone).name, textAt(phone).reaction, timerThere];
+    });
+    expect(known).toEqual(all.map(() => [words, words, emoji, timer]));
+  };
+  a.relay.test.clockLead = hours(9);
+  await a.clock.skip(minutes(2));
+  await say(a, b, "Dinner?");
+  const plan = {
+    name: "Dinner",
+    agenda: "",
+    at: a.clock.now() + hours(48),
+    repeat: "none",
+    video: false,
+  } as const;
+  await a.app.calls.vidovArs.scheduleCall(plan, [chatAt(a)]);
+  await a.clock.skip(minutes(1));
+  await change(a, "At seven", "👍", 3600);
+  a.relay.test.clockLead = 0;
+  await a.clock.skip(minutes(10));
+  await change(a, "At eight", "❤️", 86_400);
+  await change(tablet, "At nine", "👍", 3600);
 });

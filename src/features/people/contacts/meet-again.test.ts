@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { startedWith, wireToAnotherRelay } from "#test/another-relay.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
@@ -95,6 +96,7 @@ test("friends who go along to another relay lose nothing of what they wrote mean
 test("a block holds for whoever comes back with the same keys", async () => {
   const { a, b } = await friends();
   await say(a, b, "before");
+  const gid = await makeGroup(b, [a]);
   await b.app.blocks.setBlocked(idOf(a), true);
   await beginAnew(a);
   await a.app.contacts.addContact("", "", idOf(b));
@@ -102,6 +104,7 @@ test("a block holds for whoever comes back with the same keys", async () => {
   await a.clock.skip(hours(1));
   expect(await chatsOf(b)).toEqual([["before"]]);
   expect(b.app.requests.requestIds.size).toBe(0);
+  expect(groupChat(b, gid).group.members).not.toContain(idOf(a));
 });
 
 test("a relay that names a friend's keys for somebody else brings them into no chat of the friend's", async () => {

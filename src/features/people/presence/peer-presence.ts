@@ -1,3 +1,5 @@
+import { isAhead } from "#records/last-change.ts";
+
 /** What is shown of somebody. */
 export interface PresenceInfo {
   readonly online: boolean;
@@ -58,6 +60,7 @@ export class PeerPresence {
   }
 
   at(now: number): PresenceInfo | undefined {
+    this.#comeBackTo(now);
     const { lapsesAt } = this;
     return lapsesAt !== undefined && now >= lapsesAt ? this.#gone() : this.#info;
   }
@@ -72,6 +75,7 @@ export class PeerPresence {
 
   /** Their own clock may be wrong, so it counts only where the relay says nothing. */
   hearWord({ on, at, ls }: PresenceWord, relayAt: number | undefined, now: number): void {
+    this.#comeBackTo(now);
     const time = Math.trunc(Math.min(relayAt ?? at ?? now, now));
     this.#hasSpoken = true;
     this.#datesWords ||= at !== undefined;
@@ -84,6 +88,14 @@ export class PeerPresence {
     this.#onlineAt = time;
     this.#saidOffline = !on;
     this.#info = on ? { online: true, lastSeen: this.lastSeen } : this.#gone();
+  }
+
+  /** A relay's clock that was ahead has been set right. By its old times, nothing new would count for hours. */
+  #comeBackTo(now: number): void {
+    if (isAhead(this.#wordAt, now)) this.#wordAt = 0;
+    if (isAhead(this.#onlineAt, now)) this.#onlineAt = now;
+    if (this.#info && isAhead(this.#info.lastSeen ?? 0, now))
+      this.#info = { ...this.#info, lastSeen: undefined };
   }
 
   #gone(): PresenceInfo {

@@ -259,6 +259,24 @@ test("a friend is seen as they come and go while the relay's clock is months beh
   expect(isOnline(a, b)).toBe(true);
 });
 
+test("a friend is seen as they come and go once a relay's clock is right that was hours ahead", async () => {
+  const { a, b } = await talking();
+  a.relay.test.clockLead = hours(9);
+  await a.clock.skip(minutes(2));
+  showRows(a, b);
+  showRows(b, a);
+  await a.clock.skip(minutes(1));
+  expect(isOnline(a, b)).toBe(true);
+  a.relay.test.clockLead = 0;
+  await a.clock.skip(minutes(5));
+  b.app.presence.setInForeground(false);
+  await a.clock.skip(seconds(5));
+  const away = { online: false, lastSeen: expect.closeTo(a.clock.now(), -5) };
+  expect(sees(a, b)).toEqual(away);
+  await a.restart();
+  expect(sees(a, b)).toEqual(away);
+});
+
 test("the last seen of somebody whose computer died outlasts a start, though the clock here was set back meanwhile", async () => {
   const { a, b } = await talking();
   const account = idOf(b);

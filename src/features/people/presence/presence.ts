@@ -2,6 +2,7 @@ import { ChangeNotifier } from "#core/change-notifier.ts";
 import { Door } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
+import { isAhead } from "#records/last-change.ts";
 import type { Json } from "#records/message.ts";
 import { readAccountName } from "#records/wire-names.ts";
 import { PeerPresence, type PresenceInfo, type PresenceWord } from "./peer-presence.ts";
@@ -88,9 +89,10 @@ export class Presence extends Door {
   #keep(account: string, peer: PeerPresence): void {
     const { connection, rows } = this.app;
     const { peerLastSeen } = rows;
-    const lastSeen = peer.at(connection.sharedNow)?.lastSeen;
+    const now = connection.sharedNow;
+    const [lastSeen, before = 0] = [peer.at(now)?.lastSeen, peerLastSeen.get(account)];
     this.#peers.set(account, peer);
-    if (lastSeen === undefined || lastSeen > (peerLastSeen.get(account) ?? 0))
+    if (lastSeen === undefined || lastSeen > before || isAhead(before, now))
       peerLastSeen.set(account, lastSeen);
     this.#show(account, peer);
   }

@@ -46,9 +46,10 @@ export function RotateWordsScreen({ close }: PageProps) {
       lockoutMs: () => appLock.pinLockoutRemainingMs,
       onSubmit: async (typed) => {
         // Wrong ones count here too, or this would be the place to guess it.
-        await refusalOfOwn(here.app, typed);
+        const mismatch = "That is not your Velmura PIN.";
+        const refusal = await refusalOfOwn(here.app, typed, mismatch);
         if (await accountPin.pinMatchesHere(typed)) pin = typed;
-        return pin === undefined ? "That is not your Velmura PIN." : undefined;
+        return pin === undefined ? (refusal ?? mismatch) : undefined;
       },
     });
     if (known && pin && !here.gone) setChoice({ pin, usePasskey, words: newWords.newWordsForRotation() });

@@ -20,9 +20,13 @@ export function askOwnPin(here: Place, message?: Words): Promise<boolean> {
 }
 
 /** Why it isn't the user's PIN. One that was changed on another device proves nothing here any more, and the new one is taken over. */
-export async function refusalOfOwn(app: AppState, pin: string): Promise<string | undefined> {
+export async function refusalOfOwn(
+  app: AppState,
+  pin: string,
+  mismatch = "That PIN doesn’t match.",
+): Promise<string | undefined> {
   const { accountPin, appLock, quiet } = app;
   if (!quiet.decoyActive && (await accountPin.isRefused()))
     return (await accountPin.confirmVelmuraPin(pin))?.text;
-  return (await appLock.verifyAppPin(pin)) ? undefined : "That PIN doesn’t match.";
+  return (await appLock.verifyAppPin(pin)) ? undefined : mismatch;
 }

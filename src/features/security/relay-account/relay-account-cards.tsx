@@ -51,7 +51,7 @@ export function UnknownAccountCard() {
 }
 
 const accountGoes =
-  "Velmura was started with that relay, and your account is at another one. If it isn’t known there, you get a new Account ID. Your chats go on once you and your friends have added each other again. Your other devices stay where they are.";
+  "Velmura was started with that relay, and your account is at another one. If it isn’t known there, you get a new Account ID, and your chats go on once your friends have a new invite. Your other devices stay where they are.";
 const workGoes =
   "Velmura was started with that relay, and your work account is at another one. It can only move if its organisation is there too.";
 const deviceGoes =
@@ -118,7 +118,7 @@ async function beginAnew(here: Place): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "warning",
     title: "Begin a new account?",
-    body: "Your 12 words and your chats stay. The relay gives you a new Account ID. Your chats go on once you and your friends have added each other again.",
+    body: "Your 12 words and your chats stay. The relay gives you a new Account ID, so send your friends a new invite.",
     confirmLabel: "Begin anew",
   });
   if (sure && !here.gone) {

@@ -5,6 +5,7 @@ import type { Fields } from "#relay/server/requests/calls.ts";
 import { Given } from "#relay/server/requests/given.ts";
 import { Refusal } from "#relay/server/requests/refusal.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
+import { copyOfRelay } from "#test/older-copies.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { openWallet, topUpCode } from "#test/zidure/velm.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
@@ -183,6 +184,16 @@ test("new words take the Velm along on all devices, also on one that was off, an
   expect(b.app.zidure.wallet.id).not.toBe(old);
   expect(await b.app.zidure.wallet.coinsFor(13, (coins) => spentAt(b, coins))).toBeUndefined();
   expect([await velmOf(a), await velmOf(b)]).toEqual([987, 987]);
+});
+
+test("the Velm come along again where an older copy of the relay's files has them in the former wallet", async () => {
+  const { a } = await phoneWith(20);
+  const putBack = await copyOfRelay(a);
+  await a.app.formerKeys.leave(VelmuraIdentity.generate(), 1);
+  await a.app.formerKeys.tellFamilies();
+  expect(await velmOf(a)).toBe(20);
+  await putBack();
+  expect(await velmOf(a)).toBe(20);
 });
 
 // Each kill needs a phone of its own.

@@ -33,7 +33,7 @@ export class Wallet extends Keeper {
     take: (stored, present) => present ?? asText(stored),
     write: (id) => id,
   });
-  /** Wallets that backups have brought or former keys had, until their Velm have moved over. */
+  /** Wallets that backups have brought, until their Velm have moved over, and those that the account had before new words. */
   readonly #others = this.document.keep<readonly string[]>("wallets", {
     empty: () => [],
     take: (stored, present, { document }) => {
@@ -257,7 +257,8 @@ export class Wallet extends Keeper {
   async #empty(other: string): Promise<void> {
     const balance = await this.#api.velmBalance(other);
     if (balance) await this.#withdraw(other, Math.min(balance, mostVelm));
-    if (balance === undefined || balance > mostVelm) return;
+    // Former keys' wallets are asked again and again: with an older copy of the relay's files, the Velm are back there.
+    if (this.app.formerKeys.all.length > 0 || balance === undefined || balance > mostVelm) return;
     this.#others.value = this.#others.value.filter((id) => id !== other);
     this.#keep();
   }

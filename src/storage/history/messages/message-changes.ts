@@ -84,14 +84,21 @@ export interface Dated {
   sentAt: number;
 }
 
-/** What is dated later than now becomes the latest until now, in the order that it has. */
-export function dateNoLater(db: Database, now: number): Dated[] {
+/**
+ * What is dated later than now counts as sent when it came here, but stays below what stood above it by the same wrong clock. `lead` is
+ * that of the clock here over the one by which all date.
+ */
+export function dateNoLater(db: Database, now: number, lead: number): Dated[] {
+  const latest = now - Math.min(lead, 0);
   return db.all<Dated>(
-    `UPDATE messages SET sent_ts = ? - later FROM (
-      SELECT rowid AS "row", ROW_NUMBER() OVER (PARTITION BY contact_id ORDER BY sent_ts DESC, id DESC) AS later
-      FROM messages WHERE sent_ts > ?
-    ) WHERE messages.rowid = "row" RETURNING contact_id AS chat, id, sent_ts AS "sentAt"`,
-    ...[now, now],
+    `UPDATE messages SET sent_ts = at FROM (
+      SELECT "row", MAX(at - place) OVER (PARTITION BY chat ORDER BY place) + place AS at FROM (
+        SELECT rowid AS "row", contact_id AS chat, IIF(sent_ts > ?, MIN(ts, ?) - ?, sent_ts) AS at,
+          ROW_NUMBER() OVER (ORDER BY contact_id, sent_ts, id) AS place
+        FROM messages WHERE sent_ts > ts - ?
+      )
+    ) WHERE messages.rowid = "row" AND sent_ts > ? RETURNING contact_id AS chat, id, sent_ts AS "sentAt"`,
+    ...[latest, now, lead, lead, latest],
   );
 }
 
