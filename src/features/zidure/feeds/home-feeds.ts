@@ -61,6 +61,7 @@ export class HomeFeed {
   #asked = 0;
   #answered = 0;
   #rows: readonly FeedItem[] = [];
+  ledTo: { readonly item: FeedItem } | undefined;
 
   constructor(
     private readonly app: AppState,
@@ -108,6 +109,18 @@ export class HomeFeed {
     const { feeds } = this.app.zidure;
     const unseen = feeds.homeFeed().filter((card) => card.echo.kind === "voice" && !this.#isSeen(card));
     for (const card of unseen.reverse()) this.addFirst(card);
+    this.app.changed();
+  }
+
+  /** For a user whom the dot has led here: what is new stands above all that they have yet to read, and is in sight. */
+  showNew(): void {
+    if (this.#answered === 0) return;
+    const { feeds, posts } = this.app.zidure;
+    const isNew = ({ echo, post }: WaveCard) =>
+      echo.kind === "voice" && posts.newPosts(echo.id).some(({ id }) => id === post.id);
+    for (const card of feeds.homeFeed().filter(isNew).reverse()) this.addFirst(card);
+    const [item] = this.rows;
+    this.ledTo = item && { item };
     this.app.changed();
   }
 

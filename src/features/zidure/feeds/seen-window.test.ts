@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
@@ -76,8 +77,19 @@ test("whoever had read everything finds what those whom they follow have posted 
   await dot.click();
   await page.getByText("And the geese").waitFor();
   await page.getByText("The ducks are back").waitFor();
-  await inWindow(page, ({ home }) => home.show(0));
-  await dot.waitFor({ state: "detached" });
+  const leave = async (dot: Locator) => {
+    await inWindow(page, ({ home }) => home.show(0));
+    await dot.waitFor({ state: "detached" });
+    // Until the window has drawn that, it takes what comes for seen.
+    await inWindow(page, ({ clock }) => clock.sleep(500));
+  };
+  await leave(dot);
+
+  // Above what the user has yet to read.
+  await post("And a swan");
+  await dot.click();
+  await page.getByText("And a swan").waitFor();
+  await leave(dot);
 
   // There, Chapters stand on shelves.
   await page.setViewportSize({ width: 1280, height: 800 });
@@ -86,7 +98,6 @@ test("whoever had read everything finds what those whom they follow have posted 
     await post(`# ${title}`, "chapter");
     await inRail.click();
     await page.getByTestId("v4-shelf-read").getByText(title).waitFor();
-    await inWindow(page, ({ home }) => home.show(0));
-    await inRail.waitFor({ state: "detached" });
+    await leave(inRail);
   }
 });

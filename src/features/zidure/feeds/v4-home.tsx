@@ -42,10 +42,11 @@ interface V4HomeProps {
 export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
   const here = usePlace();
   const feed = useApp(({ zidure }) => zidure.home.feed(form));
-  const { broadcast, failed, gate, loading, rows } = useApp(({ zidure }) => ({
+  const { broadcast, failed, gate, ledTo, loading, rows } = useApp(({ zidure }) => ({
     broadcast: feed.broadcast && !zidure.broadcasts.isUnwanted(feed.broadcast) ? feed.broadcast : undefined,
     failed: feed.failed,
     gate: zidure.access.publicGate,
+    ledTo: feed.ledTo,
     loading: feed.loading,
     rows: feed.rows,
   }));
@@ -69,7 +70,7 @@ export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
       )}
       {rows.length > 0 ? (
         <div className={styles.rows}>
-          <RowsInSight name={v4FormName(form)} items={items} keyOf={keyOf}>
+          <RowsInSight name={v4FormName(form)} items={items} keyOf={keyOf} scrollTo={ledTo}>
             {(item, tabIndex) => (
               <>
                 {isBroadcast(item) ? (

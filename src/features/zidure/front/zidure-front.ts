@@ -91,7 +91,7 @@ export class ZidureFront extends Family {
 
   /** The user comes from their chats, where a dot may have told them of something new. That is what they see first. */
   entered(): void {
-    const { activity, follows, posts } = this.app.zidure;
+    const { activity, follows, home, posts } = this.app.zidure;
     if (!activity.hasEchoActivity || this.writesIn(this.tab)) return;
     const news = [...follows.attuned.keys()].flatMap((echo) => posts.newPosts(echo));
     const withNews = new Set<PublicTab>(
@@ -102,6 +102,8 @@ export class ZidureFront extends Family {
     if (activity.bellDot) withNews.add(publicTabs.notifications);
     const [first = publicTabs.clips] = withNews;
     if (!withNews.has(this.tab)) this.select(first);
+    if (this.tab === publicTabs.clips) home.feed("clip").showNew();
+    if (this.tab === publicTabs.chapters) home.feed("chapter").showNew();
   }
 
   /** Shows what is found for these words. */
