@@ -232,8 +232,10 @@ export class Orgs extends Door {
     const archiveKey = this.archiveKey ? undefined : this.toldArchiveKey;
     // Without one, a restore code may be bringing it just now.
     if (archiveKey) await this.keepArchiveKey(archiveKey);
-    this.#applyRules();
     this.joining.finishSoon();
+    // Whoever has told this lacks the key that this device has, and has to hear of it.
+    if (this.archiveKey && !told.archive) this.orgChanged();
+    else this.#applyRules();
   }
 
   /** What the user's other devices are told. */
@@ -245,9 +247,11 @@ export class Orgs extends Door {
       ...{ id: membership.id, sector: membership.sector },
       ...{ dirKey: b64u(membership.dirKey), pairs: writePairs(pairs) },
     };
+    // Another device's key may win until the organisation has taken this one's.
+    const archiveKey = membership.escrowed ? this.archiveKey : undefined;
     return toldOf(membership, {
       admission: this.#sealed(admission && JSON.stringify(admission)) ?? told?.admission,
-      archive: this.#sealed(this.archiveKey) ?? told?.archive,
+      archive: this.#sealed(archiveKey) ?? told?.archive,
     });
   }
 
