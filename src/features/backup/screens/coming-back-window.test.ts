@@ -138,7 +138,11 @@ describe.skipIf(!hasServers)("whoever comes back from", () => {
         await page.getByTestId("place-add").click();
         if (place.s.hostkey) await button(page, "Trust it").click();
       }
-      await page.getByTestId(/^restore-found-.*\.(velmura|vlmb)$/).click();
+      // The first backup may have been made by itself.
+      await page
+        .getByTestId(/^restore-found-.*\.(velmura|vlmb)$/)
+        .first()
+        .click();
       await button(page, "Restore").click();
       await page.getByTestId("restore-done").waitFor();
       await shown(page, `${kind}-done`);
@@ -214,6 +218,10 @@ test.for(["the cloud", "storage of its own"])(
 );
 
 async function restoreFound(page: Page): Promise<void> {
-  await page.getByTestId(/^restore-found-.*\.(velmura|vlmb)$/).click();
+  // The first backup may have been made by itself.
+  await page
+    .getByTestId(/^restore-found-.*\.(velmura|vlmb)$/)
+    .first()
+    .click();
   await button(page, "Restore").click();
 }

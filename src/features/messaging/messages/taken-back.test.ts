@@ -262,6 +262,7 @@ test("an answer that waits for a connection doesn't repeat what was taken back m
   const { a, b, atA } = await friends();
   const [both, peer, kept] = [await say(a, b, "both"), await say(a, b, "peer"), await say(a, b, "kept")];
   a.wire.cut();
+  await a.app.until(() => !a.app.connection.channelJoined);
   for (const { text, wireId: replyToWire } of [both, peer, kept])
     await a.app.outgoing.sendMessage(atA, `to ${text}`, { replyToText: text, replyToWire });
   await a.app.messages.unsend(atA, both);
