@@ -787,10 +787,14 @@ test("a work account outlives its lease behind the lock, and is heard of before 
   expect(slots()).toEqual([""]);
 });
 
-test("a removed device that had the words gets no other one into an organisation that it has made up", async () => {
+test.each([
+  "is still there",
+  "was removed",
+])("a stolen device that %s gets no other one into an organisation that it has made up", async (how) => {
   const { ada, page } = await acme(0);
   const own = await ada.beside();
   await own.register();
+  await own.clock.jump(8 * day);
   const stolen = await own.another();
   // With the account's words, it joins the organisation of somebody who is in league with it.
   const code = await page.joinCode();
@@ -803,7 +807,8 @@ test("a removed device that had the words gets no other one into an organisation
     undefined,
     undefined,
   ]);
-  expect(await own.app.devices.revokeDevice(stolen.app.devices.deviceId ?? "")).toBeUndefined();
+  if (how === "was removed")
+    expect(await own.app.devices.revokeDevice(stolen.app.devices.deviceId ?? "")).toBeUndefined();
   await stolen.app.backups.snapshot.maybeUploadProfileSnapshot();
 
   const fresh = await own.another();
