@@ -70,12 +70,12 @@ export class ProfileSnapshot extends Family {
   }
 
   async #upload(): Promise<void> {
-    const { backups, devices, ended, handles, log, orgs, secureStore, settings } = this.app;
+    const { backups, ended, handles, log, orgs, secureStore, settings } = this.app;
     const place = backups.places.placesOn.find(({ kind }) => kind === "cloud");
     const { myHandle: handle, myStatus: status } = handles;
     // Whoever only hears of an organisation would put nothing in the place of the way into it.
     if (orgs.told && !orgs.membership) return;
-    const org = await orgs.inProfile();
+    const { inProfile: org } = orgs;
     // No backup leads back into an organisation, so it needs no place for them.
     if (!(org || (place && (handle || status))) || !settings.connectedMode) return;
     // It would replace what this device has yet to read.
@@ -84,8 +84,7 @@ export class ProfileSnapshot extends Family {
       const region = place?.s.region ? VelmuraCloud.regionOf(place.s) : backups.cloud.defaultCloudRegion;
       const [cloud, key] = [await backups.cloud.cloudIn(region), await readBackupKey(secureStore)];
       const text = JSON.stringify({ v: 1, handle, status, org });
-      // One that has left can't speak for the organisation any more, so another has to.
-      const sent = [region, key, text, ...devices.speaking.map(({ device_id }) => device_id).sort()].join();
+      const sent = [region, key, text].join();
       if (!cloud || !key || sent === this.#sent) return;
       const { blob: sealed } = await sealMedia(utf8(text), key);
       await cloud.putProfile(sealed);
