@@ -791,13 +791,13 @@ test.each([
   "is still there",
   "was removed",
 ])("a stolen device that %s gets no other one into an organisation that it has made up", async (how) => {
-  const { ada, page } = await acme(0);
+  const { ada } = await acme(0);
   const own = await ada.beside();
   await own.register();
   await own.clock.jump(8 * day);
   const stolen = await own.another();
   // With the account's words, it joins the organisation of somebody who is in league with it.
-  const code = await page.joinCode();
+  const code = await (await portalOf(ada)).joinCode();
   const found = await stolen.app.orgs.joining.lookup(code);
   if ("error" in found) throw new Error(found.error);
   expect(await stolen.app.orgs.joining.join(code, found.info)).toBeUndefined();
