@@ -36,12 +36,8 @@ export class OrgArchives extends Family {
       return {
         error: "Your organisation keeps no archive: its rules would need an archive kept in its own storage.",
       };
-    if (!orgs.duties.backupPair)
-      return {
-        error: `This ${word} does not hold the backup key yet. Open the organisation again in a moment.`,
-      };
     const key = orgs.duties.archiveKeyOf(person);
-    if (!key) return { error: "Their backups have no key with the organisation yet." };
+    if (typeof key === "string") return { error: key };
     const target = orgs.backupTarget;
     if (!target) return { error: `The organisation’s storage cannot be read on this ${word}.` };
     try {
