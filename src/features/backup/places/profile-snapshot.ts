@@ -4,6 +4,7 @@ import { OncePer } from "#core/once-per.ts";
 import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import type { Timer } from "#platform/clock.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { readBackupKey, readBackupKeys } from "#storage/backup-key.ts";
 import { profileSection } from "../archive/sections.ts";
 import { cloudRegions, VelmuraCloud } from "./cloud-names.ts";
@@ -57,7 +58,7 @@ export class ProfileSnapshot extends Family {
         return log("backup", "profile_restored", { r: region });
       } catch (error) {
         if (ended.aborted) return;
-        log("backup", "profile_look_fail", { r: region, e: error instanceof Error ? error.name : "unknown" });
+        log("backup", "profile_look_fail", { r: region, e: errorKind(error) });
         // One that doesn't open never will.
         if (error instanceof BackupDestError) isAnswered = false;
         this.#retry?.stop();
@@ -91,8 +92,7 @@ export class ProfileSnapshot extends Family {
       this.#sent = sent;
       log("backup", "profile_snapshot_ok", { bytes: sealed.length });
     } catch (error) {
-      if (!ended.aborted)
-        log("backup", "profile_snapshot_fail", { e: error instanceof Error ? error.name : "unknown" });
+      if (!ended.aborted) log("backup", "profile_snapshot_fail", { e: errorKind(error) });
     }
   }
 }
