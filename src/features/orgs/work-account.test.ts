@@ -310,6 +310,32 @@ test("the only admin's computer breaks, and the words bring back her role, the k
   expect(person && (await orgs.admin.makeRestoreCode(person))).toMatchObject({ code: expect.any(String) });
 });
 
+test("the only admin has moved to new words, and they bring her back too once she says where she belongs", async () => {
+  const { ada } = await acme(0);
+  const pin = "246813";
+  expect(await ada.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await ada.clock.jump(hours(73));
+  await ada.app.devices.refreshDevices();
+  const words = ada.app.newWords.newWordsForRotation();
+  expect(await ada.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await ada.clock.jump(hours(25));
+  await ada.clock.skip(minutes(1));
+  expect(ada.app.onboarding.recoveryPhrase).toEqual(words);
+  await ada.stop();
+
+  const fresh = await ada.beside();
+  fresh.app.accountPin.pinAsker = async () => ({ pin });
+  expect(await fresh.app.recovery.restoreFromPhrase(words.join(" "))).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.skip(minutes(1));
+  const { joining } = fresh.app.orgs;
+  expect([fresh.app.orgs.name, fresh.app.orgs.membership]).toEqual(["Acme", undefined]);
+  expect(await joining.comeBack()).toBeUndefined();
+  await fresh.clock.settle();
+  expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", role: "admin" });
+  expect(fresh.app.orgs.backupReadiness).toBe("ready");
+});
+
 test("a member's new computer is a member too once the old one is gone, with its backups, the rules and a removal", async () => {
   const { ada, members } = await acme();
   const [bea] = members as [Phone];
