@@ -236,9 +236,8 @@ export class AppLock extends Family {
 
   /** The user has changed it on another device. The one from before opens the lock too until this one is known here. */
   async #isNewPin(typed: string): Promise<boolean> {
-    const { accountPin, quiet } = this.app;
-    if (quiet.decoyActive || !(await accountPin.isRefused())) return false;
-    return (await accountPin.confirmVelmuraPin(typed)) === undefined;
+    const { accountPin } = this.app;
+    return (await accountPin.isRefused()) && (await accountPin.confirmVelmuraPin(typed)) === undefined;
   }
 
   async #matches(pin: string): Promise<boolean> {
