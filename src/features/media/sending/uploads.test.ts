@@ -290,7 +290,8 @@ test("a film of which a part gets through now and then isn't given up", async ()
   const [begun] = a.app.rows.begunUploads.get(atA.contact.id)?.values() ?? [];
   const parts = `/api/blobs/v2/${begun?.at?.upload}/parts`;
   for (const missing of [2, 3]) {
-    for (const part of [2, 3]) a.relay.test.answer(`${parts}/${part}`, 503, {}, { times: part < missing ? 1 : 99 });
+    for (const part of [2, 3])
+      a.relay.test.answer(`${parts}/${part}`, 503, {}, { times: part < missing ? 1 : 99 });
     await a.clock.skip(minutes(40));
   }
   expect(a.app.outbox.outboxStuck(message)).toBe(false);
