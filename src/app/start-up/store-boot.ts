@@ -38,6 +38,11 @@ export class StoreBoot extends Family {
     return this.opening !== undefined;
   }
 
+  /** What comes while the history is closed can't be kept, so it has to come again. */
+  expectOpen(): void {
+    if (!this.isOpen) throw new Over("the history is closed");
+  }
+
   override async load(): Promise<void> {
     await this.app.messageStore.onError((op, err) => {
       this.lastWriteError = err;
