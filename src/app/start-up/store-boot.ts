@@ -38,7 +38,7 @@ export class StoreBoot extends Family {
     return this.opening !== undefined;
   }
 
-  /** What comes while the history is closed can't be kept, so it has to come again. */
+  /** For what must be on the disk before it counts: with the history closed it fails, and is tried again. */
   expectOpen(): void {
     if (!this.isOpen) throw new Over("the history is closed");
   }
