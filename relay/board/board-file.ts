@@ -1,7 +1,9 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type Sqlite from "better-sqlite3-multiple-ciphers";
 import { openDatabase } from "../server/disk/database.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
+import { Unable } from "../server/unable.ts";
 
 /** Everything that the board keeps. Only a report names accounts. */
 const tables = `
@@ -66,6 +68,17 @@ export type BoardFile = Sqlite.Database;
 /** The board has a file of its own, since the relay's store holds no plain text. Writes are rare, so each is on disk when it returns. */
 export function openBoardFile(folder: string): BoardFile {
   return openDatabase(boardFileIn(folder), [tables]);
+}
+
+/** For commands, also while the relay runs. */
+export function withBoard<Result>(folder: string, work: (file: BoardFile) => Result): Result {
+  if (!existsSync(boardFileIn(folder))) throw new Unable(`There is no board in ${folder}.`);
+  const file = openBoardFile(folder);
+  try {
+    return work(file);
+  } finally {
+    file.close();
+  }
 }
 
 /** Row by row, since a report may have many megabytes. */

@@ -1,9 +1,9 @@
-import { existsSync } from "node:fs";
 import { asText, readJsonObject } from "#core/json.ts";
 import { forwardHopsOfWire } from "#records/forward-hops.ts";
 import { harmless, quoted } from "../server/printed.ts";
 import { iso } from "../server/times.ts";
-import { type BoardFile, boardFileIn, openBoardFile } from "./board-file.ts";
+import { Unable } from "../server/unable.ts";
+import { type BoardFile, withBoard } from "./board-file.ts";
 import { type Reply, repliesTo, ticketName } from "./replies.ts";
 import type { ReportEntry } from "./report.ts";
 
@@ -50,9 +50,9 @@ const reports: Kind<KeptReport> = {
 
 const kinds: readonly Kind<never>[] = [tickets, reviews, reports];
 
-/** One line for each post on the board in this folder, the newest first. The relay may be running meanwhile. */
+/** One line for each post on the board in this folder, the newest first. */
 export function listBoard(folder: string): string[] {
-  return readBoard(folder, (file) =>
+  return withBoard(folder, (file) =>
     kinds.flatMap((kind) => {
       const rows = rowsOf(file, kind);
       const lines = rows.map((row) => harmless(inOneLine(`${kind.nameOf(row)} · ${kind.briefly(row)}`)));
@@ -63,7 +63,7 @@ export function listBoard(folder: string): string[] {
 
 /** All of one post, by the name that the list gives it. */
 export function printPost(folder: string, name: string): string[] {
-  return readBoard(folder, (file) => {
+  return withBoard(folder, (file) => {
     for (const kind of kinds)
       for (const row of rowsOf(file, kind)) {
         if (kind.nameOf(row) !== name) continue;
@@ -71,18 +71,8 @@ export function printPost(folder: string, name: string): string[] {
         const whole = file.prepare<[number], never>(`SELECT rowid, * FROM ${kind.table} WHERE rowid = ?`);
         return kind.whole(whole.get(rowid) ?? row, file).map(harmless);
       }
-    return [`Nothing on the board is called ${name}.`];
+    throw new Unable(`Nothing on the board is called ${name}.`);
   });
-}
-
-function readBoard(folder: string, read: (file: BoardFile) => string[]): string[] {
-  if (!existsSync(boardFileIn(folder))) return [`There is no board in ${folder}.`];
-  const file = openBoardFile(folder);
-  try {
-    return read(file);
-  } finally {
-    file.close();
-  }
 }
 
 function rowsOf(file: BoardFile, { columns, table }: Kind<never>): never[] {

@@ -1,7 +1,7 @@
-import { existsSync } from "node:fs";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { digestOf } from "../server/digest.ts";
-import { type BoardFile, boardFileIn, openBoardFile } from "./board-file.ts";
+import { Unable } from "../server/unable.ts";
+import { type BoardFile, withBoard } from "./board-file.ts";
 
 export type Reply = { readonly at: number; readonly text: string };
 
@@ -17,18 +17,14 @@ export function ticketName(code: string): string {
   return toHex(digestOf(code).subarray(0, 4));
 }
 
-/** Gives a line for the terminal. The relay may be running meanwhile. */
+/** Gives a line for the terminal. */
 export function replyToTicket(folder: string, name: string, text: string): string {
-  if (!text.trim()) return "Say with --note what you reply.";
-  if (!existsSync(boardFileIn(folder))) return `There is no board in ${folder}.`;
-  const file = openBoardFile(folder);
-  try {
+  if (!text.trim()) throw new Unable("Say with --note what you reply.");
+  return withBoard(folder, (file) => {
     const codes = file.prepare<[], string>("SELECT code FROM tickets").pluck().all();
     const code = codes.find((one) => ticketName(one) === name);
-    if (!code) return "There is no such ticket.";
+    if (!code) throw new Unable("There is no such ticket.");
     file.prepare("INSERT INTO replies VALUES (?, ?, ?)").run(code, Date.now(), text.trim());
     return "The reply stands on the support page, at /support.html on your relay.";
-  } finally {
-    file.close();
-  }
+  });
 }

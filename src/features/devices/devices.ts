@@ -5,7 +5,7 @@ import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { wordShed } from "#crypto/devices/word-shed.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
-import { perhapsDone, whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
+import { noSession, perhapsDone, whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
 import type { DeviceRequest, LeftDevice, OwnDevice } from "#net/api/device-calls.ts";
 import { insist, mayBeDone } from "#net/api/insist.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
@@ -96,6 +96,11 @@ export class Devices extends ThisDevice {
   /** The device was reported lost, or its user has said that it isn't theirs. */
   isBlocked(device: string): boolean {
     return [...this.#ownDevices, ...this.#leftDevices].some((row) => row.device_id === device && row.blocked);
+  }
+
+  /** The relay lists it as one that has the words. */
+  isHolder(device: string | undefined): boolean {
+    return this.#ownDevices.some(({ device_id, role }) => device_id === device && role === "holder");
   }
 
   /** Those for which the account has signed. */
@@ -415,9 +420,7 @@ export class Devices extends ThisDevice {
   /** Signs a device out of the account. Gives why it didn't work, for the user to read. */
   async revokeDevice(device: string): Promise<string | undefined> {
     const { log, relay, secureStore } = this.app;
-    if (!(await secureStore.token.read())) {
-      return "This device holds no account session, so the relay cannot be asked.";
-    }
+    if (!(await secureStore.token.read())) return noSession;
     try {
       if (device !== this.deviceId) await this.deviceToken();
       await insist(() => relay.revokeDevice(device));

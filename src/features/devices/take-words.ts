@@ -4,7 +4,7 @@ import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { keepWords, takeIdentity } from "#features/security/new-words/finish-rotation.ts";
 import { register } from "#features/security/onboarding/registration.ts";
-import { whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
+import { noAnswer, whyNotDone } from "#features/security/sign-in/account-control-sentence.ts";
 import { keepLogin } from "#features/security/sign-in/sign-in.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
 import { RelayNotRegistered } from "#net/api/relay-errors.ts";
@@ -23,7 +23,7 @@ export async function takeWords(app: AppState, typed: string): Promise<string | 
   if (!(await appLock.checkRecoveryPhrase(words)))
     return "These are not the 12 words of this account. Check them against your copy, in order.";
   // The quiet session has no keys, and passes for a device that is offline.
-  if (!identity) return "The relay could not be reached. Try again when you are online.";
+  if (!identity) return noAnswer;
   if (secureStore.memoryOnly) return storesNothing;
   const holder = VelmuraIdentity.fromMnemonic(words);
   // The account has moved to these words, and the keys that come with the move aren't here yet.

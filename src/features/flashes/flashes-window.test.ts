@@ -35,7 +35,7 @@ test(
     // Photos go out at once, and words that were begun wait for their own button.
     await choose("header-menu-flash");
     await page.getByTestId("flash-text").fill("and in the");
-    await page.getByTestId("flash-text").fill("a".repeat(300));
+    await page.getByTestId("flash-text").fill("a".repeat(281));
     await page.getByText("Only the first 280 characters fit").waitFor();
     await page.getByRole("button", { name: "Undo" }).click();
     await page.getByRole("button", { name: "Photos & videos" }).click();

@@ -102,10 +102,19 @@ export class ScheduledNotices {
   }
 
   /** For what an end in the middle of a change has left: no other pings are reminded of any more. */
-  async cancelPingsBut(pings: readonly string[]): Promise<void> {
-    const kept = new Set(pings.map((ping) => pingPrefix + ping));
+  cancelPingsBut(pings: readonly string[]): Promise<void> {
+    return this.#cancelBut(pingPrefix, pings);
+  }
+
+  /** Also what is due already, as of somebody who was blocked since. */
+  cancelCallsBut(schedules: readonly string[]): Promise<void> {
+    return this.#cancelBut(callPrefix, schedules);
+  }
+
+  async #cancelBut(prefix: string, ids: readonly string[]): Promise<void> {
+    const kept = new Set(ids.map((id) => prefix + id));
     for (const { id } of await this.#read())
-      if (id.startsWith(pingPrefix) && !kept.has(id)) await this.#cancel(id);
+      if (id.startsWith(prefix) && !kept.has(id)) await this.#cancel(id);
   }
 
   /**

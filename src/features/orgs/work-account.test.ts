@@ -793,32 +793,43 @@ test("a work account outlives its lease behind the lock, and is heard of before 
   expect(slots()).toEqual([""]);
 });
 
-test("a removed device that had the words gets no other one into an organisation that it has made up", async () => {
-  const { ada, page } = await acme(0);
-  const own = await ada.beside();
-  await own.register();
-  const stolen = await own.another();
-  // With the account's words, it joins the organisation of somebody who is in league with it.
-  const code = await page.joinCode();
-  const found = await stolen.app.orgs.joining.lookup(code);
-  if ("error" in found) throw new Error(found.error);
-  expect(await stolen.app.orgs.joining.join(code, found.info)).toBeUndefined();
-  await own.clock.skip(minutes(1));
-  expect([own.app.orgs.name, own.app.orgs.membership, own.app.orgs.archiveKey]).toEqual([
-    "Acme",
-    undefined,
-    undefined,
-  ]);
-  expect(await own.app.devices.revokeDevice(stolen.app.devices.deviceId ?? "")).toBeUndefined();
-  await stolen.app.backups.snapshot.maybeUploadProfileSnapshot();
+test.each(["is still there", "was removed", "takes somebody’s place there"])(
+  "a stolen device that %s gets no other into an organisation that it has made up",
+  async (how) => {
+    const { ada, page } = await acme(0);
+    const own = await ada.beside();
+    await own.register();
+    const early = await own.beside();
+    await early.register();
+    await joinWith(early, await page.joinCode());
+    await own.clock.jump(8 * day);
+    const stolen = await own.another();
+    // With the account's words, it joins the organisation of somebody who is in league with it.
+    const code = await (await portalOf(ada)).joinCode();
+    const found = await stolen.app.orgs.joining.lookup(code);
+    if ("error" in found) throw new Error(found.error);
+    expect(await stolen.app.orgs.joining.join(code, found.info)).toBeUndefined();
+    await own.clock.skip(minutes(1));
+    expect([own.app.orgs.name, own.app.orgs.membership, own.app.orgs.archiveKey]).toEqual([
+      "Acme",
+      undefined,
+      undefined,
+    ]);
+    if (how === "was removed")
+      expect(await own.app.devices.revokeDevice(stolen.app.devices.deviceId ?? "")).toBeUndefined();
+    const place = early.app.orgs.pairsFor(found.info.id);
+    if (how.startsWith("takes") && place) await stolen.app.orgs.keepPairs(place);
+    stolen.app.orgs.orgChanged();
+    await stolen.clock.settle();
 
-  const fresh = await own.another();
-  await fresh.clock.skip(minutes(2));
-  expect([fresh.app.orgs.name, fresh.app.orgs.membership]).toEqual(["Acme", undefined]);
-  // It may also be theirs, and then they say so.
-  expect(await fresh.app.orgs.joining.comeBack()).toBeUndefined();
-  expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme" });
-});
+    const fresh = await own.another();
+    await fresh.clock.skip(minutes(2));
+    expect([fresh.app.orgs.name, fresh.app.orgs.membership]).toEqual(["Acme", undefined]);
+    // It may also be theirs, and then they say so.
+    expect(await fresh.app.orgs.joining.comeBack()).toBeUndefined();
+    expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme" });
+  },
+);
 
 test("an organisation that a removed device has made up can be ended, and one that the account has joined can't", async () => {
   const [a] = await phones(1, { registered: true });

@@ -31,9 +31,9 @@ export function useCutNotice(write: (text: string) => void): (change: Change) =>
     return () => notice && snacks.dismiss(notice);
   }, [cut, here]);
   return (change) => {
-    const { kept, typed } = change;
-    // Who types sees that no more letters come.
-    const isPaste = kept.length < typed.length && charactersIn(typed) - charactersIn(kept) > 1;
+    const { kept, old, typed } = change;
+    // Who types sees that no more letters come. Of what is pasted, even the last one may be missed.
+    const isPaste = kept.length < typed.length && charactersIn(typed) - charactersIn(old) > 1;
     setCut(isPaste ? change : undefined);
   };
 }

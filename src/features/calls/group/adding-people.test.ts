@@ -4,8 +4,10 @@ import { newGroup } from "#records/group.ts";
 import { callOf, forge, pickUp, ring } from "#test/calls/calls.ts";
 import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
+import { chatOf } from "#test/friends.ts";
 import { makeGroup, sayIn, textsAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import { armLock } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 /** `a` and `b` talk, and `a` knows `c` as well. */
@@ -82,6 +84,30 @@ test("a shared screen goes on in no other call than the one that the peer has na
   await groupEngineOf(b).start(family);
   await b.clock.skip(seconds(2));
   expect([groupEngineOf(b).current?.sharingScreen, b.rtc.open]).toEqual([false, ["microphone"]]);
+});
+
+test("no screen is captured on behind the lock when that falls while the call moves", async () => {
+  const [a, b] = await talking();
+  await armLock(b);
+  await b.app.calls.live?.screen.startScreenShare();
+  await forge(a, b, { kind: "end", reason: "moved", gid: "not made yet" });
+  expect(b.rtc.open).toEqual(["screen"]);
+  await b.app.appLock.lockNow();
+  expect(b.rtc.open).toEqual([]);
+});
+
+test("a call to which the user is added stops ringing with the chat of somebody in it, and isn't missed", async () => {
+  const [a, , c] = await talking();
+  await a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await untilHeard(a);
+  expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+  await c.app.conversations.deleteConversation(chatOf(c, a));
+  await a.clock.skip(minutes(1));
+  expect([c.screen.texts, c.app.calls.groupRing.ringing, c.app.calls.log.entries]).toEqual([
+    [],
+    undefined,
+    [],
+  ]);
 });
 
 test("somebody who slept while they were added is rung once they are awake", async () => {

@@ -38,6 +38,11 @@ export class Moving extends Family {
     this.app.calls.routes.endIfSilent();
   }
 
+  /** Nothing of a call goes on behind the lock, nor after it without the user. */
+  override storeClosed(): void {
+    this.end();
+  }
+
   override stop(): void {
     this.end();
   }

@@ -37,6 +37,19 @@ test("a stranger's call waits with their request, and one who is blocked rings n
   expect([namesAt(b), remindersOf(b)]).toEqual([[], ["Call me"]]);
 });
 
+test("what the window reminds of goes once its organiser is blocked, and doesn't come back the next day", async () => {
+  const { a, b } = await friends();
+  await sendBody(a, b, cardOf(a, "Board", a.clock.now() + minutes(30), { rp: "daily" }));
+  await a.clock.skip(minutes(26));
+  expect(b.app.notices.due?.title).toBe("VidovAr · Board");
+  await b.app.blocks.setBlocked(idOf(a), true);
+  await a.clock.settle();
+  expect(b.app.notices.due).toBeUndefined();
+  b.screen.allowed = true;
+  await a.clock.jump(day);
+  expect(remindersOf(b)).toEqual([]);
+});
+
 test("a stranger's group reminds of nothing before the user has written there, and costs no friend's reminder", async () => {
   const [stranger, friend, b] = await phones(3, { registered: true });
   b.screen.allowed = true;

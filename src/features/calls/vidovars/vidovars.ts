@@ -472,11 +472,13 @@ export class VidovArs extends Family {
     if (!storeBoot.isOpen) return;
     const now = clock.now();
     const lead = settings.scheduleReminderMin * 60_000;
-    const coming = [...this.callSchedules.values()]
+    // Nobody who is blocked can have the user's computer ring.
+    const wanted = [...this.callSchedules.values()].filter(
+      (schedule) => !this.#isOut(schedule) && !blocks.blocksMessages(schedule.org),
+    );
+    const coming = wanted
       .flatMap((schedule) => {
-        // Nobody who is blocked can have the user's computer ring.
-        const isWanted = !this.#isOut(schedule) && !blocks.blocksMessages(schedule.org);
-        const times = isWanted ? occurrences(schedule, now, remindedAhead).filter((time) => time > now) : [];
+        const times = occurrences(schedule, now, remindedAhead).filter((time) => time > now);
         const [next] = times;
         return next === undefined ? [] : { schedule, next, times };
       })
@@ -503,6 +505,7 @@ export class VidovArs extends Family {
         .slice(0, mostReminders)
         .map(({ schedule, next, others }) => this.#reminderOf(schedule, next, others)),
     );
+    await notices.scheduled.cancelCallsBut(wanted.map(({ id }) => id));
   }
 
   #isLetIn({ gid, isGroup, org }: CallSchedule): boolean {

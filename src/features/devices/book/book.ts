@@ -14,11 +14,9 @@ import { isOver } from "#platform/over.ts";
 import type { Json } from "#platform/platform.ts";
 import { type Conversation, syncKeyOf } from "#records/conversation.ts";
 import type { Decision, DecisionKind } from "#records/decision.ts";
-import { type Change, holdsAfter, madeAt } from "#records/last-change.ts";
+import { type Change, holdsAfter, isAhead, madeAt } from "#records/last-change.ts";
 import { decisionKinds } from "./decisions.ts";
 
-/** Clocks differ by so much. */
-const leeway = 60_000;
 /** A new device speaks first, so that no two begin a session at once. */
 const untilHeard = 10_000;
 const day = 86_400_000;
@@ -341,9 +339,9 @@ export class Book extends Family {
     const { connection, rows } = this.app;
     await connection.checkClock();
     const now = connection.toldByRelay;
-    for (const [chat, at] of [...rows.timerSetAt.all]) if (at > now + leeway) rows.timerSetAt.set(chat, now);
+    for (const [chat, at] of [...rows.timerSetAt.all]) if (isAhead(at, now)) rows.timerSetAt.set(chat, now);
     for (const [name, one] of [...rows.decisions.all])
-      if (one.madeAt === undefined && one.at > now + leeway) rows.decisions.set(name, { ...one, at: now });
+      if (one.madeAt === undefined && isAhead(one.at, now)) rows.decisions.set(name, { ...one, at: now });
   }
 
   async #tell(): Promise<void> {

@@ -163,9 +163,7 @@ export class Move extends Family {
     const { devices } = this.app;
     if (devices.linkedWithoutWords) return false;
     await devices.ensureDeviceRecord();
-    return devices.ownDevices.some(
-      ({ device_id, role }) => device_id === devices.deviceId && role === "holder",
-    );
+    return devices.isHolder(devices.deviceId);
   }
 
   async #note(part: MovePart): Promise<void> {

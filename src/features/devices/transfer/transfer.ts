@@ -127,13 +127,7 @@ export class Transfer extends Family {
   /** The device that gets everything has the words too. */
   get areWordsThere(): boolean {
     const { devices } = this.app;
-    return this.engine?.isSender ? this.#isHolder(this.#peer) : !devices.linkedWithoutWords;
-  }
-
-  #isHolder(device: string | undefined): boolean {
-    return this.app.devices.ownDevices.some(
-      ({ device_id, role }) => device_id === device && role === "holder",
-    );
+    return this.engine?.isSender ? devices.isHolder(this.#peer) : !devices.linkedWithoutWords;
   }
 
   isWith(device: string): boolean {
@@ -236,8 +230,8 @@ export class Transfer extends Family {
 
   /** What comes of the words alone. A device without them has the key that all devices share. */
   async #keyFor(device: string): Promise<string | undefined> {
-    const { identity, secureStore } = this.app;
-    const ofWords = this.#isHolder(device) ? await readKeyOfWords(secureStore) : undefined;
+    const { devices, identity, secureStore } = this.app;
+    const ofWords = devices.isHolder(device) ? await readKeyOfWords(secureStore) : undefined;
     return ofWords ?? identity?.syncArchiveKey();
   }
 

@@ -10,6 +10,7 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
 import { useKeptPage } from "#ui/use-way-back.ts";
 import { openStoryHistory } from "../history/open-history.ts";
 import { pickAudio, pickPhotosAndVideos } from "./picks.ts";
@@ -25,6 +26,7 @@ export function StoryComposer({ close, opener }: { opener: Place } & PageProps<r
   const [text, setText] = useState("");
   const hasWords = text.trim() !== "";
   useKeptPage(hasWords);
+  useAskBeforeClosing(hasWords);
 
   const pick = useAction(async (choose: typeof pickAudio) => {
     const posts = await choose(here);

@@ -92,14 +92,8 @@ export class OrgAdmin extends Family {
     const asking = this.#asking();
     if ("error" in asking) return asking;
     const { by, membership } = asking;
-    if (!orgs.duties.backupPair) {
-      const { word } = this.app.program.platform.device;
-      return {
-        error: `This ${word} does not hold the backup key yet. Open the organisation again in a moment.`,
-      };
-    }
     const archiveKey = orgs.duties.archiveKeyOf(person);
-    if (!archiveKey) return { error: "Their backups have no key with the organisation yet." };
+    if (typeof archiveKey === "string") return { error: archiveKey };
     const code = inviteCode.newCode();
     const key = orgSeal.wrapRestore(membership.dirKey, archiveKey, code, membership.id);
     try {

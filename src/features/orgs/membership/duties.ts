@@ -51,13 +51,16 @@ export class OrgDuties extends Family {
     // An admin who came back needs nobody for what only admins can do.
     const own = this.app.orgs.archiveKey ? undefined : directory.personFor(by.mark);
     const key = own && this.archiveKeyOf(own);
-    if (key) await this.app.orgs.keepArchiveKey(toBase64(key));
+    if (key instanceof Uint8Array) await this.app.orgs.keepArchiveKey(toBase64(key));
   }
 
-  /** Of a member's backups. Nothing while they have handed over none, or this admin can't open it yet. */
-  archiveKeyOf({ escrow }: OrgPerson): Uint8Array | undefined {
-    const key = this.backupPair && orgSeal.openX(escrow, this.backupPair, orgLabels.escrow);
-    return key?.length === 32 ? key : undefined;
+  /** Of a member's backups, or why this admin can't open them. */
+  archiveKeyOf({ escrow }: OrgPerson): Uint8Array | string {
+    const { word } = this.app.program.platform.device;
+    if (!this.backupPair)
+      return `This ${word} does not hold the backup key yet. Open the organisation again in a moment.`;
+    const key = orgSeal.openX(escrow, this.backupPair, orgLabels.escrow);
+    return key?.length === 32 ? key : "Their backups have no key with the organisation yet.";
   }
 
   /** The service could name any key, so only one counts that an admin of the organisation has signed. */

@@ -18,6 +18,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { cancelled } from "../recovery/passkey-recovery.ts";
 import { ShareRecoverScreen } from "../recovery/share-recover-screen.tsx";
+import { noAnswer } from "../sign-in/account-control-sentence.ts";
 import { emptyBoxes, phraseIn, phraseLength, problemOf } from "../words/boxes/phrase-boxes.ts";
 import { WordBoxes, type WordBoxesHandle } from "../words/boxes/word-boxes.tsx";
 import { askCodeKey } from "../words/code-key-sheet.tsx";
@@ -133,8 +134,7 @@ function WordsPage({ title, text, done, take, close }: Purpose & PageProps) {
       const words = await recovery.passkey.recoverWithPasskey();
       fields.current?.fill(words);
     } catch (error) {
-      if (!(error instanceof RelayException))
-        setProblem("The relay could not be reached. Try again when you are online.");
+      if (!(error instanceof RelayException)) setProblem(noAnswer);
       else if (error.message !== cancelled) setProblem(error.message);
     }
   });

@@ -19,6 +19,8 @@ export const noSession = "This device holds no account session, so the relay can
 export const perhapsDone =
   "The relay did not answer, so it may have been done all the same. Look again when you are online.";
 
+export const noAnswer = "The relay could not be reached. Try again when you are online.";
+
 export const resetCancelled = "The PIN reset was cancelled from one of your devices.";
 
 /** By another device, or here when the relay's answer was lost. */
@@ -33,8 +35,7 @@ export type RefusalSentence = (refusal: RelayException) => string | undefined;
 /** Why the relay hasn't done what it was asked, for people to read. An error's own text is for the log. */
 export function whyNotDone(error: unknown, sentenceFor?: RefusalSentence): string {
   if (isFullDisk(error)) return diskIsFull;
-  if (!(error instanceof RelayException))
-    return "The relay could not be reached. Try again when you are online.";
+  if (!(error instanceof RelayException)) return noAnswer;
   const sentence = accountControlSentence(error) ?? sentenceFor?.(error);
   return sentence ?? "The relay could not do that just now. Try again in a moment.";
 }

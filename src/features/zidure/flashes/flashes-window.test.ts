@@ -58,10 +58,13 @@ test("what lies in the frame goes public as a picture, the words beside it, and 
   await framing.focus();
   for (const key of ["+", "+", "+", ...Array(20).fill("ArrowRight")]) await page.keyboard.press(key);
   await page.getByTestId("v4-flash-aa").click();
+  const field = page.getByTestId("v4-flash-input");
+  await field.fill("a".repeat(501));
+  await page.getByText("Only the first 500 characters fit").waitFor();
+  await page.getByRole("button", { name: "Undo" }).click();
   await page.keyboard.type("By the sea");
   // The keyboard of a phone leaves little of its height, and all of its width.
   await page.setViewportSize({ width: 400, height: 360 });
-  const field = page.getByTestId("v4-flash-input");
   expect((await field.boundingBox())?.width).toBeGreaterThan(250);
   // The tab that the user is in leads to its start, but for what would be lost.
   await page.setViewportSize({ width: 1280, height: 800 });

@@ -15,7 +15,7 @@ import { EchoApiError } from "../service/echo-api-error.ts";
 import * as texts from "../service/refusal-texts.ts";
 import { refusalText } from "../service/refusal-texts.ts";
 import { Keeper } from "../state/kept-document.ts";
-import { optional, textSet } from "../state/kept-forms.ts";
+import { flag, optional, textSet, time } from "../state/kept-forms.ts";
 
 const longestTitle = 48;
 const longestBlurb = 140;
@@ -70,6 +70,14 @@ export class MyProfile extends Keeper {
   readonly #voice = this.document.keep("voice", optional(voiceOf, PublicEcho.toJson));
   readonly #move = this.document.keep("voice_move", optional<Move>(moveOf, writeMove));
   readonly #confirmedIn = this.document.keep("voice_in", textSet);
+  /** The service was asked to delete it, and whether it has done so is still to be heard. */
+  readonly #isLeaving = this.document.keep("voice_leaving", flag);
+  /** Until when the user has spoken under a name that they have deleted on another device, and this one has yet to take that back. */
+  readonly #unsaid = this.document.keep("voice_unsaid", time);
+
+  override joined(): void {
+    this.#takeBack();
+  }
 
   override storeClosed(): void {
     this.myVoiceLoaded = false;
@@ -314,9 +322,12 @@ export class MyProfile extends Keeper {
     if (asked !== this.changes) return this.myVoice;
     if (!found) {
       if (left) this.#noteLeft(left);
+      // The answer was lost, or the window was closed before it came.
+      else if (this.#isLeaving.value) this.#deleted({ had: true });
       else this.#forget();
       return undefined;
     }
+    this.#isLeaving.value = false;
     const hasMoved = found.line.length > 0;
     if (this.#move.value || found.id !== this.myVoiceId)
       this.app.log("echo", "voice_is_mine", { moved: hasMoved });
@@ -379,13 +390,8 @@ export class MyProfile extends Keeper {
     this.#voice.value = undefined;
     if (isLost) this.#move.value = undefined;
     if (!had && !isLost) return;
-    if (had) {
-      const { communities, v4 } = this.app.zidure;
-      // The service has dropped its follows with it, and a new one has to tell them again.
-      v4.forgetFollowsAs(had.id);
-      // The device that has deleted it may not know of these communities.
-      this.app.aside("voice_words_left", communities.posting.removeNamed(had));
-    }
+    // The service has dropped its follows with it, and a new one has to tell them again.
+    if (had) this.app.zidure.v4.forgetFollowsAs(had.id);
     this.document.save();
     this.app.changed();
   }
@@ -400,42 +406,78 @@ export class MyProfile extends Keeper {
   }
 
   async #delete(): Promise<string | undefined> {
-    const { access, communities, follows, inbox, keys, v4 } = this.app.zidure;
+    const { access, keys } = this.app.zidure;
     if (access.publicGate) return access.publicGate;
     // Right after a restore nothing is known here yet, and the profile may well be there.
     if (!this.myVoiceLoaded) await this.loadMyVoice();
     if (!this.myVoice && this.voiceMove) return texts.isMoving;
-    const { myVoice, myVoiceId } = this;
+    const { myVoice } = this;
     if (!myVoice && !this.myVoiceLoaded) return texts.noAnswer;
     // The service can't tell whose these are. Once the name is free, somebody else may take it.
-    const refusal =
-      myVoice &&
-      ((await communities.posting.removeNamed(myVoice)) ?? (await this.#deleteAtService(myVoice.id)));
+    const refusal = myVoice && ((await this.#removeNamed()) ?? (await this.#deleteAtService(myVoice.id)));
     if (refusal) return refusal;
-    // Also when an earlier try or another device has deleted it.
+    if (!keys.voice) return texts.notOnline;
+    this.#deleted({ had: myVoice !== undefined });
+    return undefined;
+  }
+
+  /** The service has it no more, as the user wished. */
+  #deleted({ had }: { had: boolean }): void {
+    const { follows, inbox, v4 } = this.app.zidure;
+    const { myVoiceId } = this;
     if (myVoiceId !== undefined) {
       follows.profileGone(myVoiceId);
       v4.forgetFollowsAs(myVoiceId);
     }
-    if (!keys.voice) return texts.notOnline;
     const deleted = this.app.connection.toldByRelay;
-    this.followDeletion(deleted);
-    this.app.aside("zidure_told_fail", inbox.tell({ deleted }));
+    this.#dropUntil(deleted);
+    if (had) this.app.aside("zidure_told_fail", inbox.tell({ deleted }));
     this.changes++;
     this.#voice.value = undefined;
+    this.#isLeaving.value = false;
     this.myVoiceLoaded = true;
     v4.restartOnboarding();
     this.document.save();
-    this.app.log("echo", "voice_deleted", { had: myVoice !== undefined });
+    this.app.log("echo", "voice_deleted", { had });
     this.app.changed();
-    return undefined;
   }
 
-  /** Drops what had come for it until then. On the user's other devices, they may have a new one by now, which has the same id. */
+  /**
+   * The user has deleted it on another device, which may not know of each community in which they have used it. Only their own devices
+   * can say so: a service that has lost the profile takes nothing of what they have said.
+   */
   followDeletion(deleted: number): void {
+    this.#dropUntil(deleted);
+    this.#unsaid.value = Math.max(deleted, this.#unsaid.value);
+    this.document.save();
+    this.#takeBack();
+  }
+
+  /** Drops what had come for it until then. The user may have a new one by now, which has the same id. */
+  #dropUntil(deleted: number): void {
     const { flashes, inbox } = this.app.zidure;
     flashes.profileGone(deleted);
     inbox.profileGone(deleted);
+  }
+
+  /** Without a line, or cut off by the lock, it is tried again when the relay lets this device in. */
+  #takeBack(): void {
+    const until = this.#unsaid.value;
+    if (until === 0) return;
+    const taken = this.#removeNamed(until).then((refusal) => {
+      if (refusal !== undefined || this.#unsaid.value !== until) return;
+      this.#unsaid.value = 0;
+      this.document.save();
+    });
+    this.app.aside("voice_words_left", taken);
+  }
+
+  /** Also what was said before the user's moves to new words. */
+  async #removeNamed(until?: number): Promise<string | undefined> {
+    const { communities, keys } = this.app.zidure;
+    if (!keys.voice) return texts.notOnline;
+    const voices = [keys.voice, ...this.app.formerKeys.all.map(voiceOfFormer)];
+    return communities.posting.removeNamed(new Set(voices.map(({ pub }) => pub)), until);
   }
 
   async #deleteAtService(id: string): Promise<string | undefined> {
@@ -443,10 +485,13 @@ export class MyProfile extends Keeper {
     if (!keys.voice) return texts.notOnline;
     const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
     const sig = EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.voiceDeleteMessage(id, day));
+    this.#isLeaving.value = true;
+    await this.document.save();
     try {
       await access.voiceApi.deleteVoice(id, { day, sig });
       return undefined;
     } catch (error) {
+      this.#isLeaving.value = !isRefusal(error);
       if (error instanceof EchoApiError && ["no_echo", "gone"].includes(error.code)) return undefined;
       // Only its answer was lost.
       if (!isRefusal(error) && !(await this.loadMyVoice({ force: true }))) return undefined;

@@ -3,7 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import type { GroupControl } from "#features/messaging/receiving/control.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { callOnly, type Group, groupConversationId, isMember } from "#records/group.ts";
+import { callOnly, type Group, groupConversationId, isCallBetween, isMember } from "#records/group.ts";
 import type { CallEngine } from "../../engine/call-engine.ts";
 import { ageOfOffer, ringSeconds, staleAfter } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
@@ -82,8 +82,11 @@ export class GroupRing extends Family {
     this.#take(gid);
   }
 
-  override chatDeleted({ group }: { group?: Group | undefined }): void {
-    if (group) this.#take(group.id);
+  /** A call that was made for a few people is theirs as much as a call between two. */
+  override chatDeleted({ contact: { accountId = "" }, group }: Conversation): void {
+    const { groups } = this.app;
+    for (const gid of [...this.#invites.keys()])
+      if (gid === group?.id || isCallBetween(groups.groupOf(gid), accountId)) this.#take(gid);
   }
 
   /** It never waits for the call, since the group's next letter waits for this. */

@@ -110,8 +110,10 @@ test("the reactions of a group are counted in the order in which they came", () 
 });
 
 test("the times of a message tell what is yet to come from what nobody noted", () => {
+  // This computer's clock is an hour ahead of the relay's.
+  const here = { fromShared: (time: number) => time + 3_600_000 };
   const told = (more: Partial<Message>) =>
-    stationsOf(heard("hi", new Date(2024, 2, 5, 21, 7).getTime(), more)).map(
+    stationsOf(heard("hi", new Date(2024, 2, 5, 21, 7).getTime(), more), here).map(
       ([label, time]) => `${label}: ${infoTime(time, new Lang())}`,
     );
   expect(told({ mine: true, sentAt: undefined, deliveredAt: 0 })).toEqual([
@@ -120,7 +122,7 @@ test("the times of a message tell what is yet to come from what nobody noted", (
     "Read: Not yet",
   ]);
   expect(told({ expiresAt: new Date(2024, 2, 6, 21, 7).getTime() })).toContain(
-    "Disappears: Wed 6 Mar, 9:07 PM",
+    "Disappears: Wed 6 Mar, 10:07 PM",
   );
   expect(told({ mine: true, expiresAt: -1000 })).toContain("Disappears: Not yet");
   expect(told({ sentAt: new Date(2024, 2, 4, 0, 30).getTime() })).toEqual([

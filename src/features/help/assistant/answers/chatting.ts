@@ -125,7 +125,7 @@ export const chatting = [
   topic(
     "offline",
     "offline 5, no internet 6, without internet 6, no connection 6, airplane 5, without wifi 7, without wi fi 7, no wifi 7, no network 6",
-    "You can read and write without a connection. What you write is kept on the disk and leaves when Velmura reaches the relay again, also after a restart. What others send you waits at the relay for up to 30 days.",
+    "You can read and write without a connection. What you write is kept on the disk and leaves when Velmura reaches the relay again, also after a restart. What others send you waits at the relay for up to 30 days. After that, it comes once their Velmura runs too.",
   ),
   topic(
     "media",

@@ -10,7 +10,7 @@ export const details = [
   topic(
     "ways_back",
     "lost my words 9, lost my phrase 9, forgot my words 9, forgot my phrase 9, lost my recovery phrase 10, locked out 8, lost my 12 10, lost my twelve 10, lost my recovery 10, lost my seed 10, forgot my 12 10, forgot my twelve 10, forgot my recovery 10, forgot my seed 10, lose my 12 10, lose my twelve 10, lose my words 9, lose my recovery 10",
-    "As long as one of your devices is signed in, you can read the words there with your PIN, under Settings → Account → Recovery phrase. Otherwise you need a way back that you set up earlier: a passkey, a printed recovery code, or pieces held by people you trust. Without any of them, nobody can restore the account.",
+    "As long as one of your devices keeps them, you can read the words there with your PIN, under Settings → Account → Recovery phrase. Otherwise you need a way back that you set up earlier: a passkey, a printed recovery code, pieces held by people you trust, or this computer’s key ring. Without any of them, nobody can restore the account.",
   ),
   topic(
     "recovery_code",
@@ -115,7 +115,7 @@ export const details = [
   topic(
     "message_info",
     "message info 9, when was it read 9, when was it delivered 9, message details 8",
-    "“Message info” in a message’s menu tells when it was sent, delivered and read. For a photo or a video, the viewer’s info button shows its size and measures as well.",
+    "“Message info” in a message’s menu tells when it was sent, delivered and read, and when it will disappear. For a photo or a video, the viewer’s info button shows its size and measures as well.",
   ),
   topic(
     "albums",

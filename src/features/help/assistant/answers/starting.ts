@@ -175,12 +175,12 @@ export const starting = [
   topic(
     "install_mac",
     "mac 6, macos 7, macbook 7, install on mac 9",
-    "On a Mac, install Node.js 24.14 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Nobody has tried it on a Mac yet.",
+    "On a Mac, install Node.js 18.15 or newer, open Velmura’s folder in a terminal and run “npm start”. It sets up what it needs and opens its window. Nobody has tried it on a Mac yet.",
   ),
   topic(
     "install_windows",
     "windows 6, install on windows 9, pc 4",
-    "On Windows, install Node.js 24.14 or newer, open the Command Prompt in Velmura’s folder and run “npm start”. It sets up what it needs and opens its window. It has hardly been tried on Windows yet.",
+    "On Windows, install Node.js 18.15 or newer, open the Command Prompt in Velmura’s folder and run “npm start”. It sets up what it needs and opens its window. It has hardly been tried on Windows yet.",
   ),
   topic(
     "update_how",

@@ -5,7 +5,7 @@ import { RelayException } from "#net/api/relay-errors.ts";
 import { isFullDisk } from "#platform/platform.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { diskIsFull } from "#ui/attempt.ts";
-import { accountControlSentence, unprovenDevice } from "../../sign-in/account-control-sentence.ts";
+import { accountControlSentence, noAnswer, unprovenDevice } from "../../sign-in/account-control-sentence.ts";
 import type { TypedPin } from "../../sign-in/sign-in.ts";
 import { appPin } from "../app-pin.ts";
 import { dropPending, hasOldKeys, notePending, putPin } from "./pending-pin.ts";
@@ -19,7 +19,6 @@ export interface PinRefusal {
 const mistake = (text: string): PinRefusal => ({ text, kind: "mistake" });
 const failure = (text: string): PinRefusal => ({ text, kind: "failure" });
 
-const noAnswer = "The relay could not be reached. Try again when you are online.";
 const needsConnection =
   "Your Velmura PIN is kept with your account, so this needs a connection. Try again when you are online.";
 export const keysOnTheirWay =

@@ -7,7 +7,7 @@ import type { Membership } from "#records/zidure/communities/membership.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { copyText, shareOrCopy } from "#ui/copy-text.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showEchoShareSheet } from "../../post-cards/sheets/share-post.tsx";
+import { showEchoShareSheet, textOutside } from "../../post-cards/sheets/share-post.tsx";
 
 const longestText = 220;
 
@@ -35,8 +35,7 @@ export async function shareCommunityPost(
     const extraCard = { url, host, title, description, image: undefined };
     return showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
   }
-  const text = [...(words ? [words, ""] : []), title, ...(hasPublicPages(build) ? [url] : [])].join("\n");
-  await shareOrCopy(here, { title, text });
+  await shareOrCopy(here, { title, text: textOutside(build, title, url, words) });
 }
 
 /** The title and the words of a post. */

@@ -11,7 +11,6 @@ import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { type CommunityPost, SealedFile } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { fitsIn, type V4Form } from "#records/zidure/form-limits.ts";
-import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { codeOf } from "../keys/member-requests.ts";
 import type { MemberKeys } from "../keys/my-marks.ts";
 
@@ -101,25 +100,35 @@ export class CommunityPosting extends Family {
     });
   }
 
-  /** Takes back whatever the user has said as this @handle, in all of their communities. What stands under their marks stays. */
-  async removeNamed(voice: PublicEcho): Promise<string | undefined> {
+  /**
+   * Takes back whatever the user has said until then as an @handle with one of these keys, in all of their communities. What stands under
+   * their marks stays.
+   */
+  async removeNamed(
+    voices: ReadonlySet<string>,
+    until = Number.POSITIVE_INFINITY,
+  ): Promise<string | undefined> {
     const { memberships } = this.app.zidure.communities;
     for (const membership of [...memberships.mine.values()].filter(Membership.isActive)) {
-      const refusal = await this.#removeNamedIn(membership, voice);
+      const refusal = await this.#removeNamedIn(membership, voices, until);
       // Whom the staff have put out can't look for them any more.
       if (refusal && Membership.isActive(membership)) return refusal;
     }
     return undefined;
   }
 
-  #removeNamedIn({ id }: Membership, { conductor, line }: PublicEcho): Promise<string | undefined> {
+  #removeNamedIn(
+    { id }: Membership,
+    voices: ReadonlySet<string>,
+    until: number,
+  ): Promise<string | undefined> {
     const { reading, requests } = this.app.zidure.communities;
-    const voices = new Set([conductor, ...line.map((link) => link.old)]);
     return requests.as("member", id, async (_, membership) => {
       try {
         // Brings the keys of what another device has posted.
         const keys = await reading.readStanding(membership, { posts: false, byItself: true });
         for (const post of await reading.postsNaming(voices, membership, keys)) {
+          if (post.created > until) continue;
           const refusal = await this.removeCommunityPost(post);
           if (refusal) return refusal;
         }

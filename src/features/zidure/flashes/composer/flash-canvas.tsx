@@ -5,11 +5,10 @@ import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PinchArea } from "#ui/gestures/pinch-area.tsx";
-import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useOwnHeight } from "#ui/text/use-own-height.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
@@ -22,6 +21,8 @@ import { framedBy } from "./framing.ts";
 import { backgroundOf, flashGrounds } from "./grounds.ts";
 
 const longestText = 500;
+/** As far as they fit into the frame. */
+const mostLines = 20;
 
 export interface FlashCanvasProps {
   /** Without any, it is words alone. */
@@ -193,28 +194,20 @@ function Words({ alone, draft, onTap }: WordsProps) {
 }
 
 function Writing({ draft, veiled }: { draft: FlashDraft; veiled: boolean }) {
-  const lang = useLang();
-  const field = useRef<HTMLTextAreaElement>(null);
   const words = useDraft(draft, ({ words }) => words);
-  useOwnHeight(field, words);
-  useEffect(() => {
-    field.current?.focus();
-    field.current?.setSelectionRange(-1, -1);
-  }, []);
   return (
     <div className={styles.writing} data-veiled={veiled}>
-      <textarea
-        ref={field}
-        rows={1}
-        dir="auto"
+      <TextField
+        name="Type something"
+        hint="Type something"
         value={words}
+        onChange={(text) => draft.write(text)}
+        maxLines={mostLines}
         maxLength={longestText}
-        placeholder={lang.tx("Type something")}
-        aria-label={lang.tx("Type something")}
-        autoComplete="off"
-        autoCapitalize="sentences"
-        data-testid="v4-flash-input"
-        onChange={({ target }) => draft.write(target.value)}
+        capitalization="sentences"
+        autofocus
+        className={styles.input}
+        testId="v4-flash-input"
       />
       <Text verbatim className={styles.counter}>
         {`${words.length}/${longestText}`}

@@ -1,4 +1,4 @@
-import { hasPublicPages } from "#build";
+import { type Build, hasPublicPages } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
@@ -57,6 +57,11 @@ export function webLinkOf(here: Place, { echo, post }: WaveCard, { video = false
   return VelmuraPostLink.toWebUri(link, here.app.program.build.hosts.web);
 }
 
+/** What goes outside Velmura, where browsers may not open the link. */
+export function textOutside(build: Build, title: string, url: string, words = ""): string {
+  return [...(words ? [words, ""] : []), title, ...(hasPublicPages(build) ? [url] : [])].join("\n");
+}
+
 /** A repost shares the post that it reposts. */
 export async function sharePublicPost(here: Place, card: WaveCard): Promise<void> {
   const { build, platform } = here.app.program;
@@ -88,8 +93,7 @@ async function shareOutside(here: Place, card: WaveCard, url: string): Promise<v
   const { echo, post } = card;
   const signed = WaveCard.signedBy(card);
   const title = signed ? lang.tx("{0} on Velmura", signed) : lang.tx("A post on Velmura");
-  const body = post.body.trim();
-  const text = [...(body ? [body, ""] : []), title, ...(hasPublicPages(build) ? [url] : [])].join("\n");
+  const text = textOutside(build, title, url, post.body.trim());
   if (!platform.can.share) {
     await platform.desk.copy(text);
     return showVelmuraSnack(here, "Copied", { kind: "success" });

@@ -128,6 +128,54 @@ test("where only one device knows of a community, that one takes back what was s
   expect(await readingOf(b, id)).toEqual([]);
 });
 
+test("a relay that says that an @handle were gone takes nothing of what was said under it", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const id = await communityOf(b, [a]);
+  const { communities, profile, refreshes } = a.app.zidure;
+  granted(await communities.posting.postToCommunity(id, "Under my name", { asVoice: true }));
+  const { conductor, id: voice } = profileOf(a);
+  for (const path of [voice, `voice-of/${conductor}`])
+    a.relay.test.answer(`GET /api/echo/${path}`, 404, { error: "gone" });
+  await refreshes.refreshHome();
+  await a.clock.settle();
+  expect([profile.myVoice, await readingOf(b, id)]).toEqual([undefined, ["Under my name"]]);
+});
+
+test("a deletion whose answer a kill cut off is finished with the next start, and then on a device that was off", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const tablet = await a.another();
+  await tablet.app.zidure.access.acceptEchoConsent();
+  await tablet.app.zidure.profile.loadMyVoice();
+  const id = await communityOf(b, [tablet]);
+  const say = (text: string) =>
+    tablet.app.zidure.communities.posting.postToCommunity(id, text, { asVoice: true });
+  granted(await say("Under my name"));
+  const old = profileOf(a);
+  granted(await b.app.zidure.posting.postPublic(profileOf(b).id, "Where is @ana?", { form: "clip" }));
+  await a.app.zidure.refreshes.refreshHome();
+  await a.clock.settle();
+  expect(a.app.zidure.inbox.voiceMentions).toHaveLength(1);
+
+  tablet.wire.cut();
+  a.relay.test.withholdReply(`/api/echo/${old.id}/delete`);
+  void a.app.zidure.profile.deleteMyEchoesProfile();
+  await a.clock.settle();
+  await a.kill();
+  await a.clock.jump(days(7));
+  await a.start();
+  await a.app.zidure.refreshes.refreshHome();
+  await a.clock.settle();
+  expect(a.app.zidure.inbox.voiceMentions).toEqual([]);
+  granted(await a.app.zidure.profile.createVoice("anna", "Anna", "", "paw:0"));
+
+  tablet.wire.mend();
+  await a.clock.skip(minutes(5));
+  await tablet.app.zidure.profile.loadMyVoice({ force: true });
+  granted(await say("Under my new name"));
+  await a.clock.skip(minutes(5));
+  expect(await readingOf(b, id)).toEqual(["Under my new name"]);
+});
+
 test("whoever makes their @handle anew at another relay has the followers who come along", async () => {
   const [a, b] = await phones(2, { registered: true, build: { isRelayHere: false } });
   const begin = async ({ app, clock }: Phone, handle: string) => {

@@ -4,7 +4,7 @@ import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { copyText, shareOrCopy } from "#ui/copy-text.ts";
 import type { Place } from "#ui/over/place.ts";
-import { showEchoShareSheet } from "../../post-cards/sheets/share-post.tsx";
+import { showEchoShareSheet, textOutside } from "../../post-cards/sheets/share-post.tsx";
 
 /** Hands on the way to a profile. */
 export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<void> {
@@ -28,6 +28,5 @@ export async function shareEchoProfile(here: Place, echo: PublicEcho): Promise<v
   const handle = `@${echo.handle}`;
   const name = echo.title.trim() ? `${echo.title.trim()} (${handle})` : handle;
   const title = lang.tx("{0} on Velmura", name);
-  const text = hasPublicPages(build) ? `${title}\n${url}` : title;
-  await shareOrCopy(here, { title, text });
+  await shareOrCopy(here, { title, text: textOutside(build, title, url) });
 }

@@ -35,7 +35,7 @@ export function GroupMessageInfoScreen({
   close,
 }: Pick<Target, "conversation" | "message"> & PageProps) {
   const lang = useLang();
-  const { relayAccountId } = useAppState();
+  const { connection, relayAccountId } = useAppState();
   useApp(() => [conversation.rev, message.rev]);
   const gone = isGone(conversation, message);
   useEffect(() => {
@@ -54,7 +54,7 @@ export function GroupMessageInfoScreen({
           <Text as="p" verbatim={!previewIsLabel(message)} maxLines={4} className={styles.preview}>
             {preview(message)}
           </Text>
-          {endsOf(message).map(([label, time]) => (
+          {endsOf(message, connection).map(([label, time]) => (
             <p key={label} className={styles.sent}>
               <Text>{label}</Text>
               <Text verbatim data-testid={`info-${label.toLowerCase()}-at`}>

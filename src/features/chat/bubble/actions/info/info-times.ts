@@ -1,22 +1,27 @@
+import type { AppState } from "#core/hall.ts";
 import { isUnrecorded, type Message } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { clockTime, months, weekdays } from "#ui/language/time-labels.ts";
 
 type Station = readonly [label: string, time: number | undefined];
 
+/** How a time of the relay's clock reads on this computer. */
+type Here = Pick<AppState["connection"], "fromShared">;
+
 /** The times at which a message was sent, delivered, read and seen, and at which it will be gone. A missing time means "not yet". */
-export function stationsOf(message: Message): Station[] {
+export function stationsOf(message: Message, here: Here): Station[] {
   const { deliveredAt, mine, readAt, seenAt, ts } = message;
-  const [sent, ...end] = endsOf(message);
+  const [sent, ...end] = endsOf(message, here);
   return mine
     ? [sent, ["Delivered", deliveredAt], ["Read", readAt], ...end]
     : [sent, ["Received", ts], ["Seen", seenAt], ...end];
 }
 
 /** The first of them, and the last for a message that disappears. The time of one that hasn't left yet hasn't begun. */
-export function endsOf({ expiresAt, sentAt, ts }: Message): readonly [Station, ...Station[]] {
+export function endsOf({ expiresAt, sentAt, ts }: Message, here: Here): readonly [Station, ...Station[]] {
   const sent: Station = ["Sent", sentAt ?? ts];
-  return expiresAt === 0 ? [sent] : [sent, ["Disappears", expiresAt > 0 ? expiresAt : undefined]];
+  if (expiresAt === 0) return [sent];
+  return [sent, ["Disappears", expiresAt > 0 ? here.fromShared(expiresAt) : undefined]];
 }
 
 /** "Tue 5 Mar, 9:07 PM" */

@@ -1,5 +1,5 @@
 import type { Message } from "#records/message.ts";
-import { useApp } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { lazyView } from "#ui/lazy-view.tsx";
@@ -24,6 +24,7 @@ export function showMessageInfo(here: Place, { conversation, message }: Target):
 
 function MessageInfoSheet({ message }: { message: Message }) {
   const lang = useLang();
+  const { connection } = useAppState();
   useApp(() => message.rev);
   return (
     <div className={styles.sheet}>
@@ -32,7 +33,7 @@ function MessageInfoSheet({ message }: { message: Message }) {
         <Text as="h2">Message info</Text>
       </div>
       <dl className={styles.times}>
-        {stationsOf(message).map(([label, time]) => (
+        {stationsOf(message, connection).map(([label, time]) => (
           <div key={label}>
             <Text as="dt">{label}</Text>
             <Text as="dd" verbatim data-known={Boolean(time)}>
