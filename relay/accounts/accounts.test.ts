@@ -18,7 +18,7 @@ test("an identity registers once, and signs in after that", async () => {
 
   const other = a.sibling();
   expect((await other.signIn()).body.account_id).toBe(a.account.id);
-  expect((await other.call("GET /api/me")).body).toEqual({ account_id: a.account.id });
+  expect((await other.call("GET /api/me")).body).toMatchObject({ account_id: a.account.id });
   expect((await device().signIn()).status).toBe(404);
 
   // A challenge is worth one answer, whoever gives it.

@@ -3,7 +3,7 @@ import { deviceIdOf } from "../devices/device-records.ts";
 import type { Relay } from "../relay.ts";
 import { Answer, type Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { hour } from "../server/times.ts";
+import { hour, iso } from "../server/times.ts";
 import { readProofs } from "./proofs.ts";
 
 /** Registers and deletes accounts. */
@@ -31,7 +31,8 @@ export class Accounts {
     },
 
     "GET /api/me": (call) => {
-      return { account_id: this.relay.tokens.caller(call, { cutOff: true }).account };
+      const { account } = this.relay.tokens.caller(call, { cutOff: true });
+      return { account_id: account, made_at: iso(this.madeAt(account)) };
     },
 
     "DELETE /api/account": (call) => {

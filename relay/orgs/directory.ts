@@ -1,8 +1,8 @@
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
+import { isWorkAccount } from "#records/work-account.ts";
 import { readProofs } from "../accounts/proofs.ts";
 import { Answer, type Call, type Calls, type Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
 import { present } from "./fields.ts";
 import type { PersonRow, Roll } from "./roll.ts";
 import { rulesOf } from "./rules.ts";
@@ -14,9 +14,6 @@ export interface ActRow {
   readonly at: number;
   readonly signed: number;
 }
-
-/** A work account is made for its organisation, and joins once its owner has set it up. */
-const joinsWithin = 7 * day;
 
 /** What members learn of their organisation, and how they leave it. */
 export class Directory {
@@ -47,11 +44,11 @@ export class Directory {
     "POST /api/org/{org}/leave": (call) => {
       const { accounts, tokens } = this.roll.relay;
       const { account } = tokens.caller(call);
-      const person = this.leave(call, account);
+      const { joined } = this.leave(call, account);
       // No PIN is asked for here. So a new device could delete its owner's account through an organisation that somebody has just made.
       // Whoever leaves with another account is told the same, or their device would keep what it has of the organisation.
-      const wait = person.joined - accounts.madeAt(account);
-      if (wait >= 0 && wait <= joinsWithin) accounts.remove(account, readProofs(call.body));
+      if (isWorkAccount({ joined, made: accounts.madeAt(account) }))
+        accounts.remove(account, readProofs(call.body));
       return new Answer(200);
     },
   };

@@ -47,11 +47,15 @@ export function loggablePath(url: string): string {
   return segments.map((segment) => `/${isId(segment) ? `${shortId(segment)}…` : segment}`).join("");
 }
 
+/** Where its text could tell of people, or name a path. */
+export function errorKind(error: unknown): string {
+  return error instanceof Error ? error.name : typeof error;
+}
+
 export function errorText(error: unknown): string {
-  const kind = error instanceof Error ? error.name : typeof error;
   const message = error instanceof Error ? error.message : String(error);
   const text = scrub(message.replace(/[\r\n]+/g, " "));
-  return `${kind}: ${text.length > mostOfError ? `${text.slice(0, mostOfError)}…` : text}`;
+  return `${errorKind(error)}: ${text.length > mostOfError ? `${text.slice(0, mostOfError)}…` : text}`;
 }
 
 /**

@@ -7,6 +7,11 @@ import type { Place } from "./over/place.ts";
 
 export const diskIsFull = "The disk is full. Make some room and try again.";
 
+/** What the user reads of a failure. */
+export function whyFailed(error: unknown, otherwise = "Something went wrong. Try again."): string {
+  return isFullDisk(error) ? diskIsFull : otherwise;
+}
+
 /**
  * Does what the user asked for. When it fails, that is written down and the user is told, so whatever a tap starts
  * runs in here. Gives whether it went well. With `isUnlogged` only the user learns of it.
@@ -34,6 +39,5 @@ export function isOvertaken({ storeBoot }: AppState, error: unknown): boolean {
 export function showFailure(here: Place, event: string | undefined, error: unknown): void {
   if (isOvertaken(here.app, error)) return;
   if (event) logError(here.app.program.platform.log, event, error);
-  const why = isFullDisk(error) ? diskIsFull : "Something went wrong. Try again.";
-  showVelmuraSnack(here, why, { kind: "error" });
+  showVelmuraSnack(here, whyFailed(error), { kind: "error" });
 }

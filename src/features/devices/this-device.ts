@@ -164,13 +164,8 @@ export abstract class ThisDevice extends Family {
 
   /** Shows the relay that this is the device which signs in. */
   async signedLogin(account: string, nonce: string): Promise<SignedDevice> {
-    const { pub } = await this.signing();
-    return this.signed(linkV3.loginMessage(account, linkV3.deviceIdOf(pub), nonce));
-  }
-
-  /** Shows the account's others that this device says so. */
-  async signed(message: Uint8Array): Promise<SignedDevice> {
     const { pub, secret } = await this.signing();
+    const message = linkV3.loginMessage(account, linkV3.deviceIdOf(pub), nonce);
     return { pub: toBase64(pub), signature: toBase64(ed25519Sign(message, secret)) };
   }
 

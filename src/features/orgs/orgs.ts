@@ -5,7 +5,6 @@ import { wordsBox } from "#crypto/identity/words-box.ts";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
 import { b64u, readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { concatBytes, type KeyPair, x25519Pair } from "#crypto/primitives/primitives.ts";
-import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { orgBoxPair, orgMarkPair } from "#crypto/zidure/zidure-keys.ts";
 import type { Json } from "#platform/platform.ts";
 import { type Conversation, isForNotes } from "#records/conversation.ts";
@@ -33,10 +32,7 @@ import {
 import {
   isNews,
   type OrgAdmission,
-  type OrgInProfile,
   orgAdmission,
-  orgInProfile,
-  profileStatement,
   type ToldMembership,
   toldMembership,
   toldOf,
@@ -210,16 +206,9 @@ export class Orgs extends Door {
     return isOurs && this.membership ? this.#opened(last.archive) : undefined;
   }
 
-  /** What the profile says that the words open. It gets this device in if one says so that the account still has. */
-  async recall(said: unknown): Promise<void> {
-    const { devices } = this.app;
-    const told = v.is(orgInProfile, said) ? readJsonObject(said.told) : undefined;
-    if (!v.is(orgInProfile, said) || !v.is(toldMembership, told) || this.membership) return;
-    await devices.refreshDevices();
-    const isThere = devices.speaking.some(({ device_pub }) => device_pub === said.pub);
-    const isSure = isThere && signedBy(said.pub, said.signature, profileStatement(said.told));
-    if (isSure || this.name === undefined) await this.follow(told);
-    if (isSure) this.app.aside("org_come_back_fail", this.joining.comeBack());
+  /** What the profile says that the words open. */
+  async recall(told: unknown): Promise<void> {
+    if (v.is(toldMembership, told) && this.name === undefined) await this.follow(told);
   }
 
   /** As another device of the user has it. */
@@ -256,11 +245,9 @@ export class Orgs extends Door {
   }
 
   /** What whoever has only the words needs of it. The key of the backups stays with the organisation then. */
-  async inProfile(): Promise<OrgInProfile | undefined> {
+  get inProfile(): ToldMembership | undefined {
     const { membership, shared } = this;
-    if (!membership || !shared?.admission) return undefined;
-    const told = JSON.stringify({ ...shared, peers: [], archive: undefined });
-    return { told, ...(await this.app.devices.signed(profileStatement(told))) };
+    return membership && shared?.admission ? { ...shared, peers: [], archive: undefined } : undefined;
   }
 
   /** The way into the organisation of which this device has only heard. Nothing on one without the words. */

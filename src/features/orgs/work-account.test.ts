@@ -157,10 +157,16 @@ test("an admin knows what the organisation has from them alone, also without a c
   expect(ada.app.orgs.membership?.only).toEqual(["run", "backups"]);
   ada.wire.mend();
   await ada.clock.skip(minutes(1));
-  // Nobody is kept from it, and the organisation keeps its last admin.
+  // Nobody is kept from it. Whoever has a code of hers to run it next finds no admin who is gone, and makes a new key to the backups.
+  const code = await page.joinCode("admin", "Bea");
   expect(await ada.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   await bea.app.orgs.directory.refresh();
-  expect(namesIn(bea)).toEqual(["Admin admin", "Bea member", "Bea member"]);
+  expect(namesIn(bea)).toEqual(["Bea member", "Bea member"]);
+  const found = await bea.app.orgs.joining.lookup(code);
+  if ("error" in found) throw new Error(found.error);
+  expect(await bea.app.orgs.joining.join(code, found.info)).toBeUndefined();
+  expect(await onlyIn(bea)).toEqual(["run"]);
+  expect(bea.app.orgs.duties.backupPair).toBeDefined();
 });
 
 test("an admin's code makes a member an admin in the account that they have, also when its answer gets lost", async () => {
@@ -308,6 +314,32 @@ test("the only admin's computer breaks, and the words bring back her role, the k
   expect(await page.joinCode()).toBeDefined();
   const person = orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
   expect(person && (await orgs.admin.makeRestoreCode(person))).toMatchObject({ code: expect.any(String) });
+});
+
+test("the only admin has moved to new words, and they bring her back too once she says where she belongs", async () => {
+  const { ada } = await acme(0);
+  const pin = "246813";
+  expect(await ada.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await ada.clock.jump(hours(73));
+  await ada.app.devices.refreshDevices();
+  const words = ada.app.newWords.newWordsForRotation();
+  expect(await ada.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await ada.clock.jump(hours(25));
+  await ada.clock.skip(minutes(1));
+  expect(ada.app.onboarding.recoveryPhrase).toEqual(words);
+  await ada.stop();
+
+  const fresh = await ada.beside();
+  fresh.app.accountPin.pinAsker = async () => ({ pin });
+  expect(await fresh.app.recovery.restoreFromPhrase(words.join(" "))).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.skip(minutes(1));
+  const { joining } = fresh.app.orgs;
+  expect([fresh.app.orgs.name, fresh.app.orgs.membership]).toEqual(["Acme", undefined]);
+  expect(await joining.comeBack()).toBeUndefined();
+  await fresh.clock.settle();
+  expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", role: "admin" });
+  expect(fresh.app.orgs.backupReadiness).toBe("ready");
 });
 
 test("a member's new computer is a member too once the old one is gone, with its backups, the rules and a removal", async () => {
@@ -787,32 +819,43 @@ test("a work account outlives its lease behind the lock, and is heard of before 
   expect(slots()).toEqual([""]);
 });
 
-test("a removed device that had the words gets no other one into an organisation that it has made up", async () => {
-  const { ada, page } = await acme(0);
-  const own = await ada.beside();
-  await own.register();
-  const stolen = await own.another();
-  // With the account's words, it joins the organisation of somebody who is in league with it.
-  const code = await page.joinCode();
-  const found = await stolen.app.orgs.joining.lookup(code);
-  if ("error" in found) throw new Error(found.error);
-  expect(await stolen.app.orgs.joining.join(code, found.info)).toBeUndefined();
-  await own.clock.skip(minutes(1));
-  expect([own.app.orgs.name, own.app.orgs.membership, own.app.orgs.archiveKey]).toEqual([
-    "Acme",
-    undefined,
-    undefined,
-  ]);
-  expect(await own.app.devices.revokeDevice(stolen.app.devices.deviceId ?? "")).toBeUndefined();
-  await stolen.app.backups.snapshot.maybeUploadProfileSnapshot();
+test.each(["is still there", "was removed", "takes somebody’s place there"])(
+  "a stolen device that %s gets no other into an organisation that it has made up",
+  async (how) => {
+    const { ada, page } = await acme(0);
+    const own = await ada.beside();
+    await own.register();
+    const early = await own.beside();
+    await early.register();
+    await joinWith(early, await page.joinCode());
+    await own.clock.jump(8 * day);
+    const stolen = await own.another();
+    // With the account's words, it joins the organisation of somebody who is in league with it.
+    const code = await (await portalOf(ada)).joinCode();
+    const found = await stolen.app.orgs.joining.lookup(code);
+    if ("error" in found) throw new Error(found.error);
+    expect(await stolen.app.orgs.joining.join(code, found.info)).toBeUndefined();
+    await own.clock.skip(minutes(1));
+    expect([own.app.orgs.name, own.app.orgs.membership, own.app.orgs.archiveKey]).toEqual([
+      "Acme",
+      undefined,
+      undefined,
+    ]);
+    if (how === "was removed")
+      expect(await own.app.devices.revokeDevice(stolen.app.devices.deviceId ?? "")).toBeUndefined();
+    const place = early.app.orgs.pairsFor(found.info.id);
+    if (how.startsWith("takes") && place) await stolen.app.orgs.keepPairs(place);
+    stolen.app.orgs.orgChanged();
+    await stolen.clock.settle();
 
-  const fresh = await own.another();
-  await fresh.clock.skip(minutes(2));
-  expect([fresh.app.orgs.name, fresh.app.orgs.membership]).toEqual(["Acme", undefined]);
-  // It may also be theirs, and then they say so.
-  expect(await fresh.app.orgs.joining.comeBack()).toBeUndefined();
-  expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme" });
-});
+    const fresh = await own.another();
+    await fresh.clock.skip(minutes(2));
+    expect([fresh.app.orgs.name, fresh.app.orgs.membership]).toEqual(["Acme", undefined]);
+    // It may also be theirs, and then they say so.
+    expect(await fresh.app.orgs.joining.comeBack()).toBeUndefined();
+    expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme" });
+  },
+);
 
 test("an organisation that a removed device has made up can be ended, and one that the account has joined can't", async () => {
   const [a] = await phones(1, { registered: true });

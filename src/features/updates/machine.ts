@@ -21,8 +21,3 @@ export async function readText(files: Files, path: string): Promise<string> {
     return "";
   }
 }
-
-/** Updates log only the kind of an error, since its text may name a path. */
-export function kindOf(error: unknown): string {
-  return error instanceof Error ? error.name : typeof error;
-}

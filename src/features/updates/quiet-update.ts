@@ -1,8 +1,9 @@
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { Reachability } from "#net/health/reachability.ts";
 import { logError } from "#platform/log-error.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { noAccount, type Task } from "#platform/platform.ts";
-import { kindOf, type Machine } from "./machine.ts";
+import type { Machine } from "./machine.ts";
 import { UpdateInterrupted } from "./package-download.ts";
 import { StagedPackage } from "./staged-package.ts";
 import { UpdateService } from "./update-service.ts";
@@ -40,7 +41,7 @@ export class QuietUpdate {
     const { build, platform } = this.machine;
     if (!platform.can.install) return "unsupported";
     const outcome = await this.#stage().catch((error) =>
-      error instanceof UpdateInterrupted ? `interrupted_${error.percent}` : `error_${kindOf(error)}`,
+      error instanceof UpdateInterrupted ? `interrupted_${error.percent}` : `error_${errorKind(error)}`,
     );
     platform.log("update", `quiet_${outcome}`, { have: build.number });
     return outcome;

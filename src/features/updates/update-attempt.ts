@@ -1,7 +1,8 @@
 import { webHostOf } from "#build";
+import { errorKind } from "#platform/log-text.ts";
 import { isFullDisk } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
-import { kindOf, type Machine } from "./machine.ts";
+import type { Machine } from "./machine.ts";
 import { UpdateInterrupted } from "./package-download.ts";
 import { externalUri, type UpdateGate } from "./update-gate.ts";
 import type { UpdateInfo, UpdateService } from "./update-service.ts";
@@ -101,7 +102,7 @@ export class UpdateAttempt {
           `The download stopped at ${error.percent}% — the part already downloaded is kept. Tap below to carry on.`,
         );
       }
-      this.machine.platform.log("update", "gate_fail", { err: kindOf(error) });
+      this.machine.platform.log("update", "gate_fail", { err: errorKind(error) });
       this.gate.forgetOffer();
       return this.#failFor(
         error,
@@ -116,7 +117,7 @@ export class UpdateAttempt {
       await this.service.installDownloaded(path, info);
       this.#set({ phase: "installerOpen" });
     } catch (error) {
-      this.machine.platform.log("update", "install_fail", { err: kindOf(error) });
+      this.machine.platform.log("update", "install_fail", { err: errorKind(error) });
       this.gate.forgetOffer();
       this.#failFor(error, "The installer did not open. Tap below to try again.");
     }

@@ -1,7 +1,8 @@
 import { webHostOf, webOriginOf } from "#build";
 import { Reply, until } from "#net/exchange.ts";
+import { errorKind } from "#platform/log-text.ts";
 import type { Fields, SignedManifest } from "#platform/platform.ts";
-import { kindOf, type Machine } from "./machine.ts";
+import type { Machine } from "./machine.ts";
 import {
   androidLegFor,
   type Leg,
@@ -71,7 +72,7 @@ export class UpdateService {
       const leg = await this.#offerIn(manifest);
       return leg && { ...leg, signed };
     } catch (error) {
-      return this.#logOutcome("check_unreachable", { err: kindOf(error) });
+      return this.#logOutcome("check_unreachable", { err: errorKind(error) });
     }
   }
 

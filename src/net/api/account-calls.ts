@@ -140,6 +140,16 @@ export const accountCalls = {
       errors: [accountGone, accountMoved, deviceRemoved, failedSaying("me")],
     }),
 
+  /** When the relay has made the account. */
+  madeAt: () =>
+    call({
+      to: "GET /api/me",
+      as: "account",
+      limit: 10_000,
+      read: ({ json }) => readTime(json?.made_at),
+      errors: [failedSaying("me")],
+    }),
+
   /** The account's other devices check the proof before they erase themselves. `leave` takes a work account out of its organisation. */
   deleteAccount: (pin?: string, proofs?: Proofs, leave?: object) =>
     call({

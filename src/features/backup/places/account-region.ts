@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { errorKind } from "#platform/log-text.ts";
 
 /** Where the law of the account's country has its data kept: "eu" or "in". Backups in our own cloud follow it. */
 export class AccountRegion extends Family {
@@ -28,8 +29,7 @@ export class AccountRegion extends Family {
       if (!this.accountDataRegion && (await secureStore.token.read())) await this.#learn(relayAccountId);
       await this.app.backups.cloud.pinCloudRegion();
     } catch (error) {
-      const e = error instanceof Error ? error.name : "unknown";
-      if (!ended.aborted) log("backup", "data_region_fail", { e });
+      if (!ended.aborted) log("backup", "data_region_fail", { e: errorKind(error) });
     }
     return this.accountDataRegion;
   }

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { orgPlaceId } from "./org-backup-rule.ts";
@@ -69,7 +70,7 @@ export class BackupPlaces extends Family {
       return undefined;
     } catch (error) {
       if (error instanceof BackupDestError) return error.message;
-      return `That did not work (${error instanceof Error ? error.name : "unknown"}).`;
+      return `That did not work (${errorKind(error)}).`;
     }
   }
 

@@ -6,6 +6,7 @@ import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { cellOf } from "#net/api/cell-calls.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { BackupChain, madeAt, type RemoteChain } from "../chains/backup-chain.ts";
 import { releaseBackupLock, takeBackupLock } from "../run/backup-lock.ts";
 import type { Run } from "../run/backup-run.ts";
@@ -87,7 +88,7 @@ export class CloudBackups extends Family {
       if (cloud && !(await this.#clear(cloud))) return log("backup", "region_kept", { r: former });
       await cloud?.wipe();
     } catch (error) {
-      return log("backup", "region_leave_fail", { r: former, e: nameOf(error) });
+      return log("backup", "region_leave_fail", { r: former, e: errorKind(error) });
     }
     await places.replacePlaces(places.backupPlaces.map((one) => (one.id === placeId ? { ...one, s } : one)));
     log("backup", "region_left", { r: former });
@@ -177,7 +178,7 @@ export class CloudBackups extends Family {
       log("backup", "old_slot_retired");
       return true;
     } catch (error) {
-      log("backup", "old_slot_retire_fail", { e: nameOf(error) });
+      log("backup", "old_slot_retire_fail", { e: errorKind(error) });
       return false;
     } finally {
       if (isLocked) await releaseBackupLock(this.app);
@@ -198,7 +199,7 @@ export class CloudBackups extends Family {
         else await this.#moveAlong(from, to, chain);
       } catch (error) {
         // The others can go all the same.
-        if (!isGone(error)) log("backup", "chain_left_behind", { e: nameOf(error) });
+        if (!isGone(error)) log("backup", "chain_left_behind", { e: errorKind(error) });
         isEmptied = false;
       }
     }
@@ -252,7 +253,7 @@ export class CloudBackups extends Family {
         return true;
       } catch (error) {
         if (isGone(error)) return true;
-        log("backup", "cloud_wipe_fail", { r: region, e: nameOf(error) });
+        log("backup", "cloud_wipe_fail", { r: region, e: errorKind(error) });
       }
       if (pause > 0) await clock.sleep(pause);
     }
@@ -274,8 +275,4 @@ function inRegion(place: BackupPlace, region: CloudRegion): BackupPlace {
 
 function isGone(error: unknown): boolean {
   return error instanceof BackupDestError && error.code === "not_found";
-}
-
-function nameOf(error: unknown): string {
-  return error instanceof Error ? error.name : "unknown";
 }

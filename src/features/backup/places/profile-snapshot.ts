@@ -4,6 +4,7 @@ import { OncePer } from "#core/once-per.ts";
 import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import type { Timer } from "#platform/clock.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { readBackupKey, readBackupKeys } from "#storage/backup-key.ts";
 import { profileSection } from "../archive/sections.ts";
 import { cloudRegions, VelmuraCloud } from "./cloud-names.ts";
@@ -57,7 +58,7 @@ export class ProfileSnapshot extends Family {
         return log("backup", "profile_restored", { r: region });
       } catch (error) {
         if (ended.aborted) return;
-        log("backup", "profile_look_fail", { r: region, e: error instanceof Error ? error.name : "unknown" });
+        log("backup", "profile_look_fail", { r: region, e: errorKind(error) });
         // One that doesn't open never will.
         if (error instanceof BackupDestError) isAnswered = false;
         this.#retry?.stop();
@@ -70,12 +71,12 @@ export class ProfileSnapshot extends Family {
   }
 
   async #upload(): Promise<void> {
-    const { backups, devices, ended, handles, log, orgs, secureStore, settings } = this.app;
+    const { backups, ended, handles, log, orgs, secureStore, settings } = this.app;
     const place = backups.places.placesOn.find(({ kind }) => kind === "cloud");
     const { myHandle: handle, myStatus: status } = handles;
     // Whoever only hears of an organisation would put nothing in the place of the way into it.
     if (orgs.told && !orgs.membership) return;
-    const org = await orgs.inProfile();
+    const { inProfile: org } = orgs;
     // No backup leads back into an organisation, so it needs no place for them.
     if (!(org || (place && (handle || status))) || !settings.connectedMode) return;
     // It would replace what this device has yet to read.
@@ -84,16 +85,14 @@ export class ProfileSnapshot extends Family {
       const region = place?.s.region ? VelmuraCloud.regionOf(place.s) : backups.cloud.defaultCloudRegion;
       const [cloud, key] = [await backups.cloud.cloudIn(region), await readBackupKey(secureStore)];
       const text = JSON.stringify({ v: 1, handle, status, org });
-      // One that has left can't speak for the organisation any more, so another has to.
-      const sent = [region, key, text, ...devices.speaking.map(({ device_id }) => device_id).sort()].join();
+      const sent = [region, key, text].join();
       if (!cloud || !key || sent === this.#sent) return;
       const { blob: sealed } = await sealMedia(utf8(text), key);
       await cloud.putProfile(sealed);
       this.#sent = sent;
       log("backup", "profile_snapshot_ok", { bytes: sealed.length });
     } catch (error) {
-      if (!ended.aborted)
-        log("backup", "profile_snapshot_fail", { e: error instanceof Error ? error.name : "unknown" });
+      if (!ended.aborted) log("backup", "profile_snapshot_fail", { e: errorKind(error) });
     }
   }
 }

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import { BackupDestError, type BackupDestination, type RemoteBackup } from "../places/destination.ts";
 
@@ -87,5 +88,5 @@ async function isWhole(
 }
 
 function unconfirmed({ log }: AppState, { kind }: BackupDestination, error: unknown): void {
-  log("backup", "unconfirmed", { kind, e: error instanceof Error ? error.name : "unknown" });
+  log("backup", "unconfirmed", { kind, e: errorKind(error) });
 }

@@ -2,6 +2,7 @@ import { backupCloudName } from "#build";
 import { Family } from "#core/family.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { isFullDisk } from "#platform/platform.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
 import type { KeyCatalogue } from "#storage/key-catalogue.ts";
@@ -269,7 +270,7 @@ export class BackupRun extends Family {
         log("backup", "place_fail", { kind, code });
         return this.#failed(place, run.startedAt, code, error.message);
       }
-      const e = error instanceof Error ? error.name : "unknown";
+      const e = errorKind(error);
       log("backup", "place_fail", { kind, e });
       if (isFullDisk(error)) return this.#failed(place, run.startedAt, "build", notBuilt);
       return this.#failed(place, run.startedAt, "error", `The backup did not go through (${e}).`);

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { BackupChain, type RemoteChain } from "../chains/backup-chain.ts";
 import {
   type BackupDestCode,
@@ -104,5 +105,5 @@ async function deleteOldest(
 }
 
 function noteFailure({ log }: AppState, { kind }: BackupDestination, error: unknown): void {
-  log("backup", "prune_fail", { kind, e: error instanceof Error ? error.name : "unknown" });
+  log("backup", "prune_fail", { kind, e: errorKind(error) });
 }

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { keepsCutting } from "../places/place-status.ts";
 import { type BackupPlan, nextRun, readPlan, usualPlan, writePlan } from "./backup-plan.ts";
 
@@ -168,7 +169,7 @@ export class BackupSchedule extends Family {
       if (at === Infinity) await program.platform.tasks.cancel({ name: backupTask, slot });
       else await this.#wakeAt(at);
     } catch (error) {
-      log("backup", "schedule_fail", { e: error instanceof Error ? error.name : "unknown" });
+      log("backup", "schedule_fail", { e: errorKind(error) });
     }
   }
 

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { AppState } from "#core/hall.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -56,11 +57,10 @@ export function useBackupSearch() {
           found.length > 0 ? { found } : { found, note: ["Nothing on {0} for these 12 words.", [label]] },
         );
       } catch (error) {
-        const name = error instanceof Error ? error.name : "unknown";
         const note: Words =
           error instanceof BackupDestError
             ? ["{0}: {1}", [label], [error.message]]
-            : [`{0} could not be reached (${name}).`, [label]];
+            : [`{0} could not be reached (${errorKind(error)}).`, [label]];
         answer({ note });
       }
     },

@@ -1,16 +1,14 @@
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
-import { isFullDisk } from "#platform/platform.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import { type Group, isAdmin, isMember, newGid } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
 import { shownName } from "#records/shown-name.ts";
-import { diskIsFull } from "#ui/attempt.ts";
+import { whyFailed } from "#ui/attempt.ts";
 import type { Acting, Deed } from "./changes.ts";
 import * as changes from "./changes.ts";
 
-const whyNotKept = (error: unknown) =>
-  isFullDisk(error) ? diskIsFull : "Could not save the change on this device. Try again.";
+const notKept = "Could not save the change on this device. Try again.";
 
 /**
  * What the user does to a group. An operation gives true once the change is on the disk, from where it reaches every member.
@@ -55,7 +53,7 @@ export class GroupAdmin extends Family {
       return this.#settle(chat);
     } catch (error) {
       logError(log, "group_change_fail", error, { op: "create" });
-      return this.#settle(undefined, whyNotKept(error));
+      return this.#settle(undefined, whyFailed(error, notKept));
     }
   }
 
@@ -200,7 +198,7 @@ export class GroupAdmin extends Family {
       });
     } catch (error) {
       logError(log, "group_change_fail", error);
-      return whyNotKept(error);
+      return whyFailed(error, notKept);
     }
   }
 

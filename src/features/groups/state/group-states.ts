@@ -169,8 +169,8 @@ export class GroupStates extends Family {
   }
 
   /**
-   * Who is in a group may have changed while this device was away. So what it has to say there waits until that is here: for a moment if it was
-   * written before this device came back, and always while something that came is being placed.
+   * Who is in a group may have changed while this device was away, and what an answer quotes may be taken back. So what it has to say waits until
+   * that is here: for a moment if it was written before this device came back, and always while something that came is being placed.
    */
   hasToListen(item: OutboxItem): boolean {
     const { connection, incoming, outbox } = this.app;

@@ -6,7 +6,6 @@ import { upTo } from "#features/messaging/kinds/wire-fields.ts";
 import { nextTime } from "#features/messaging/receiving/control.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { logError } from "#platform/log-error.ts";
-import { isFullDisk } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isAhead, madeAt } from "#records/last-change.ts";
 import { type AwaitedPicture, beatenBy, type ChatPicture } from "#records/media/chat-picture.ts";
@@ -14,7 +13,7 @@ import type { Json } from "#records/message.ts";
 import { shownName } from "#records/shown-name.ts";
 import { resolveMedia } from "#storage/moved-paths.ts";
 import { safeName } from "#storage/velmura-storage.ts";
-import { diskIsFull } from "#ui/attempt.ts";
+import { whyFailed } from "#ui/attempt.ts";
 import { isPassing } from "../receiving/fetch-blob.ts";
 import type { Retriable } from "../transfers.ts";
 import { isShrunk, mostBytes, shrinkChatPicture } from "./shrink.ts";
@@ -76,7 +75,7 @@ export class ChatPictures extends Family implements Retriable {
       await this.#set(conversation, peer, jpeg);
     } catch (error) {
       logError(log, "chat_picture_upload_fail", error);
-      return isFullDisk(error) ? diskIsFull : notSent;
+      return whyFailed(error, notSent);
     }
     log("chat", jpeg ? "chat_picture_set" : "chat_picture_removed");
     return undefined;

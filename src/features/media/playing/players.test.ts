@@ -55,7 +55,7 @@ test("a video whose pictures the browser can't decode says so, and can be saved"
   await page.getByRole("button", { name: "Save", exact: true }).click();
   await page.getByText("Saved to Gallery").waitFor();
 
-  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Close" }).click();
   await page.getByTestId("attach-Media").click();
   const chooser = page.waitForEvent("filechooser");
   await page.getByTestId("pick-from-device").click();

@@ -69,10 +69,11 @@ export function VideoPlayer(props: VideoPlayerProps) {
   return (
     <div className={styles.player} data-phase={phase} data-testid="video-player">
       <div className={styles.picture} {...taps}>
-        {hasFailed ? failed : poster}
+        {!hasFailed && poster}
         {/* biome-ignore lint/a11y/useMediaCaption: what people send has no captions */}
         <video ref={player.attach} playsInline disablePictureInPicture disableRemotePlayback />
       </div>
+      {hasFailed && <div className={styles.failed}>{failed}</div>}
       {runs && !ready && !hasFailed && <ProgressRing size={36} stroke={3} label="Loading…" />}
       {!active && (
         <span className={styles.mark}>

@@ -89,31 +89,23 @@ export class Upload {
 
   /** Goes on where an earlier try has ended, also that of an earlier start. */
   async #uploadParts(file: SealedFile): Promise<string> {
-    const { media, relay, rows } = this.app;
+    const { media, outbox, relay, rows } = this.app;
     const { conversation, message, signal } = this;
-    const known = rows.begunUploads.get(conversation.contact.id)?.get(message.wireId ?? "");
-    const begun: BegunUpload = { sent: 0, ...known };
+    const { id: chat } = conversation.contact;
+    const { wireId: wire = "" } = message;
+    const begun: BegunUpload = { sent: 0, ...rows.begunUploads.get(chat)?.get(wire) };
     media.transfers.setProgress(message, begun.sent / (begun.at?.parts ?? 1));
     const onProgress = (fraction: number) => {
+      // The chat may just have been deleted, and its rows with it.
+      if (signal.aborted) return;
       media.transfers.setProgress(message, fraction);
-      this.#keepBegun({ ...begun });
+      media.uploads.noteBegun(chat, wire, { ...begun });
+      // However often it fails on the way, it gets there.
+      outbox.notSent.forget(wire);
     };
     const id = await relay.uploadBlobV2(file, onProgress, signal, begun);
-    this.#keepBegun(undefined);
+    media.uploads.noteBegun(chat, wire, undefined);
     return id;
-  }
-
-  #keepBegun(begun: BegunUpload | undefined): void {
-    const { outbox, rows } = this.app;
-    const { id: chat } = this.conversation.contact;
-    const { wireId = "" } = this.message;
-    // The chat may just have been deleted, and its rows with it.
-    if (this.signal.aborted) return;
-    const isWaiting = (wire: string) => outbox.waitingIn(chat, (item) => item.wire === wire).length > 0;
-    const all = new Map(rows.begunUploads.get(chat));
-    for (const wire of all.keys()) if (wire === wireId || !isWaiting(wire)) all.delete(wire);
-    if (begun) all.set(wireId, begun);
-    rows.begunUploads.set(chat, all.size > 0 ? all : undefined);
   }
 
   /** The relay may have lowered its limit since the file was sealed in one piece. */

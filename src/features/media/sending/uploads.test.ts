@@ -136,6 +136,7 @@ test.for(Object.entries(takings))(
       expect(a.log.join()).not.toMatch(/upload_(ok|fail)|seal_fail/);
       expect(await filesAt(a)).toHaveLength(how === "deleteForThem" ? 1 : 0);
       expect(await a.app.messageStore.loadOutbox()).toEqual([]);
+      expect(a.app.rows.begunUploads.all.size).toBe(0);
     }
   },
 );
@@ -281,6 +282,22 @@ test("a film that the relay had whole at a kill, and couldn't say so, doesn't go
   await a.clock.skip(minutes(1));
   await expectFilmOnce(b, a);
   expect([...a.relay.test.asked].filter((asked) => asked.includes("/parts/"))).toEqual([]);
+});
+
+test("a film of which a part gets through now and then isn't given up", async () => {
+  const { a, b, atA } = await friends();
+  const message = await filmUntil(a, atA, "uploading");
+  const [begun] = a.app.rows.begunUploads.get(atA.contact.id)?.values() ?? [];
+  const parts = `/api/blobs/v2/${begun?.at?.upload}/parts`;
+  for (const missing of [2, 3]) {
+    for (const part of [2, 3])
+      a.relay.test.answer(`${parts}/${part}`, 503, {}, { times: part < missing ? 1 : 99 });
+    await a.clock.skip(minutes(40));
+  }
+  expect(a.app.outbox.outboxStuck(message)).toBe(false);
+  a.relay.test.answer(`${parts}/3`, 503, {}, { times: 1 });
+  await a.clock.skip(minutes(5));
+  await expectFilmOnce(b, a);
 });
 
 test("a file that no longer fits one request is sealed anew in parts", async () => {

@@ -8,6 +8,7 @@ import { RelayFull, RelayTooLarge } from "#net/api/relay-errors.ts";
 import type { Wake } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
+import type { BegunUpload } from "#records/media/begun-upload.ts";
 import type { Json, Message } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import type { Retriable } from "../transfers.ts";
@@ -116,6 +117,15 @@ export class Uploads extends Family implements Retriable {
       if (!ended.aborted) logError(log, "upload_fail", error, { to: readersOf(conversation) });
       return undefined;
     }
+  }
+
+  /** What the relay has of a film or file by now, for the next try. */
+  noteBegun(chat: string, wire: string, begun: BegunUpload | undefined): void {
+    const { begunUploads } = this.app.rows;
+    const all = new Map(begunUploads.get(chat));
+    if (begun) all.set(wire, begun);
+    else all.delete(wire);
+    begunUploads.set(chat, all.size > 0 ? all : undefined);
   }
 
   async #run(item: OutboxItem, conversation: Conversation, message: Message): Promise<void> {

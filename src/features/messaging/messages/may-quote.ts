@@ -19,9 +19,13 @@ export async function withQuoteAsItStands(
 ): Promise<Message> {
   const { replyToWire: wire } = message;
   if (wire === undefined) return message;
-  const { messageStore, takenBack } = app;
-  // A quote isn't lost with a damaged page.
-  const answered = await messageStore.messagesNamed(conversation.contact.id, [wire]).catch(() => []);
-  const isGone = takenBack.has(wire) || answered.some((one) => !mayQuote(app, conversation, one));
+  const { messageStore } = app;
+  const [answered, deletions] = await Promise.all([
+    // A quote isn't lost with a damaged page.
+    messageStore.messagesNamed(conversation.contact.id, [wire]).catch(() => []),
+    messageStore.deletionsAmong([wire]),
+  ]);
+  const isGone =
+    answered.some((one) => !mayQuote(app, conversation, one)) || deletions.some(({ ahead }) => !ahead);
   return isGone ? { ...message, replyToText: undefined, replyToWire: undefined } : message;
 }

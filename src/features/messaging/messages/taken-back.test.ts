@@ -276,3 +276,36 @@ test("an answer that waits for a connection doesn't repeat what was taken back m
     ["to kept", "kept"],
   ]);
 });
+
+test("an answer doesn't repeat what was taken back elsewhere while it waited", async () => {
+  const { a, b, atA } = await friends();
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  const [both, peer, kept] = [await say(a, b, "both"), await say(a, b, "peer"), await say(a, b, "kept")];
+  const theirs = await say(b, a, "theirs");
+  await a.clock.skip(minutes(1));
+  a.wire.cut();
+  await a.app.until(() => !a.app.connection.channelJoined);
+  for (const { text, wireId: replyToWire } of [both, peer, theirs, kept])
+    await a.app.outgoing.sendMessage(atA, `to ${text}`, { replyToText: text, replyToWire });
+  const there = chatOf(tablet, b);
+  const atTablet = (text: string) => there.messages.find((one) => one.text === text) as Message;
+  await tablet.app.messages.unsend(there, atTablet("both"));
+  await tablet.app.messages.deleteForThem(there, atTablet("peer"));
+  await b.app.messages.unsend(chatOf(b, a), theirs);
+  await a.clock.skip(minutes(1));
+  // The relay takes a moment to bring what has waited.
+  const release = a.relay.test.hold(idOf(a));
+  a.wire.mend();
+  while (!a.app.connection.channelJoined) await a.clock.skip(seconds(1));
+  await a.clock.skip(seconds(2));
+  await release();
+  await a.clock.skip(seconds(10));
+  expect((await storedAt(b, a)).map(({ replyToText, text }) => [text, replyToText])).toEqual([
+    ["kept", undefined],
+    ["to both", undefined],
+    ["to peer", undefined],
+    ["to theirs", undefined],
+    ["to kept", "kept"],
+  ]);
+});

@@ -5,6 +5,7 @@ import { BackupDestError, type RemoteBackup } from "#features/backup/places/dest
 import type { S3Destination } from "#features/backup/places/destinations/s3-destination.ts";
 import { bucketPrefix } from "#features/backup/places/org-backup-rule.ts";
 import type { ForeignArchive, ForeignMessage } from "#platform/archives.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { noAnswer, refusalSentence } from "../membership/refusals.ts";
 import type { OrgPerson } from "../records/person.ts";
@@ -51,7 +52,7 @@ export class OrgArchives extends Family {
         log("org", "org_archive_fail", { code: error.code });
         return { error: error.message };
       }
-      log("org", "org_archive_fail", { e: error instanceof Error ? error.name : "unknown" });
+      log("org", "org_archive_fail", { e: errorKind(error) });
       return { error: noAnswer };
     }
   }

@@ -4,6 +4,7 @@ import { JsonObject } from "#core/json-object.ts";
 import { Pace } from "#core/pace.ts";
 import { Rounds } from "#core/serial.ts";
 import { logError } from "#platform/log-error.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { type OrgAct, readAct } from "../records/act.ts";
 import { type OnlyThing, onlyWith } from "../records/only-with.ts";
 import { type OrgPerson, readFormerPerson, readPerson } from "../records/person.ts";
@@ -101,7 +102,7 @@ export class OrgDirectory extends Family {
       await orgs.duties.run(org, me);
     } catch (error) {
       if (this.app.ended.aborted) return;
-      log("org", "org_backup_duty_fail", { e: error instanceof Error ? error.name : "unknown" });
+      log("org", "org_backup_duty_fail", { e: errorKind(error) });
       logError(log, "org_duty", error);
     } finally {
       // Nor is the organisation's key.

@@ -7,6 +7,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { pathOf } from "#net/address.ts";
 import type { Timer } from "#platform/clock.ts";
 import { shownName } from "#records/shown-name.ts";
+import { isWorkAccount } from "#records/work-account.ts";
 import type { OrgPairs } from "../orgs.ts";
 import { newMembership } from "../records/membership.ts";
 import {
@@ -45,7 +46,7 @@ export class OrgJoining extends Family {
   readonly #unanswered = this.app.secureStore.org("org_code");
   /** `finishError`, until the user has read it. */
   readonly #unread = this.app.secureStore.org("org_unread");
-  /** The id of the organisation in which the account is already, and this device is to be as well. */
+  /** The id of the organisation in which the user is, as they have said here. */
   readonly #backIn = this.app.secureStore.org("org_back");
   /** The id and directory key of an organisation whose making got no answer yet. */
   readonly #begun = this.app.secureStore.org("org_begun");
@@ -77,22 +78,24 @@ export class OrgJoining extends Family {
     this.#retry ??= this.app.clock.after(retryPause, () => this.finishSoon());
   }
 
-  /**
-   * The account has joined on another device, or before it came back here with its words, and this device is to be a member too. One that was
-   * stolen may have made the organisation up, so the user says so, or the profile that a device of theirs has signed.
-   */
+  /** The user says that they are in the organisation of which this device has only heard. */
   async comeBack(): Promise<string | undefined> {
     await this.#backIn.save(this.app.orgs.admission?.id);
     return this.#comeBack();
   }
 
+  /**
+   * The account has joined on another device, or before it came back here with its words. So this one is a member too. Where a stolen device
+   * may have made the organisation up, the user has to say so first.
+   */
   async #comeBack(): Promise<string | undefined> {
     const { accounts, clock, log, orgs } = this.app;
     const { admission, told } = orgs;
     const by = admission && orgs.service.signerFor(admission.id, admission.pairs.mark);
-    if (orgs.membership || !told || !by || (await this.#backIn.read()) !== by.org) return undefined;
+    if (orgs.membership || !told || !by) return undefined;
     try {
-      await orgs.service.ask(orgRequests.directory(by));
+      const { members } = await orgs.service.ask(orgRequests.directory(by));
+      if ((await this.#backIn.read()) !== by.org && !(await this.#isMadeFor(by, members))) return undefined;
     } catch (error) {
       const problem = whyNot(this.app, error);
       if (refusalCode(error) === "offboarded") await orgs.follow(null);
@@ -111,6 +114,18 @@ export class OrgJoining extends Family {
     orgs.directory.refreshSoon();
     await accounts.rememberAccount();
     return undefined;
+  }
+
+  /**
+   * Work accounts join when they are made, and a device that is stolen later can't make that up. The mark has to come of the account's own
+   * words: as anybody else, somebody could have joined in time, and put that into the profile later.
+   */
+  async #isMadeFor({ mark, org }: OrgSigner, members: unknown): Promise<boolean> {
+    const { orgs, relay } = this.app;
+    const joined = asObjects(members).find(({ m }) => m === mark)?.joined;
+    if (typeof joined !== "number" || orgs.service.signerFor(org)?.mark !== mark) return false;
+    const made = await relay.madeAt();
+    return made !== undefined && isWorkAccount({ joined, made });
   }
 
   /** Whoever came back here went no further, and a new account may begin. */

@@ -1,5 +1,4 @@
 import * as v from "valibot";
-import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { OrgMembership } from "./membership.ts";
 
 /**
@@ -27,23 +26,6 @@ export const orgAdmission = v.object({
   pairs: v.string(),
 });
 export type OrgAdmission = v.InferOutput<typeof orgAdmission>;
-
-/**
- * What the profile has of it. A device that was removed still has the words, and with them a way to write there. So it is signed by the
- * device that says it.
- */
-export const orgInProfile = v.object({
-  /** `ToldMembership`, as text. */
-  told: v.string(),
-  pub: v.string(),
-  signature: v.string(),
-});
-export type OrgInProfile = v.InferOutput<typeof orgInProfile>;
-
-/** What the device signs. */
-export function profileStatement(told: string): Uint8Array {
-  return utf8(`velmura/org-in-profile/v1|${told}`);
-}
 
 /** Nothing for somebody who was removed. */
 export function toldOf(

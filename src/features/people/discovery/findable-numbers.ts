@@ -9,6 +9,7 @@ import { sha256 } from "#crypto/primitives/primitives.ts";
 import { DiscoveryBudget } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { countryOf } from "#platform/country.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { isFullDisk } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -181,7 +182,7 @@ export class FindableNumbers extends Family {
     } catch (error) {
       if (error instanceof DiscoveryBudget) return "Daily limit reached — try again tomorrow.";
       if (isFullDisk(error)) return diskIsFull;
-      this.app.log("discovery", "beacon_fail", { why: error instanceof Error ? error.name : "unknown" });
+      this.app.log("discovery", "beacon_fail", { why: errorKind(error) });
       return unreachable;
     }
   }

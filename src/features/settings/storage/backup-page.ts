@@ -2,6 +2,7 @@ import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { backupSummary, showBackups, someBackupFails } from "#features/backup/screens/show-backups.ts";
 import { showDeviceSync } from "#features/devices/sync/show-sync.ts";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
+import { errorKind } from "#platform/log-text.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -62,7 +63,7 @@ async function exportContacts(here: Place): Promise<void> {
     if (await program.platform.desk.handOver([file]))
       say(here, ["Contacts saved to {0} ✓", file.name], "success");
   } catch (error) {
-    log("contact", "export_fail", { err: error instanceof Error ? error.name : "unknown" });
+    log("contact", "export_fail", { err: errorKind(error) });
     say(here, "Could not save the contacts file there.", "error");
   }
 }

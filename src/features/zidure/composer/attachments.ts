@@ -2,9 +2,9 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { isInCall, pauseForCalls } from "#features/calls/live/pause-for-calls.ts";
 import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts";
 import { logError } from "#platform/log-error.ts";
-import { type ChosenFile, isFullDisk, type Recording } from "#platform/platform.ts";
+import type { ChosenFile, Recording } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
-import { diskIsFull } from "#ui/attempt.ts";
+import { whyFailed } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -253,7 +253,7 @@ export class Attachments {
       } catch (error) {
         if (this.here.gone) return;
         logError(log, "public_clip_check", error);
-        this.#tell(isFullDisk(error) ? diskIsFull : unfit);
+        this.#tell(whyFailed(error, unfit));
       }
     });
     if (path && this.clip?.path !== path) await storage.disposeTmp(path);

@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
+import { errorKind } from "#platform/log-text.ts";
 import type { FrameReport, RtcConnection } from "#platform/rtc.ts";
 import type { Lifetime } from "../../lifetime.ts";
 
@@ -64,9 +65,7 @@ export class MediaE2ee {
       call.log("media_e2ee_on", { n });
     } catch (error) {
       if (call.isOver) throw error;
-      call.app.log("error", "media_e2ee_start_fail", {
-        err: error instanceof Error ? error.name : typeof error,
-      });
+      call.app.log("error", "media_e2ee_start_fail", { err: errorKind(error) });
     }
     return this.#runs;
   }

@@ -73,6 +73,10 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
     },
     refused: ({ outbox: { notSent } }, { wire = "" }, why) =>
       why === "no_recipient" ? notSent.noteUnreached(wire) : notSent.refuse(wire),
+    done({ media, outbox }, { chat, wire = "" }) {
+      // The user may have one tried again that was given up.
+      if (!outbox.notSent.isStuck(wire)) media.uploads.noteBegun(chat, wire, undefined);
+    },
   },
   /** The content has the operation under "ctl", and what the user's other devices are told under "siblings". */
   control: { pack: packControl, taken: noteControl },
@@ -161,7 +165,6 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Exclude<Pac
   const { connection, conversations, gate, media, messageStore, outbox, outgoing, takenBack } = app;
   const { to, wire = "" } = item;
   const inGroup = groupIdOf(item.chat) !== undefined;
-  if (inGroup && app.groups.states.hasToListen(item)) return "wait";
   const chat = inGroup ? conversations.byId(item.chat) : conversations.byAccount(to);
   // The items for single members may have been written just after the chat was deleted.
   if (!chat) return inGroup && app.storeBoot.isOpen ? "void" : "wait";
@@ -169,6 +172,9 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Exclude<Pac
     chat.messages.findLast(({ mine, wireId }) => mine && wireId === wire) ??
     (await messageStore.messageByWire(chat.contact.id, wire, byUser));
   if (!message) return "void";
+  // What it answers may have been taken back meanwhile, also on another device of the user.
+  const mayBeOutdated = inGroup || message.replyToWire !== undefined;
+  if (mayBeOutdated && app.groups.states.hasToListen(item)) return "wait";
   if (outbox.outboxStuck(message)) {
     app.log("msg", "outbox_gave_up", { wire });
     return "void";

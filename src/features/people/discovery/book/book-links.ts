@@ -5,7 +5,7 @@ import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { randomBytes, sameBytes, shaHex } from "#crypto/primitives/primitives.ts";
 import { DiscoveryError } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
-import { shortId } from "#platform/log-text.ts";
+import { errorKind, shortId } from "#platform/log-text.ts";
 import type { CardsOutcome } from "#platform/platform.ts";
 import { notConnected } from "../findable-numbers.ts";
 import type { Book } from "./address-book.ts";
@@ -277,7 +277,7 @@ export class BookLinks extends Family {
         ? "Today’s lookup allowance ran out — the rest of your contacts are linked tomorrow."
         : undefined;
     } catch (error) {
-      this.app.log("abook", "rematch_fail", { why: error instanceof Error ? error.name : "unknown" });
+      this.app.log("abook", "rematch_fail", { why: errorKind(error) });
       this.#note = noteOf(error instanceof DiscoveryError ? error.message : undefined);
     }
   }

@@ -1,8 +1,7 @@
 import { useState } from "react";
 import { logError } from "#platform/log-error.ts";
-import { isFullDisk } from "#platform/platform.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { diskIsFull } from "#ui/attempt.ts";
+import { whyFailed } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { appPin } from "../app-pin.ts";
 import { PinEntry, type PinEntryProps } from "./pin-entry.tsx";
@@ -44,7 +43,7 @@ export function PinQuestion({
     setError(undefined);
     const refusal = await onSubmit(pin).catch((failure) => {
       logError(log, "pin_question", failure);
-      return isFullDisk(failure) ? diskIsFull : "Something went wrong. Try again.";
+      return whyFailed(failure);
     });
     if (refusal === undefined) return;
     setBusy(false);

@@ -5,6 +5,7 @@ import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
 import { communitySeal } from "#crypto/zidure/community-seal.ts";
 import { communityStatements, wrapsDigest } from "#crypto/zidure/community-statements.ts";
 import type { Timer } from "#platform/clock.ts";
+import { errorKind } from "#platform/log-text.ts";
 import { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
 import { codeOf } from "../keys/member-requests.ts";
@@ -60,7 +61,7 @@ export class StaffDuties extends Family {
       this.app.log("echo", "v4_community_rekeyed");
       return undefined;
     } catch (error) {
-      const why = codeOf(error) ?? (error instanceof Error ? error.name : "unknown");
+      const why = codeOf(error) ?? errorKind(error);
       this.app.log("echo", "v4_community_rekey_failed", { why });
       return why;
     }

@@ -1,0 +1,11 @@
+/** A work account is made for its organisation, and joins once its owner has set it up. */
+const joinsWithin = 7 * 24 * 3_600_000;
+
+/**
+ * Whether an account that has joined an organisation was made for it. Any other is somebody's own: only a device that was stolen can have
+ * put it there.
+ */
+export function isWorkAccount({ joined, made }: Record<"joined" | "made", number>): boolean {
+  const wait = joined - made;
+  return wait >= 0 && wait <= joinsWithin;
+}
