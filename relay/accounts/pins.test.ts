@@ -211,6 +211,7 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
       | "not me"
       | "removed"
       | "removed after a new PIN"
+      | "removed after a reset"
       | "removed before a reset",
   ) => {
     const thief = a.sibling();
@@ -218,15 +219,18 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
     await thief.register();
     await clock.jump(hours(73));
     expect((await (by === "thief" ? thief : a).call("PUT /api/pin/recovery", { recovery })).status).toBe(200);
+    const reset = async () => {
+      await a.signIn({ reset: "start" });
+      await clock.jump(hours(7 * 24 + 1));
+      await a.signIn({ reset: "complete", pin: other });
+    };
     if (how !== "not me") {
       if (how.endsWith("after a new PIN")) await a.call("PUT /api/pin", { pin: other });
+      if (how.endsWith("after a reset")) await reset();
       if (how.startsWith("lost")) await a.call("POST /api/lost/report", { proof: "proof" });
       else await (how === "left" ? thief : a).call(`DELETE /api/devices/${thief.id}`);
-      if (how.endsWith("before a reset")) {
-        await a.signIn({ reset: "start" });
-        await clock.jump(hours(7 * 24 + 1));
-        await a.signIn({ reset: "complete", pin: other });
-      } else await a.call("PUT /api/pin", { pin: other });
+      if (how.endsWith("before a reset")) await reset();
+      else if (!how.endsWith("after a reset")) await a.call("PUT /api/pin", { pin: other });
     } else {
       const accusation = { device_id: thief.id, pin, new_pin: other };
       const { body } = await a.call("POST /api/security/not-me", accusation);
@@ -245,7 +249,35 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
   expect(await putOut("7", "thief", "lost")).toBe("no_recovery");
   expect(await putOut("8", "thief", "lost after a new PIN")).toBe("no_recovery");
   expect(await putOut("9", "thief", "removed before a reset")).toBe("no_recovery");
+  expect(await putOut("10", "thief", "removed after a reset")).toBe("no_recovery");
+  expect(await putOut("11", "owner", "removed before a reset")).toBeUndefined();
   expect(await noticeOf(a, "pin_recovery_removed")).toBeDefined();
+});
+
+test("nobody who signed in with the former PIN joins once a reset or a passkey has replaced it", async () => {
+  const { clock, device } = await relayAlone();
+  const a = await device().signUp();
+  await a.call("PUT /api/pin", { pin });
+  await a.call("PUT /api/pin/recovery", { recovery: "key" });
+  const removed = a.sibling();
+  await removed.signIn({ pin });
+  await removed.register();
+  await a.call(`DELETE /api/devices/${removed.id}`);
+  for (const how of ["reset", "passkey"]) {
+    const now = how === "reset" ? pin : other;
+    const newcomer = a.sibling();
+    for (const one of [newcomer, removed]) expect((await one.signIn({ pin: now })).status, how).toBe(200);
+    const owner = a.sibling();
+    if (how === "reset") {
+      await owner.signIn({ reset: "start" });
+      await clock.jump(hours(7 * 24));
+      await owner.signIn({ reset: "complete", pin: other });
+    } else await owner.signIn({ recovery: "key", new_pin: third });
+    expect((await newcomer.register()).status, how).toBe(401);
+    expect((await removed.register({ again: true })).status, how).toBe(401);
+    expect((await owner.register()).status, how).toBe(200);
+    expect((await a.call("GET /api/me")).status, how).toBe(200);
+  }
 });
 
 test("newcomers share their tries, so that more devices bring no more guesses", async () => {

@@ -64,8 +64,7 @@ export class Pins {
       }
       const sql = "INSERT INTO pins (account, verifier, share) VALUES (?, ?, ?)";
       this.relay.store.run(sql, device.account, verifier, newShare());
-      // Whoever has signed in with the words alone, and isn't on the account yet, could still join it without the PIN.
-      this.relay.tokens.endOthers(device.account, ...this.relay.devices.addressed(device.account));
+      this.#signOutNewcomers(device.account);
       this.relay.notices.write(device.account, "pin_set", {});
       return this.#shares(device.account);
     },
@@ -244,9 +243,12 @@ export class Pins {
     this.relay.online.emit(account, "security:notice", {});
   }
 
-  /** One that has no token was signed out by a new PIN before it was put out. */
+  /** One that was signed out by a new PIN, or was here before a reset, may not know the PIN in force. */
   deviceLeaves({ account, id }: Pick<Device, "account" | "id">): void {
-    if (!this.relay.tokens.has(account, id)) this.#endRecoveryBy(account, (by) => by === id);
+    const { devices, tokens } = this.relay;
+    const resetAt = this.#of(account)?.last_reset_done ?? 0;
+    const wasBefore = (devices.find(account, id)?.added_at ?? 0) < resetAt;
+    if (wasBefore || !tokens.has(account, id)) this.#endRecoveryBy(account, (by) => by === id);
   }
 
   cancelReset(account: string): void {
@@ -259,6 +261,7 @@ export class Pins {
     const verifier = readVerifier(body, "new_pin");
     this.expectRecovery(account, body.maybeText("recovery"));
     this.#replace(account, verifier);
+    this.#signOutNewcomers(account);
     this.relay.notices.write(account, "pin_recovered", {});
   }
 
@@ -286,6 +289,7 @@ export class Pins {
     const opensAt = pin.reset_at + oldBackupsTime;
     this.#endRecoveryBy(account, (by) => this.#isOut(account, by));
     this.#replace(account, verifier, { renews: true });
+    this.#signOutNewcomers(account);
     this.relay.store.run(
       "UPDATE former_shares SET opens_at = ?, told = 0 WHERE account = ? AND opens_at <= ?",
       ...[opensAt, account, now],
@@ -364,6 +368,11 @@ export class Pins {
     const sql = `SELECT coalesce(min(iif(opens_at > ?, opens_at, NULL)), max(opens_at)) AS at
                  FROM former_shares WHERE account = ?`;
     return this.relay.store.get<{ at: number | null }>(sql, this.relay.clock.now(), account)?.at || undefined;
+  }
+
+  /** Whoever has signed in and isn't on the account yet could still join it, past the new PIN. */
+  #signOutNewcomers(account: string): void {
+    this.relay.tokens.endOthers(account, ...this.relay.devices.addressed(account));
   }
 
   #signOutOthers({ account, id }: Device, ...but: string[]): void {

@@ -38,6 +38,11 @@ export class StoreBoot extends Family {
     return this.opening !== undefined;
   }
 
+  /** For what must be on the disk before it counts: with the history closed it fails, and is tried again. */
+  expectOpen(): void {
+    if (!this.isOpen) throw new Over("the history is closed");
+  }
+
   override async load(): Promise<void> {
     await this.app.messageStore.onError((op, err) => {
       this.lastWriteError = err;

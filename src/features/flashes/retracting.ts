@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
-import { Over } from "#platform/over.ts";
 import type { StoryItem } from "./story-item.ts";
 
 /** How many contacts are told at a time. */
@@ -55,7 +54,7 @@ export class Retracting extends Family {
     const { flashes, log, messageStore, storeBoot } = this.app;
     const live = flashes.list.liveById(id);
     const all = live ? this.#everybody() : [];
-    if (!storeBoot.isOpen) throw new Over("the history is closed");
+    storeBoot.expectOpen();
     await messageStore.retractStory(id, end, all, live?.expires ?? 0);
     if (!live) return;
     const told = this.#sendAll(all.map((peer) => [id, peer]));

@@ -157,10 +157,16 @@ test("an admin knows what the organisation has from them alone, also without a c
   expect(ada.app.orgs.membership?.only).toEqual(["run", "backups"]);
   ada.wire.mend();
   await ada.clock.skip(minutes(1));
-  // Nobody is kept from it, and the organisation keeps its last admin.
+  // Nobody is kept from it. Whoever has a code of hers to run it next finds no admin who is gone, and makes a new key to the backups.
+  const code = await page.joinCode("admin", "Bea");
   expect(await ada.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   await bea.app.orgs.directory.refresh();
-  expect(namesIn(bea)).toEqual(["Admin admin", "Bea member", "Bea member"]);
+  expect(namesIn(bea)).toEqual(["Bea member", "Bea member"]);
+  const found = await bea.app.orgs.joining.lookup(code);
+  if ("error" in found) throw new Error(found.error);
+  expect(await bea.app.orgs.joining.join(code, found.info)).toBeUndefined();
+  expect(await onlyIn(bea)).toEqual(["run"]);
+  expect(bea.app.orgs.duties.backupPair).toBeDefined();
 });
 
 test("an admin's code makes a member an admin in the account that they have, also when its answer gets lost", async () => {
@@ -308,6 +314,32 @@ test("the only admin's computer breaks, and the words bring back her role, the k
   expect(await page.joinCode()).toBeDefined();
   const person = orgs.directory.personFor(bea.app.orgs.myMark64 ?? "");
   expect(person && (await orgs.admin.makeRestoreCode(person))).toMatchObject({ code: expect.any(String) });
+});
+
+test("the only admin has moved to new words, and they bring her back too once she says where she belongs", async () => {
+  const { ada } = await acme(0);
+  const pin = "246813";
+  expect(await ada.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await ada.clock.jump(hours(73));
+  await ada.app.devices.refreshDevices();
+  const words = ada.app.newWords.newWordsForRotation();
+  expect(await ada.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await ada.clock.jump(hours(25));
+  await ada.clock.skip(minutes(1));
+  expect(ada.app.onboarding.recoveryPhrase).toEqual(words);
+  await ada.stop();
+
+  const fresh = await ada.beside();
+  fresh.app.accountPin.pinAsker = async () => ({ pin });
+  expect(await fresh.app.recovery.restoreFromPhrase(words.join(" "))).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.skip(minutes(1));
+  const { joining } = fresh.app.orgs;
+  expect([fresh.app.orgs.name, fresh.app.orgs.membership]).toEqual(["Acme", undefined]);
+  expect(await joining.comeBack()).toBeUndefined();
+  await fresh.clock.settle();
+  expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", role: "admin" });
+  expect(fresh.app.orgs.backupReadiness).toBe("ready");
 });
 
 test("a member's new computer is a member too once the old one is gone, with its backups, the rules and a removal", async () => {

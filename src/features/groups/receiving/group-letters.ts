@@ -11,7 +11,6 @@ import {
 } from "#features/messaging/receiving/letter.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
 import { shortId } from "#platform/log-text.ts";
-import { Over } from "#platform/over.ts";
 import type { EarlyArrival } from "#records/early-arrival.ts";
 import { callOnly, type Group, isAdmin, isMember } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
@@ -72,7 +71,7 @@ export class GroupLetters extends Family {
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
     if (asObject(copy.ctl)?.op === "echo_attune") {
-      if (!storeBoot.isOpen) throw new Over("the history is closed");
+      storeBoot.expectOpen();
       return zidure.privateVaros.wantBack(mark.id);
     }
     if (Object.hasOwn(copy, "meta")) {
@@ -96,7 +95,7 @@ export class GroupLetters extends Family {
   async #take(mark: GroupMark, letter: Letter): Promise<Lack | undefined> {
     const { groups, relayAccountId, rows, storeBoot } = this.app;
     // Behind the lock every group would seem unknown.
-    if (!storeBoot.isOpen) throw new Over("the history is closed");
+    storeBoot.expectOpen();
     const { from } = letter;
     const exit = from === relayAccountId ? undefined : rows.groupExits.get(mark.id);
     if (exit?.hasLeft) {

@@ -4,7 +4,6 @@ import { RecentMap } from "#core/recent-map.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { shortId } from "#platform/log-text.ts";
-import { Over } from "#platform/over.ts";
 import { type Group, groupConversationId, isAdmin, isMember } from "#records/group.ts";
 import { clampSentAt } from "#records/message-clock.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
@@ -146,7 +145,7 @@ export class Adoption extends Family {
   async #judge(offer: Offer): Promise<void> {
     const { gate, groups, relayAccountId: me, rows, storeBoot, zidure } = this.app;
     // Behind the lock every group would seem unknown.
-    if (!storeBoot.isOpen) throw new Over("the history is closed");
+    storeBoot.expectOpen();
     const { e, id, sender, state } = offer;
     await this.noteTold(id);
     const group = groups.groupOf(id);

@@ -16,7 +16,6 @@ import { takeRotationKeys } from "#features/security/new-words/take-keys.ts";
 import { relayAtMs } from "#net/channel/relay-time.ts";
 import { WireSeen } from "#net/channel/wire-seen.ts";
 import { shortId } from "#platform/log-text.ts";
-import { Over } from "#platform/over.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isBy, type Json } from "#records/message.ts";
 import { isDeviceName, readAccountName } from "#records/wire-names.ts";
@@ -423,7 +422,7 @@ export class Incoming extends Family {
     const isStranger = isNew();
     const isAnswered = this.app.book.last("answered", accountId)?.value === true;
     if (isStranger && !invited && !isAnswered) await requests.quarantine(accountId);
-    if (!storeBoot.isOpen) throw new Over("the history is closed");
+    storeBoot.expectOpen();
     const conversation = this.connectedConversationFor(accountId);
     // Another device of the user may have told meanwhile that they needn't ask.
     if (isStranger && this.app.book.last("answered", accountId)?.value === true) requests.letIn(conversation);

@@ -1,5 +1,4 @@
 import type { AppState } from "#core/hall.ts";
-import { Over } from "#platform/over.ts";
 import { isFullDisk } from "#platform/platform.ts";
 
 const pause = 10_000;
@@ -19,7 +18,7 @@ export async function whenThereIsRoom<T>(
       if (!isFullDisk(error)) throw error;
       if (tries === 0) log("error", "inbound_disk_full");
       await clock.sleep(pause);
-      if (!storeBoot.isOpen) throw new Over("the history is closed");
+      storeBoot.expectOpen();
     }
   }
 }

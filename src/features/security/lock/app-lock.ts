@@ -128,6 +128,7 @@ export class AppLock extends Family {
     }
     if (isSecret) return this.app.quiet.unlockDecoy();
     if (!this.locked || this.#unlocking) return true;
+    if (await this.#isNewPin(typed.trim())) return this.unlock();
     this.#countFailure();
     return false;
   }
@@ -231,6 +232,12 @@ export class AppLock extends Family {
     this.app.aside("pin_must_change_unsaved", secureStore.pinMustChange.keep(true));
     log("security", "pin_forgot_here");
     this.app.changed();
+  }
+
+  /** The user has changed it on another device. The one from before opens the lock too until this one is known here. */
+  async #isNewPin(typed: string): Promise<boolean> {
+    const { accountPin } = this.app;
+    return (await accountPin.isRefused()) && (await accountPin.confirmVelmuraPin(typed)) === undefined;
   }
 
   async #matches(pin: string): Promise<boolean> {

@@ -4,9 +4,12 @@ import type { Place } from "#ui/over/place.ts";
 import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 
 /** Asks for the PIN that opens Velmura here. Wrong ones count towards its wait. */
-export function askOwnPin(here: Place, message?: Words): Promise<boolean> {
+export async function askOwnPin(here: Place, reason?: Words): Promise<boolean> {
   const { app } = here;
-  const { appLock } = app;
+  const { accountPin, appLock } = app;
+  const message = (await accountPin.isRefused())
+    ? "If you changed your PIN on another device, type the new one."
+    : reason;
   return showPinSheet(here, "Your Velmura PIN", {
     ...(message !== undefined && { message }),
     length: appLock.pinDigits,
@@ -25,8 +28,7 @@ export async function refusalOfOwn(
   pin: string,
   mismatch = "That PIN doesn’t match.",
 ): Promise<string | undefined> {
-  const { accountPin, appLock, quiet } = app;
-  if (!quiet.decoyActive && (await accountPin.isRefused()))
-    return (await accountPin.confirmVelmuraPin(pin))?.text;
+  const { accountPin, appLock } = app;
+  if (await accountPin.isRefused()) return (await accountPin.confirmVelmuraPin(pin))?.text;
   return (await appLock.verifyAppPin(pin)) ? undefined : mismatch;
 }

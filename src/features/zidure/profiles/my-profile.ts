@@ -76,7 +76,7 @@ export class MyProfile extends Keeper {
   readonly #unsaid = this.document.keep("voice_unsaid", time);
 
   override joined(): void {
-    this.#takeBack();
+    this.app.aside("voice_words_left", this.#takeBack());
   }
 
   override storeClosed(): void {
@@ -450,7 +450,7 @@ export class MyProfile extends Keeper {
     this.#dropUntil(deleted);
     this.#unsaid.value = Math.max(deleted, this.#unsaid.value);
     this.document.save();
-    this.#takeBack();
+    this.app.aside("voice_words_left", this.#takeBack());
   }
 
   /** Drops what had come for it until then. The user may have a new one by now, which has the same id. */
@@ -461,15 +461,14 @@ export class MyProfile extends Keeper {
   }
 
   /** Without a line, or cut off by the lock, it is tried again when the relay lets this device in. */
-  #takeBack(): void {
+  async #takeBack(): Promise<void> {
+    const { ended, storeBoot } = this.app;
+    // Before that, no community is known here.
+    await this.app.until(() => storeBoot.storeSettled || ended.aborted);
     const until = this.#unsaid.value;
-    if (until === 0) return;
-    const taken = this.#removeNamed(until).then((refusal) => {
-      if (refusal !== undefined || this.#unsaid.value !== until) return;
-      this.#unsaid.value = 0;
-      this.document.save();
-    });
-    this.app.aside("voice_words_left", taken);
+    if (until === 0 || (await this.#removeNamed(until)) !== undefined || this.#unsaid.value !== until) return;
+    this.#unsaid.value = 0;
+    this.document.save();
   }
 
   /** Also what was said before the user's moves to new words. */

@@ -253,9 +253,10 @@ export class AccountPin extends Family {
 
   /** The relay has refused the PIN that opens Velmura here: it was changed on another device, and isn't known here yet. */
   async isRefused(): Promise<boolean> {
-    const { pinPending, pinShare, pinVerifier } = this.app.secureStore;
+    const { quiet, secureStore } = this.app;
+    const { pinPending, pinShare, pinVerifier } = secureStore;
     const known = (await pinPending.read()) ?? (await pinVerifier.read());
-    return known === undefined && (await pinShare.read()) !== undefined;
+    return !quiet.decoyActive && known === undefined && (await pinShare.read()) !== undefined;
   }
 
   /** The account's PIN opens the application here too. Gives why it can't. */

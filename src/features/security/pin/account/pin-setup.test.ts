@@ -87,7 +87,10 @@ test("a device that was never given the PIN can choose a new one once it is old 
   await b.clock.settle();
   const { gate, type } = await atGate(b);
   gate.forget();
-  expect(await type(second, second)).toEqual(["Saved. Your other devices ask for it once.", "main"]);
+  expect(await type(second, second)).toEqual([
+    "Saved. Your other devices ask for it once, after you unlock them.",
+    "main",
+  ]);
 });
 
 test("the gate doesn't keep a device that was signed out from signing in", async () => {

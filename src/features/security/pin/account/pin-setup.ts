@@ -119,7 +119,10 @@ export function savedNotice({ accountPin, connection, devices, newWords }: AppSt
   const { pinSettlesInSec, pinWaits } = accountPin;
   // From a device that was removed or has the former words, the account never takes it.
   if (connection.isLeftOut || newWords.keysOutdated) return "Saved.";
-  if (!pinWaits) return devices.speaking.length > 1 ? "Saved. Your other devices ask for it once." : "Saved.";
+  if (!pinWaits)
+    return devices.speaking.length > 1
+      ? "Saved. Your other devices ask for it once, after you unlock them."
+      : "Saved.";
   if (pinSettlesInSec <= 0)
     return "Saved. Your new PIN opens Velmura here now, and your account takes it once the relay can be reached.";
   const hours = Math.ceil(pinSettlesInSec / 3600);

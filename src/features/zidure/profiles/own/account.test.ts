@@ -141,7 +141,7 @@ test("a relay that says that an @handle were gone takes nothing of what was said
   expect([profile.myVoice, await readingOf(b, id)]).toEqual([undefined, ["Under my name"]]);
 });
 
-test("a deletion whose answer a kill cut off is finished with the next start, and then on a device that was off", async () => {
+test("a deletion that a kill cuts off is finished with the next start, also on a device that was off until then", async () => {
   const [a, b] = await publicPhones("ana", "ben");
   const tablet = await a.another();
   await tablet.app.zidure.access.acceptEchoConsent();
@@ -156,7 +156,7 @@ test("a deletion whose answer a kill cut off is finished with the next start, an
   await a.clock.settle();
   expect(a.app.zidure.inbox.voiceMentions).toHaveLength(1);
 
-  tablet.wire.cut();
+  await tablet.stop();
   a.relay.test.withholdReply(`/api/echo/${old.id}/delete`);
   void a.app.zidure.profile.deleteMyEchoesProfile();
   await a.clock.settle();
@@ -168,11 +168,15 @@ test("a deletion whose answer a kill cut off is finished with the next start, an
   expect(a.app.zidure.inbox.voiceMentions).toEqual([]);
   granted(await a.app.zidure.profile.createVoice("anna", "Anna", "", "paw:0"));
 
-  tablet.wire.mend();
-  await a.clock.skip(minutes(5));
+  const release = a.relay.test.holdRequests(`/api/echo/${id}/mod`);
+  await tablet.start();
+  await a.clock.skip(minutes(1));
+  await tablet.kill();
+  release();
+  await tablet.start();
   await tablet.app.zidure.profile.loadMyVoice({ force: true });
   granted(await say("Under my new name"));
-  await a.clock.skip(minutes(5));
+  await a.clock.skip(minutes(1));
   expect(await readingOf(b, id)).toEqual(["Under my new name"]);
 });
 
