@@ -49,9 +49,11 @@ export class Decisions {
       );
       const person = this.roll.person(org.id, mark);
       if (person?.left_at !== null) throw new Refusal(404, "not_member");
+      const isOwn = admin.mark === mark;
+      if (isOwn && this.roll.admins(org.id).length === 1) throw new Refusal(409, "last_admin");
       this.roll.takeOut(org, person);
       // Admins answer the request for it next, but nobody can who has just taken themselves out.
-      if (admin.mark === mark) this.roll.forgetRemovals(org.id, mark);
+      if (isOwn) this.roll.forgetRemovals(org.id, mark);
       return {};
     },
 

@@ -41,10 +41,7 @@ export class Orgs {
     ]);
   }
 
-  /**
-   * For an account that is being deleted, which says in the same call which organisation it leaves. It goes whatever is refused here: the
-   * last admin stays listed.
-   */
+  /** For an account that is being deleted, which says in the same call which organisation it leaves. It goes whatever is refused here. */
   leaveWith(call: Call, account: string): void {
     const org = call.body.maybeText("org");
     if (org === undefined) return;

@@ -76,6 +76,10 @@ export class Roll {
     );
   }
 
+  admins(org: string): PersonRow[] {
+    return this.members(org).filter(({ role }) => role === "admin");
+  }
+
   /** Whoever has signed this request. Nothing is said yet about what they are in the organisation. */
   signer(call: Call, statement: Statement, how: How = {}): OrgCaller {
     const { by = "mark", dated = true, org = call.part(0) } = how;
@@ -109,16 +113,15 @@ export class Roll {
   }
 
   /** Only the mark stays, by which they are told that they are out, and what an archive needs. */
-  takeOut(org: OrgRow, { mark, role }: PersonRow): void {
+  takeOut(org: OrgRow, { mark }: PersonRow): void {
     const { store } = this;
-    const admins = this.members(org.id).filter((one) => one.role === "admin");
-    if (role === "admin" && admins.length === 1) throw new Refusal(409, "last_admin");
     store.run(
       `UPDATE people SET left_at = ?, box = NULL, box_sig = NULL, bwrap = NULL WHERE org = ? AND mark = ?`,
       ...[this.now, org.id, mark],
     );
-    // Otherwise an admin who was removed could come back by a code that they had made before.
-    store.run("DELETE FROM codes WHERE org = ? AND made_by = ? AND used_by IS NULL", org.id, mark);
+    // Otherwise an admin who was removed could come back by a code that they had made before. The last one's may be for the next admin.
+    if (this.admins(org.id).length > 0)
+      store.run("DELETE FROM codes WHERE org = ? AND made_by = ? AND used_by IS NULL", org.id, mark);
     const done = "UPDATE acts SET signed = 1 WHERE org = ? AND kind = 'offboard' AND body ->> 'member' = ?";
     store.run(done, org.id, mark);
     if (!keepsArchive(org.policy)) this.forgetLeft(org.id);

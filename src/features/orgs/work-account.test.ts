@@ -157,10 +157,16 @@ test("an admin knows what the organisation has from them alone, also without a c
   expect(ada.app.orgs.membership?.only).toEqual(["run", "backups"]);
   ada.wire.mend();
   await ada.clock.skip(minutes(1));
-  // Nobody is kept from it, and the organisation keeps its last admin.
+  // Nobody is kept from it. Whoever has a code of hers to run it next finds no admin who is gone, and makes a new key to the backups.
+  const code = await page.joinCode("admin", "Bea");
   expect(await ada.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   await bea.app.orgs.directory.refresh();
-  expect(namesIn(bea)).toEqual(["Admin admin", "Bea member", "Bea member"]);
+  expect(namesIn(bea)).toEqual(["Bea member", "Bea member"]);
+  const found = await bea.app.orgs.joining.lookup(code);
+  if ("error" in found) throw new Error(found.error);
+  expect(await bea.app.orgs.joining.join(code, found.info)).toBeUndefined();
+  expect(await onlyIn(bea)).toEqual(["run"]);
+  expect(bea.app.orgs.duties.backupPair).toBeDefined();
 });
 
 test("an admin's code makes a member an admin in the account that they have, also when its answer gets lost", async () => {

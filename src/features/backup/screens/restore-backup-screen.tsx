@@ -51,8 +51,9 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
   const [restoring, setRestoring] = useState<Restoring>();
   const [restored, setRestored] = useState<number>();
   const [error, setError] = useState<string>();
-  const { closedUntil, mayNeedCode } = useApp(({ backups: { restore }, orgs }) => ({
+  const { closedUntil, isForWork, mayNeedCode } = useApp(({ backups: { restore }, orgs }) => ({
     closedUntil: restore.closedUntil,
+    isForWork: orgs.isWorkAccount,
     mayNeedCode: restore.lacksKey && orgs.archiveKey === undefined,
   }));
   useNoWayBack(restoring !== undefined);
@@ -156,6 +157,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
       </SettingsFrame>
     );
 
+  const offersCode = error !== undefined && error !== closedUntil && mayNeedCode;
   const whenFree = (run: () => void) => (restoring ? {} : { onTap: run });
   return (
     <SettingsFrame title={title}>
@@ -180,17 +182,18 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
           </div>
         </GlassCard>
       )}
-      {error !== undefined && (
+      {error !== undefined && !(offersCode && isForWork) && (
         <Text as="p" role="alert" className={styles.problem} data-testid="restore-error">
           {error}
         </Text>
       )}
-      {error !== undefined && error !== closedUntil && mayNeedCode && (
+      {offersCode && (
         <GlassCard inset={16} radius={12}>
           <div className={styles.code}>
-            <Text as="p">
-              If this is a work account, this backup belongs to your organisation. Ask its admin for a restore
-              code.
+            <Text as="p" role={isForWork ? "alert" : undefined}>
+              {isForWork
+                ? "A work account’s backups belong to its organisation. Ask its admin for a restore code."
+                : "If this is a work account, this backup belongs to your organisation. Ask its admin for a restore code."}
             </Text>
             <VelmuraButton
               kind="secondary"

@@ -296,6 +296,17 @@ test("who hangs up while somebody is being added isn't called again", async () =
   expect(b.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
 });
 
+test("a peer whose line to the relay breaks while somebody is added is rung once it is back", async () => {
+  const [a, b, c] = await talking();
+  b.wire.cut();
+  await a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await a.clock.skip(seconds(10));
+  expect(b.app.calls.live).toBeUndefined();
+  b.wire.mend();
+  await a.clock.skip(seconds(5));
+  expect(b.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+});
+
 test("the peer's other device doesn't ring when somebody is added to a call that was answered elsewhere", async () => {
   const [a, b, c] = await phones(3, { registered: true });
   await befriendAll(a, b, c);

@@ -61,13 +61,17 @@ function backupSentence(mode: OrgBackupMode, region: OrgBackupRegion): string {
 /** Where this account's backups go, whether they can be made, and who can read them. */
 export function backupLine({ orgs, program }: AppState, lang: Lang): string {
   const { archiveOn, backupMode, backupReadiness, backupRegion } = orgs;
+  const { people } = orgs.directory;
   const { word } = program.platform.device;
+  const isRun = people.length === 0 || people.some(({ role }) => role === "admin");
   const readiness = {
     off: undefined,
     waiting:
       "Waiting for your organisation’s backup key. It is made the next time an admin opens the organisation in Velmura.",
     restore: `This ${word} does not have this work account’s backup key. Ask your organisation’s admin for a restore code and enter it under Settings → Account → Organisation.`,
-    ready: "This work account’s backups are sealed under a key your organisation holds.",
+    ready: isRun
+      ? "This work account’s backups are sealed under a key your organisation holds."
+      : `Your organisation has no admin any more. So nobody could make you a restore code if this ${word} breaks: link another device, which keeps your chats too.`,
   };
   const sentences = [
     backupMode && backupSentence(backupMode, backupRegion),

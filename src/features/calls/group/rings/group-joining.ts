@@ -34,8 +34,10 @@ export class GroupJoining extends Family {
     super(app);
     engine.follow({
       moved: (peer, gid) => this.#onCallMoved(peer, gid),
-      phase: (phase, _, { callId }) => {
-        if (phase === "idle") this.#over = callId;
+      phase: (phase, before, { callId }) => {
+        // Any other end is shown first, unless the user takes the call into a group as well.
+        const isOwnChoice = before !== "ended" || this.app.calls.moving.isUnderWay;
+        if (phase === "idle" && isOwnChoice) this.#over = callId;
       },
       control: (_, said) => {
         if (said.kind === "end" && said.callId === this.#over)
