@@ -175,11 +175,11 @@ export class CallEngine extends Family {
     const scope = this.live?.scope;
     if (scope?.state.phase !== "active") return false;
     // The peer may follow that word before its answer comes: then the end screen shows.
-    const { group, moving } = this.app.calls;
+    const { moving } = this.app.calls;
     moving.begin(gid);
     const isTold = await scope.sayNow({ kind: "end", reason: "moved", gid }, movePatienceMs);
     if (!isTold || this.current !== scope.state) {
-      if (!group.live) moving.end();
+      moving.giveUp(gid);
       return false;
     }
     scope.log("moved_out");

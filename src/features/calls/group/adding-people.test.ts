@@ -10,6 +10,9 @@ import { idOf } from "#test/letters.ts";
 import { armLock } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
+/** Between two tries to reach the relay again. */
+const longestPause = seconds(12);
+
 /** `a` and `b` talk, and `a` knows `c` as well. */
 async function talking(video = false): Promise<[Phone, Phone, Phone]> {
   const [a, b, c] = await phones(3, { registered: true });
@@ -117,7 +120,7 @@ test("somebody who slept while they were added is rung once they are awake", asy
   await untilHeard(a);
   await a.clock.skip(seconds(11));
   c.wire.mend();
-  await a.clock.skip(seconds(5));
+  await a.clock.skip(longestPause);
   expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
 });
 
@@ -303,7 +306,7 @@ test("a peer whose line to the relay breaks while somebody is added is rung once
   await a.clock.skip(seconds(10));
   expect(b.app.calls.live).toBeUndefined();
   b.wire.mend();
-  await a.clock.skip(seconds(5));
+  await a.clock.skip(longestPause);
   expect(b.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
 });
 

@@ -5,6 +5,9 @@ import type { RtcTrack } from "#platform/rtc.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import { moveMs } from "../group/rings/group-joining.ts";
 
+/** No group has this id. */
+const unnamed = "";
+
 /** A call ends here and goes on in another one, as when somebody is added to it. Its output and the shared screen go along. */
 export class Moving extends Family {
   #timer: Timer | undefined;
@@ -22,10 +25,16 @@ export class Moving extends Family {
   }
 
   /** The call is about to end here. Whoever only has the peer's word for the group doesn't name it yet. */
-  begin(into?: string): void {
-    if (into) this.#into.add(into);
+  begin(into = unnamed): void {
+    this.#into.add(into);
     this.#timer?.stop();
     this.#timer = this.app.clock.after(moveMs, () => this.end());
+  }
+
+  /** It doesn't go on in this group. The peer may have moved it into another one. */
+  giveUp(into: string): void {
+    this.#into.delete(into);
+    if (this.#into.size === 0) this.end();
   }
 
   /** There is another call, or there will be none. */
