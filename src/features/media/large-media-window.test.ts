@@ -1,7 +1,10 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { startRelay } from "#test/relay.ts";
 import { clipOfSize } from "#test/samples.ts";
+import { launched } from "#test/window.ts";
 
 /** The longest time for which the window drew nothing while this went on, in milliseconds. */
 async function longestFrame(page: Page, work: () => Promise<unknown>): Promise<number> {
@@ -82,4 +85,43 @@ test("a video of 45 MB comes and goes without holding the window up, and large b
     return { hasFailed, isSame, isWhole: read?.every((byte, index) => byte === bytes[index]) };
   });
   expect(seen).toEqual({ hasFailed: true, isSame: true, isWhole: true });
+});
+
+test("a film that is half sent shows itself, has the browser ask before a reload, and goes on from there", {
+  timeout: 120_000,
+}, async () => {
+  const relay = await startRelay({ folder: await emptyFolder() });
+  relay.test.limits.oneRequestBytes = 5_000_000;
+  const home = await atHome(undefined, relay);
+  const { page } = home;
+  const { chat, chatId } = await friendOf(home);
+  await page.getByTestId(`chat-${chatId}`).click();
+  const partAsked = async (part: number) => {
+    const found = () => [...relay.test.asked].find((path) => path.endsWith(`/parts/${part}`));
+    await vi.waitUntil(found, { timeout: 60_000, interval: 1 });
+    return found() ?? "";
+  };
+  const stopped = partAsked(1).then((path) => relay.test.holdRequests(path.replace(/1$/, "3")));
+  const chooser = page.waitForEvent("filechooser");
+  await page.getByTestId("attach-Media").click();
+  await page.getByTestId("pick-from-device").click();
+  const buffer = Buffer.from(clipOfSize(14_000_000));
+  await (await chooser).setFiles({ name: "clip.mp4", mimeType: "video/mp4", buffer });
+  await partAsked(3);
+  const tile = page.getByTestId(/^media-/);
+  await tile.getByText("59%").waitFor();
+  await tile.locator("img").waitFor();
+
+  const asked = page.waitForEvent("dialog").then(async (dialog) => {
+    await dialog.accept();
+    return dialog.type();
+  });
+  await page.reload();
+  expect(await asked).toBe("beforeunload");
+  await launched(page);
+  await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
+  await page.getByTestId(`chat-${chatId}`).click();
+  await tile.getByText("59%").waitFor();
+  (await stopped)();
+  await vi.waitUntil(() => chat.messages.some(({ mediaPath }) => mediaPath), { timeout: 60_000 });
 });

@@ -80,7 +80,7 @@ export class Upload {
     const contentType = /^[\x20-\x7e]{1,200}$/.test(type) ? type : "application/octet-stream";
     const length = await this.#sealedLength();
     const key = decodeMediaKey(this.#file.key);
-    if (key) return this.#uploadParts({ path, key, contentType, holders });
+    if (key) return this.#uploadParts({ path, key, contentType, holders }, length);
     if (length <= media.limits.oneRequestBytes)
       return relay.uploadBlob(contentType, { path, length }, { holders, signal });
     log("error", "upload_fail", { v: 1, err: "over_one_request" });
@@ -88,13 +88,14 @@ export class Upload {
   }
 
   /** Goes on where an earlier try has ended, also that of an earlier start. */
-  async #uploadParts(file: SealedFile): Promise<string> {
+  async #uploadParts(file: SealedFile, length: number): Promise<string> {
     const { media, outbox, relay, rows } = this.app;
     const { conversation, message, signal } = this;
     const { id: chat } = conversation.contact;
     const { wireId: wire = "" } = message;
     const begun: BegunUpload = { sent: 0, ...rows.begunUploads.get(chat)?.get(wire) };
-    media.transfers.setProgress(message, begun.sent / (begun.at?.parts ?? 1));
+    const before = begun.sent * (begun.at?.partSize ?? 0);
+    media.transfers.setProgress(message, Math.min(before / length, 1));
     const onProgress = (fraction: number) => {
       // The chat may just have been deleted, and its rows with it.
       if (signal.aborted) return;

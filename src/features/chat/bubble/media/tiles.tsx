@@ -63,7 +63,8 @@ export function Tile({
 }: TileProps) {
   const here = useChatPlace();
   const lang = useLang();
-  const { opens, progress, state } = useApp((app) => ({
+  const { isSealed, opens, progress, state } = useApp((app) => ({
+    isSealed: message.mediaKey !== undefined,
     state: app.media.downloads.stateOf(message),
     progress: app.media.transfers.progressOf(message),
     opens: canOpen(app, message),
@@ -74,8 +75,8 @@ export function Tile({
   const isCovered = veil === "sensitive" && isLocal;
   const isVideo = message.mediaKind === "video";
   useEffect(() => {
-    if (isVideo && isLocal) here.app.media.posters.ensureVideoPoster(message);
-  }, [here, isLocal, isVideo, message]);
+    if (isVideo && isLocal && isSealed) here.app.media.posters.ensureVideoPoster(message);
+  }, [here, isLocal, isSealed, isVideo, message]);
 
   // Only the pager leads on to the items without a tile, and only it covers a video that is still to be checked.
   const alone = compact && isLocal && more === 0 && veil === "none";
