@@ -65,15 +65,18 @@ async function askToJoin(here: Place): Promise<PendingFor | undefined> {
   if (!found || here.gone || (await isForThisAccount(here, found)) || here.gone) return undefined;
   const { code, info } = found;
   const name = shownName(info.name);
+  const isBack = info.role === "restore";
   const { word } = here.app.program.platform.device;
   const sure = await velmuraConfirm(here, {
     icon: "apartment",
-    title: ["Join {0}?", name],
-    body: [
-      `This makes a work account on this ${word} for {0}, separate from your own. {0} sets its rules and can remove the work account. You set it up next, like any account.`,
-      name,
-    ],
-    confirmLabel: "Join",
+    title: isBack ? "Bring your work account back?" : ["Join {0}?", name],
+    body: isBack
+      ? `This code is for a work account that isn’t open. If it is on this ${word}, open it and enter the code there. Otherwise go on, choose “I already use Velmura” next, and type the 12 words of the work account.`
+      : [
+          `This makes a work account on this ${word} for {0}, separate from your own. {0} sets its rules and can remove the work account. You set it up next, like any account.`,
+          name,
+        ],
+    confirmLabel: isBack ? "Go on" : "Join",
   });
   return sure ? (slot) => ({ slot, mode: "join", code, info }) : undefined;
 }

@@ -120,7 +120,7 @@ test("where only one device knows of a community, that one takes back what was s
   a.wire.cut();
   granted(await tablet.app.zidure.profile.deleteMyEchoesProfile());
   expect(await readingOf(b, id)).toEqual(["Under my name"]);
-  await a.clock.skip(hours(1));
+  await a.clock.jump(hours(1));
   a.wire.mend();
   await a.clock.skip(minutes(5));
   await a.app.zidure.refreshes.refreshHome();
