@@ -23,7 +23,7 @@ export async function withQuoteAsItStands(
   const [answered, deletions] = await Promise.all([
     // A quote isn't lost with a damaged page.
     messageStore.messagesNamed(conversation.contact.id, [wire]).catch(() => []),
-    messageStore.deletionsAmong([wire]),
+    messageStore.deletionsAmong([wire]).catch(() => []),
   ]);
   const isGone =
     answered.some((one) => !mayQuote(app, conversation, one)) || deletions.some(({ ahead }) => !ahead);

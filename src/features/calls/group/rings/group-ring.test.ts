@@ -4,6 +4,7 @@ import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/gro
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { groupChat, makeGroup, noticesAt, sayIn, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import { armLock } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 /** `a` calls the group of three, whose members have no window in front of them. */
@@ -253,4 +254,25 @@ test("an invitation that comes late doesn't ring, and the call can be joined onc
   await a.clock.skip(seconds(30));
   expect([b.screen.texts, heardBy(a, b, c)]).toEqual([[], ["2", "-", "0"]]);
   expect(groupEngineOf(b).infoFor(gid)?.participants.has(idOf(c))).toBe(true);
+  expect(missed(b)).toEqual([["noAnswer", false]]);
+});
+
+test("a call that rang behind the lock is in the log after it, as missed there or joined on another device", async () => {
+  const { a, b, c, gid } = await trio();
+  const tablet = await c.another();
+  const off = [b, tablet];
+  for (const { screen } of off) screen.allowed = true;
+  for (const phone of off) {
+    await armLock(phone);
+    await phone.app.appLock.lockNow();
+  }
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await groupEngineOf(c).join(gid);
+  await a.clock.skip(minutes(2));
+  expect(b.screen.texts).toEqual(["Missed call: Open Velmura to see who called"]);
+  for (const phone of [a, c]) await groupEngineOf(phone).leave();
+  for (const phone of off) await phone.app.appLock.unlock();
+  await a.clock.skip(seconds(10));
+  expect(off.map(missed)).toEqual([[["noAnswer", false]], [["answeredElsewhere", false]]]);
 });

@@ -16,8 +16,13 @@ interface Invite {
   readonly video: boolean;
   /** When it came, in milliseconds. */
   readonly at: number;
+  /** It came too late to ring. */
+  readonly isLate?: boolean;
   readonly timer: Timer;
 }
+
+/** In seconds. Whether another device of the user has joined lies right behind a late invitation in the queue. */
+const heldFor = 4;
 
 type RingEnd = "answeredElsewhere" | "declined" | "noAnswer";
 
@@ -46,8 +51,12 @@ export class GroupRing extends Family {
 
   /** The call that rings, unless the user is in another one. */
   get ringing(): { gid: string; cid: string; video: boolean } | undefined {
-    const [first] = this.app.calls.live ? [] : this.#invites;
+    const first = this.app.calls.live ? undefined : this.#firstThatRings;
     return first && { gid: first[0], cid: callCid(first[1].cid), video: first[1].video };
+  }
+
+  get #firstThatRings(): [gid: string, invite: Invite] | undefined {
+    return [...this.#invites].find(([, { isLate }]) => !isLate);
   }
 
   override storeOpened(): void {
@@ -108,13 +117,16 @@ export class GroupRing extends Family {
       if (this.app.connection.isClockDoubtful) this.app.aside("clock_fail", this.#hearAgain(control));
       else {
         this.app.calls.answering.forget(callCid(cid));
-        if (engine.cid !== cid) this.#over(gid, cid, "noAnswer");
+        if (engine.cid === cid) return;
+        this.#over(gid, cid, "noAnswer");
+        this.#cameLate(control, message);
       }
       return;
     }
     const known = engine.infoFor(gid)?.cid;
     engine.handleCtl(from, message, relayAt);
-    if (message.kind === "leave" && (message.end || !engine.infoFor(gid))) this.#over(gid, cid, "noAnswer");
+    const isOver = message.kind === "leave" && (message.end || !engine.infoFor(gid));
+    if (isOver && !this.#invites.get(gid)?.isLate) this.#over(gid, cid, "noAnswer");
     if (message.kind === "invite") this.#invited({ conversation, from, group }, message, { known, relayAt });
   }
 
@@ -169,7 +181,7 @@ export class GroupRing extends Family {
     { cid, gid, to, video }: GroupMessageOf<"invite">,
     { known, relayAt }: { known: string | undefined; relayAt: number | undefined },
   ): void {
-    const { blocks, calls, clock, contacts, conversations, groups, outgoing, relayAccountId } = this.app;
+    const { calls, clock, contacts, outgoing, relayAccountId } = this.app;
     const isAgain = known === cid && to === relayAccountId;
     // Somebody's joining may be heard of first. Who has answered on another device is only asked anew.
     const isWanted = isAgain || !calls.group.infoFor(gid)?.responded.has(relayAccountId ?? "");
@@ -186,6 +198,31 @@ export class GroupRing extends Family {
     const who = contacts.groupSenderLabel(from);
     const what = isAgain ? "asked you to join the call" : video ? "started a video call" : "started a call";
     outgoing.insertSystemNotice(conversation, `${who} ${what}`);
+    const isLeft = !isAgain && calls.joining.takeLeftBehind(gid);
+    if (isLeft || !this.#mayRing(from, group, video)) {
+      calls.connection.ringDone(callCid(cid));
+      return;
+    }
+
+    this.#expect(gid, { cid, video, at: relayAt ?? clock.now() }, ringSeconds);
+    this.#begin(conversation, gid, { cid, video });
+  }
+
+  /** It was missed, unless another device of the user has joined. */
+  #cameLate(
+    { from, group, relayAt }: Pick<GroupControl, "from" | "group" | "relayAt">,
+    { cid, gid, video }: GroupMessageOf<"invite">,
+  ): void {
+    const { calls, clock, relayAccountId = "" } = this.app;
+    const before = this.#invites.get(gid);
+    const isKnown = calls.group.infoFor(gid)?.responded.has(relayAccountId) || (before && !before.isLate);
+    if (isKnown || calls.joining.takeLeftBehind(gid) || !this.#mayRing(from, group, video)) return;
+    if (before) this.#end(gid, before.cid, "noAnswer");
+    this.#expect(gid, { cid, video, at: relayAt ?? clock.now(), isLate: true }, heldFor);
+  }
+
+  #mayRing(from: string, group: Group, video: boolean): boolean {
+    const { blocks, conversations, groups } = this.app;
     // Anybody can make a group with the user in it, and name it after their mother. One for a call alone is in no list, so nothing could
     // be blocked there either; but whoever has a chat here may ask the user into it, unless their own calls are blocked.
     const isFromPeer = isUnlisted(group) && conversations.byAccount(from) !== undefined;
@@ -195,14 +232,7 @@ export class GroupRing extends Family {
       [from, isFromPeer ? from : group.createdBy].some((one) =>
         video ? blocks.blocksVideo(one) : blocks.blocksAudio(one),
       );
-    const isLeft = !isAgain && calls.joining.takeLeftBehind(gid);
-    if (isLeft || isBlocked || (!isFromPeer && !groups.isWelcome(group))) {
-      calls.connection.ringDone(callCid(cid));
-      return;
-    }
-
-    this.#expect(gid, { cid, video, at: relayAt ?? clock.now() }, ringSeconds);
-    this.#begin(conversation, gid, { cid, video });
+    return !isBlocked && (isFromPeer || groups.isWelcome(group));
   }
 
   /** It rings, unless the user has chosen behind the lock already. */
@@ -214,11 +244,12 @@ export class GroupRing extends Family {
     this.app.changed();
   }
 
-  #expect(gid: string, { at, cid, video }: Omit<Invite, "timer">, seconds: number): void {
+  #expect(gid: string, invite: Omit<Invite, "timer">, seconds: number): void {
+    const { at, cid, video } = invite;
     const { clock, rows } = this.app;
     this.#invites.get(gid)?.timer.stop();
     const timer = clock.after(seconds * 1000, () => this.#over(gid, cid, "noAnswer"));
-    this.#invites.set(gid, { cid, video, timer, at });
+    this.#invites.set(gid, { ...invite, timer });
     const ring = { gid, cid, video, startedAt: Math.trunc(at / 1000), people: [] };
     rows.groupRings.set(groupConversationId(gid), ring);
     this.app.aside("ring_keep_fail", rows.saved());
@@ -288,7 +319,7 @@ export class GroupRing extends Family {
   /** A group that still calls is seen and heard again. */
   #ringOn(): void {
     const { calls, groups, start } = this.app;
-    const [next] = calls.ring.isSilent && !calls.live && !start.isClosed ? this.#invites : [];
+    const next = calls.ring.isSilent && !calls.live && !start.isClosed ? this.#firstThatRings : undefined;
     const chat = next && groups.groupConvo(next[0]);
     if (chat) this.#raise(chat, next[1].cid, next[1].video);
   }
