@@ -317,7 +317,9 @@ test("an answer repeats what was deleted here and has come back with a backup", 
   const backup = await a.app.backups.archives.exportBackupToFile();
   await a.app.conversations.clearChat(atA);
   await importFile(a, backup);
-  const { text, wireId: replyToWire } = chatOf(a, b).messages.find(({ text }) => text === "theirs") as Message;
+  const { text, wireId: replyToWire } = chatOf(a, b).messages.find(
+    ({ text }) => text === "theirs",
+  ) as Message;
   await a.app.outgoing.sendMessage(chatOf(a, b), "answer", { replyToText: text, replyToWire });
   await a.clock.skip(seconds(10));
   expect(await storedAt(b, a)).toContainEqual(expect.objectContaining({ text: "answer", replyToText: text }));
