@@ -94,15 +94,15 @@ export class Upload {
     const { id: chat } = conversation.contact;
     const { wireId: wire = "" } = message;
     const begun: BegunUpload = { sent: 0, ...rows.begunUploads.get(chat)?.get(wire) };
-    const before = begun.sent * (begun.at?.partSize ?? 0);
-    media.transfers.setProgress(message, Math.min(before / length, 1));
+    const { sent: before } = begun;
+    media.transfers.setProgress(message, Math.min((before * (begun.at?.partSize ?? 0)) / length, 1));
     const onProgress = (fraction: number) => {
       // The chat may just have been deleted, and its rows with it.
       if (signal.aborted) return;
       media.transfers.setProgress(message, fraction);
       media.uploads.noteBegun(chat, wire, { ...begun });
-      // However often it fails on the way, it gets there.
-      outbox.notSent.forget(wire);
+      // However often it fails on the way, it gets there. One that the relay finds damaged each time doesn't.
+      if (begun.sent > before) outbox.notSent.forget(wire);
     };
     const id = await relay.uploadBlobV2(file, onProgress, signal, begun);
     media.uploads.noteBegun(chat, wire, undefined);

@@ -1,3 +1,4 @@
+import { open } from "node:fs/promises";
 import { expect, test, vi } from "vitest";
 import type { AppState } from "#core/hall.ts";
 import type { Videos } from "#platform/platform.ts";
@@ -298,6 +299,18 @@ test("a film of which a part gets through now and then isn't given up", async ()
   a.relay.test.answer(`${parts}/3`, 503, {}, { times: 1 });
   await a.clock.skip(minutes(5));
   await expectFilmOnce(b, a);
+});
+
+test("a film whose file was damaged here isn't sent without end", async () => {
+  const { a, atA } = await friends();
+  a.wire.cut();
+  const message = await filmUntil(a, atA, "sealed");
+  const file = await open(message.mediaPath ?? "", "r+");
+  await file.write(noise(100), 0, 100, 5 << 20);
+  await file.close();
+  a.wire.mend();
+  await a.clock.skip(minutes(80));
+  expect(a.app.outbox.outboxStuck(message)).toBe(true);
 });
 
 test("a file that no longer fits one request is sealed anew in parts", async () => {

@@ -112,7 +112,10 @@ export class AppLock extends Family {
     this.app.log("security", "unlocked", { store: "reopened" });
   }
 
-  /** A wrong PIN counts as a failure, unless the lock was opened another way while the PIN was being checked. */
+  /**
+   * Takes the PIN that is known here alone: the relay could let anybody in. A wrong one counts as a failure, unless the lock was opened
+   * another way while it was being checked.
+   */
   async tryUnlockWithPin(typed: string): Promise<boolean> {
     if (this.pinLockoutRemainingMs > 0) return false;
     if (!this.locked || this.#unlocking) return this.unlock();
@@ -128,7 +131,6 @@ export class AppLock extends Family {
     }
     if (isSecret) return this.app.quiet.unlockDecoy();
     if (!this.locked || this.#unlocking) return true;
-    if (await this.#isNewPin(typed.trim())) return this.unlock();
     this.#countFailure();
     return false;
   }
@@ -232,12 +234,6 @@ export class AppLock extends Family {
     this.app.aside("pin_must_change_unsaved", secureStore.pinMustChange.keep(true));
     log("security", "pin_forgot_here");
     this.app.changed();
-  }
-
-  /** The user has changed it on another device. The one from before opens the lock too until this one is known here. */
-  async #isNewPin(typed: string): Promise<boolean> {
-    const { accountPin } = this.app;
-    return (await accountPin.isRefused()) && (await accountPin.confirmVelmuraPin(typed)) === undefined;
   }
 
   async #matches(pin: string): Promise<boolean> {

@@ -15,6 +15,8 @@ import { PinQuestion } from "../pin/asking/pin-question.tsx";
 import styles from "./lock-screen.module.css";
 import { type BioUnlock, staysClosed, useBioUnlock } from "./use-bio-unlock.ts";
 
+const mismatch = "That PIN doesn’t match. If you changed it on another device, try the one from before.";
+
 /** Stands before everything else until the user has shown who they are. */
 export function LockScreen() {
   const { handle, hasPin } = useApp(({ appLock, handles }) => ({
@@ -109,7 +111,7 @@ function PinUnlock({ bio, askWords, error, setError }: PinUnlockProps) {
     const { appLock } = await program.awake();
     const failures = appLock.pinFailures;
     if (await appLock.tryUnlockWithPin(pin)) return undefined;
-    return appLock.pinFailures > failures ? "That PIN doesn’t match." : staysClosed;
+    return appLock.pinFailures > failures ? mismatch : staysClosed;
   }
 
   function hint(): string {

@@ -129,8 +129,10 @@ test("a PIN that was changed elsewhere is taken over by whoever types it here, a
   expect(await b.app.appLock.verifyAppPin(second)).toBe(true);
 });
 
-test("a PIN that was changed elsewhere opens the lock here too, once the relay has refused the old one", async () => {
-  const a = await withPin();
+test("the relay can't let anybody past the lock: it takes the PIN that is known here until the new one is", async () => {
+  const [a] = await phones(1, { registered: true });
+  const loseThePin = await copyOfRelay(a);
+  await a.app.accountPin.setVelmuraPin(first);
   const b = await a.beside();
   answer(b, { pin: first });
   await restore(b, a);
@@ -138,14 +140,12 @@ test("a PIN that was changed elsewhere opens the lock here too, once the relay h
   await b.clock.settle();
   await b.app.appLock.setAppLockEnabled(true);
   await a.app.accountPin.setVelmuraPin(second);
-  await b.clock.skip(seconds(10));
-  await b.restart();
-  const opens = (pin: string) => b.app.appLock.tryUnlockWithPin(pin);
-  expect([await opens(third), await opens(second)]).toEqual([false, true]);
-  await b.clock.skip(seconds(10));
-  expect(b.app.connection.channelJoined).toBe(true);
+  await b.clock.skip(seconds(12));
+  expect(await b.app.accountPin.isRefused()).toBe(true);
   await b.app.appLock.lockNow();
-  expect([await opens(first), await opens(second)]).toEqual([false, true]);
+  await loseThePin();
+  const opens = (pin: string) => b.app.appLock.tryUnlockWithPin(pin);
+  expect([await opens(third), await opens(first)]).toEqual([false, true]);
 });
 
 test("a forgotten PIN is replaced after a week, and the day isn't missed", async () => {

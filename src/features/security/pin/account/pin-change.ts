@@ -112,10 +112,9 @@ async function change(
 
 /** Takes the account's PIN over to this device. Gives why it didn't work. */
 export async function confirmVelmuraPin(app: AppState, pin: string): Promise<PinRefusal | undefined> {
-  const { accountPin, accounts, connection, settings } = app;
+  const { accountPin, connection, settings } = app;
   if (!appPin.wellFormed(pin)) return mistake(appPin.wrongLength);
-  // Behind the lock, the keys are on the disk alone.
-  const identity = connection.channelIdentity ?? app.identity ?? (await accounts.storedIdentity());
+  const identity = connection.channelIdentity ?? app.identity;
   if (!identity) return failure(accountPin.noIdentity);
   let unfit: string | undefined;
   const taken = async () => {

@@ -88,7 +88,7 @@ test("a device that was never given the PIN can choose a new one once it is old 
   const { gate, type } = await atGate(b);
   gate.forget();
   expect(await type(second, second)).toEqual([
-    "Saved. Your other devices ask for it once, after you unlock them.",
+    "Saved. Your other devices still unlock with the old one, then ask for this one once.",
     "main",
   ]);
 });

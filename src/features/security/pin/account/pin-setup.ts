@@ -121,7 +121,7 @@ export function savedNotice({ accountPin, connection, devices, newWords }: AppSt
   if (connection.isLeftOut || newWords.keysOutdated) return "Saved.";
   if (!pinWaits)
     return devices.speaking.length > 1
-      ? "Saved. Your other devices ask for it once, after you unlock them."
+      ? "Saved. Your other devices still unlock with the old one, then ask for this one once."
       : "Saved.";
   if (pinSettlesInSec <= 0)
     return "Saved. Your new PIN opens Velmura here now, and your account takes it once the relay can be reached.";
