@@ -20,11 +20,10 @@ export async function withQuoteAsItStands(
   const { replyToWire: wire } = message;
   if (wire === undefined) return message;
   const { messageStore } = app;
-  const [answered, deletions] = await Promise.all([
-    // A quote isn't lost with a damaged page.
-    messageStore.messagesNamed(conversation.contact.id, [wire]).catch(() => []),
-    messageStore.deletionsAmong([wire]).catch(() => []),
-  ]);
+  // A quote isn't lost with a damaged page.
+  const answered = await messageStore.messagesNamed(conversation.contact.id, [wire]).catch(() => []);
+  // What a backup has brought back keeps the mark of its deletion.
+  const deletions = answered.length === 0 ? await messageStore.deletionsAmong([wire]).catch(() => []) : [];
   const isGone =
     answered.some((one) => !mayQuote(app, conversation, one)) || deletions.some(({ ahead }) => !ahead);
   return isGone ? { ...message, replyToText: undefined, replyToWire: undefined } : message;

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
+import { importFile } from "#test/backups.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn, writtenAt } from "#test/groups.ts";
@@ -308,4 +309,18 @@ test("an answer doesn't repeat what was taken back elsewhere while it waited", a
     ["to theirs", undefined],
     ["to kept", "kept"],
   ]);
+});
+
+test("an answer repeats what was deleted here and has come back with a backup", async () => {
+  const { a, b, atA } = await friends();
+  await say(b, a, "theirs");
+  const backup = await a.app.backups.archives.exportBackupToFile();
+  await a.app.conversations.clearChat(atA);
+  await importFile(a, backup);
+  const { text, wireId: replyToWire } = chatOf(a, b).messages.find(
+    ({ text }) => text === "theirs",
+  ) as Message;
+  await a.app.outgoing.sendMessage(chatOf(a, b), "answer", { replyToText: text, replyToWire });
+  await a.clock.skip(seconds(10));
+  expect(await storedAt(b, a)).toContainEqual(expect.objectContaining({ text: "answer", replyToText: text }));
 });
