@@ -134,7 +134,7 @@ test("a device that slept while another one of its account answered has no misse
   expect(await groupEngineOf(tablet).join(groupEngineOf(a).gid ?? "")).toBe(true);
   await untilHeard(a);
   c.wire.mend();
-  await a.clock.skip(seconds(5));
+  await a.clock.skip(longestPause);
   expect(c.screen.texts.join()).not.toContain("Incoming call");
   expect(c.app.calls.log.entries).toMatchObject([{ reason: "answeredElsewhere" }]);
 });
@@ -166,6 +166,23 @@ test("a call that moves to a group doesn't open the microphone of a peer who tal
   await untilHeard(b);
   expect([heardBy(b), b.rtc.open]).toEqual([["-"], []]);
   expect(b.screen.texts).toEqual([expect.stringContaining("Group call started")]);
+});
+
+test("a call that moves to a group doesn't open the microphone of a peer who has talked to somebody else since", async () => {
+  const [a, b, c] = await talking();
+  await befriendAll(b, c);
+  const allow = a.rtc.ask();
+  const adding = a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await b.clock.skip(seconds(3));
+  await ring(c, b);
+  await pickUp(b);
+  await b.app.calls.engine.hangUp();
+  await b.clock.skip(seconds(3));
+  allow();
+  await adding;
+  await untilHeard(b);
+  expect([heardBy(b), b.rtc.open]).toEqual([["-"], []]);
+  expect(b.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
 });
 
 test("a stranger can't ring through a group that is made for a call, and whoever the user knows can", async () => {

@@ -15,7 +15,7 @@ import { EchoApiError } from "../service/echo-api-error.ts";
 import * as texts from "../service/refusal-texts.ts";
 import { refusalText } from "../service/refusal-texts.ts";
 import { Keeper } from "../state/kept-document.ts";
-import { flag, optional, textSet, time } from "../state/kept-forms.ts";
+import { optional, textSet, time } from "../state/kept-forms.ts";
 
 const longestTitle = 48;
 const longestBlurb = 140;
@@ -70,8 +70,8 @@ export class MyProfile extends Keeper {
   readonly #voice = this.document.keep("voice", optional(voiceOf, PublicEcho.toJson));
   readonly #move = this.document.keep("voice_move", optional<Move>(moveOf, writeMove));
   readonly #confirmedIn = this.document.keep("voice_in", textSet);
-  /** The service was asked to delete it, and whether it has done so is still to be heard. */
-  readonly #isLeaving = this.document.keep("voice_leaving", flag);
+  /** When the service was asked to delete it, while it is still to be heard whether it has done so. */
+  readonly #leaving = this.document.keep("voice_leaving", time);
   /** Until when the user has spoken under a name that they have deleted on another device, and this one has yet to take that back. */
   readonly #unsaid = this.document.keep("voice_unsaid", time);
 
@@ -323,11 +323,11 @@ export class MyProfile extends Keeper {
     if (!found) {
       if (left) this.#noteLeft(left);
       // The answer was lost, or the window was closed before it came.
-      else if (this.#isLeaving.value) this.#deleted({ had: true });
+      else if (this.#leaving.value > 0) this.#deleted(this.#leaving.value, { had: true });
       else this.#forget();
       return undefined;
     }
-    this.#isLeaving.value = false;
+    this.#leaving.value = 0;
     const hasMoved = found.line.length > 0;
     if (this.#move.value || found.id !== this.myVoiceId)
       this.app.log("echo", "voice_is_mine", { moved: hasMoved });
@@ -414,27 +414,31 @@ export class MyProfile extends Keeper {
     const { myVoice } = this;
     if (!myVoice && !this.myVoiceLoaded) return texts.noAnswer;
     // The service can't tell whose these are. Once the name is free, somebody else may take it.
-    const refusal = myVoice && ((await this.#removeNamed()) ?? (await this.#deleteAtService(myVoice.id)));
+    const problem = myVoice && (await this.#removeNamed());
+    if (problem) return problem;
+    const { changes } = this;
+    const asked = this.app.connection.toldByRelay;
+    const refusal = myVoice && (await this.#deleteAtService(myVoice.id, asked));
     if (refusal) return refusal;
     if (!keys.voice) return texts.notOnline;
-    this.#deleted({ had: myVoice !== undefined });
+    // Otherwise a look-up has heard of it first, and the user may have a new one by now.
+    if (changes === this.changes) this.#deleted(asked, { had: myVoice !== undefined });
     return undefined;
   }
 
-  /** The service has it no more, as the user wished. */
-  #deleted({ had }: { had: boolean }): void {
+  /** The service has it no more, as the user wished then. What was said since is for the next one, or they had changed their mind. */
+  #deleted(deleted: number, { had }: { had: boolean }): void {
     const { follows, inbox, v4 } = this.app.zidure;
     const { myVoiceId } = this;
     if (myVoiceId !== undefined) {
       follows.profileGone(myVoiceId);
       v4.forgetFollowsAs(myVoiceId);
     }
-    const deleted = this.app.connection.toldByRelay;
     this.#dropUntil(deleted);
     if (had) this.app.aside("zidure_told_fail", inbox.tell({ deleted }));
     this.changes++;
     this.#voice.value = undefined;
-    this.#isLeaving.value = false;
+    this.#leaving.value = 0;
     this.myVoiceLoaded = true;
     v4.restartOnboarding();
     this.document.save();
@@ -479,21 +483,21 @@ export class MyProfile extends Keeper {
     return communities.posting.removeNamed(new Set(voices.map(({ pub }) => pub)), until);
   }
 
-  async #deleteAtService(id: string): Promise<string | undefined> {
+  async #deleteAtService(id: string, asked: number): Promise<string | undefined> {
     const { access, keys } = this.app.zidure;
     if (!keys.voice) return texts.notOnline;
-    const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
+    const day = EchoPublicCrypto.utcDay(asked);
     const sig = EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.voiceDeleteMessage(id, day));
-    this.#isLeaving.value = true;
+    this.#leaving.value = asked;
     await this.document.save();
     try {
       await access.voiceApi.deleteVoice(id, { day, sig });
       return undefined;
     } catch (error) {
-      this.#isLeaving.value = !isRefusal(error);
       if (error instanceof EchoApiError && ["no_echo", "gone"].includes(error.code)) return undefined;
+      if (isRefusal(error)) this.#leaving.value = 0;
       // Only its answer was lost.
-      if (!isRefusal(error) && !(await this.loadMyVoice({ force: true }))) return undefined;
+      else if (!(await this.loadMyVoice({ force: true }))) return undefined;
       const refusals = { stale: texts.wrongDay, echoes_closed: texts.switchedOff };
       return refusalText(this.app, error, refusals, (code) => `Could not delete your profile (${code}).`);
     }

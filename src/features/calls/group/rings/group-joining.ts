@@ -107,16 +107,12 @@ export class GroupJoining extends Family {
     const moved = this.#moved;
     if (!moved || moved.gid !== group.id || moved.peer !== from) return false;
     this.#moved = undefined;
-    // Who talks to somebody else by now is rung as usual: the microphone mustn't open by itself after that call.
-    const { live } = this.app.calls;
-    const isElsewhere = live && live.chat?.contact.accountId !== from;
+    // Who talks to somebody else by now, or has since, is rung as usual: the microphone mustn't open by itself after that call.
+    const { live, moving } = this.app.calls;
+    const isElsewhere = !moving.isUnderWay || (live && live.chat?.contact.accountId !== from);
     if (isElsewhere || this.app.clock.now() > moved.until || !isCallBetween(group, from)) return false;
     this.app.aside("moved_join_fail", this.#joinMovedCall(moved));
     return true;
-  }
-
-  override storeClosed(): void {
-    this.#moved = undefined;
   }
 
   /** The peer names the group. Only one that was made for the call may open the microphone without a ring. */

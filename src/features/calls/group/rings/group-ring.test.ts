@@ -268,6 +268,8 @@ test("a call that rang behind the lock is in the log after it, as missed there o
   }
   await groupEngineOf(a).start(gid);
   await a.clock.settle();
+  expect(groupEngineOf(a).live?.ringMember(idOf(c))).toBe(true);
+  await a.clock.settle();
   await groupEngineOf(c).join(gid);
   await a.clock.skip(minutes(2));
   expect(b.screen.texts).toEqual(["Missed call: Open Velmura to see who called"]);

@@ -180,6 +180,46 @@ test("a deletion that a kill cuts off is finished with the next start, also on a
   expect(await readingOf(b, id)).toEqual(["Under my new name"]);
 });
 
+test.each(["heard of late", "never done"])(
+  "a deletion that was %s takes nothing that was said under the user's name since",
+  async (how) => {
+    const [a, b] = await publicPhones("ana", "ben");
+    const tablet = await a.another();
+    const { access, communities, profile } = tablet.app.zidure;
+    await access.acceptEchoConsent();
+    await profile.loadMyVoice();
+    const id = await communityOf(b, [tablet]);
+    const { conductor, id: voice } = profileOf(a);
+    const goOn = a.relay.test.holdRequests(`/api/echo/${voice}/delete`);
+    const deleting = a.app.zidure.profile.deleteMyEchoesProfile();
+    await a.clock.settle();
+    if (how === "heard of late") {
+      const answer = a.wire.stall();
+      goOn();
+      await a.clock.settle();
+      expect(await profile.loadMyVoice({ force: true })).toBeUndefined();
+      granted(await profile.createVoice("anna", "Anna", "", "paw:0"));
+      await a.clock.skip(seconds(2));
+      granted(await communities.posting.postToCommunity(id, "It's me", { asVoice: true }));
+      answer();
+      granted(await deleting);
+    } else {
+      a.wire.cut();
+      await a.clock.skip(minutes(1));
+      expect(await deleting).toBe("Could not reach the relay — try again.");
+      granted(await communities.posting.postToCommunity(id, "It's me", { asVoice: true }));
+      // It has lost the profile, or says so.
+      for (const path of [voice, `voice-of/${conductor}`])
+        a.relay.test.answer(`GET /api/echo/${path}`, 404, { error: "gone" });
+      a.wire.mend();
+      await a.clock.skip(minutes(5));
+      expect(await a.app.zidure.profile.loadMyVoice({ force: true })).toBeUndefined();
+    }
+    await a.clock.skip(minutes(5));
+    expect(await readingOf(b, id)).toEqual(["It's me"]);
+  },
+);
+
 test("whoever makes their @handle anew at another relay has the followers who come along", async () => {
   const [a, b] = await phones(2, { registered: true, build: { isRelayHere: false } });
   const begin = async ({ app, clock }: Phone, handle: string) => {
