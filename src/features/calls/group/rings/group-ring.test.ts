@@ -278,3 +278,17 @@ test("a call that rang behind the lock is in the log after it, as missed there o
   await a.clock.skip(seconds(10));
   expect(off.map(missed)).toEqual([[["noAnswer", false]], [["answeredElsewhere", false]]]);
 });
+
+test("a call that was declined behind the lock isn't a missed one after it", async () => {
+  const { a, b, gid } = await trio();
+  b.screen.allowed = true;
+  await armLock(b);
+  await b.app.appLock.lockNow();
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  b.screen.tap(b.screen.all.at(-1), { action: "decline" });
+  await a.clock.skip(minutes(2));
+  await b.app.appLock.unlock();
+  await a.clock.skip(seconds(10));
+  expect(missed(b)).toEqual([["declined", false]]);
+});

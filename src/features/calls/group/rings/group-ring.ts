@@ -116,10 +116,12 @@ export class GroupRing extends Family {
     if (message.kind === "invite" && this.#isStale(message, relayAt)) {
       if (this.app.connection.isClockDoubtful) this.app.aside("clock_fail", this.#hearAgain(control));
       else {
-        this.app.calls.answering.forget(callCid(cid));
+        // The user may have declined it behind the lock.
+        const early = this.app.calls.answering.takeEarly(callCid(cid));
         if (engine.cid === cid || this.#isHeld(gid, cid)) return;
         this.#over(gid, cid, "noAnswer");
         this.#cameLate(control, message);
+        if (early && early !== "answer") this.#over(gid, cid, "declined");
       }
       return;
     }
