@@ -80,15 +80,16 @@ export class Joining {
 
       // Its box has lasting keys, and a code is much easier to guess than those.
       store.run("UPDATE codes SET used_by = ?, box = '' WHERE hash = ?", mark, hash);
+      const role = isIn && !isRaised ? person.role : code.role;
       if (isIn) {
         const entry = body.text("entry", longestSealed);
-        const role = isRaised ? code.role : person.role;
         store.run("UPDATE people SET entry = ?, role = ? WHERE org = ? AND mark = ?", entry, role, id, mark);
-        return { role };
+      } else {
+        this.roll.takeRoom(call);
+        this.#let(id, mark, role, code.label, body);
       }
-      this.roll.takeRoom(call);
-      this.#let(id, mark, code.role, code.label, body);
-      return { role: code.role };
+      this.roll.dropCodes(id);
+      return { role };
     },
   };
 

@@ -227,6 +227,18 @@ test("leaving deletes the account, whose id the relay keeps nowhere beside the m
   expect((await Promise.all(files)).join()).not.toContain(account.id);
 });
 
+test("the last admin's codes bring in the next one, and nobody after that but members who come back", async () => {
+  const { ada, bea, page, somebody } = await acme();
+  const [next, kept] = [await page.joinCode("admin"), await page.joinCode("admin")];
+  const { code: back } = await ada.restoreCode(bea.mark);
+  const { account } = await ada.device.signUp();
+  expect((await ada.inOrg("leave", text.leaveMessage(ada.caller, account.id))).status).toBe(200);
+  const cem = somebody();
+  expect(await cem.join(next)).toMatchObject({ status: 200, body: { role: "admin" } });
+  expect(await ada.join(kept)).toEqual(refused("no_code"));
+  expect((await bea.join(back)).status).toBe(200);
+});
+
 test("nobody deletes somebody's own account through an organisation that they have made for it", async () => {
   const { clock, relay, somebody } = await acme();
   const owner = new PlainDevice(relay.url, undefined, () => clock.now());

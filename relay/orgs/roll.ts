@@ -119,12 +119,21 @@ export class Roll {
       `UPDATE people SET left_at = ?, box = NULL, box_sig = NULL, bwrap = NULL WHERE org = ? AND mark = ?`,
       ...[this.now, org.id, mark],
     );
-    // Otherwise an admin who was removed could come back by a code that they had made before. The last one's may be for the next admin.
-    if (this.admins(org.id).length > 0)
-      store.run("DELETE FROM codes WHERE org = ? AND made_by = ? AND used_by IS NULL", org.id, mark);
+    this.dropCodes(org.id);
     const done = "UPDATE acts SET signed = 1 WHERE org = ? AND kind = 'offboard' AND body ->> 'member' = ?";
     store.run(done, org.id, mark);
     if (!keepsArchive(org.policy)) this.forgetLeft(org.id);
+  }
+
+  /**
+   * Admins who are out could come back by codes that they had made before. While there is no other admin, those may be for the next one.
+   * Codes that restore a member work for that member alone.
+   */
+  dropCodes(org: string): void {
+    if (this.admins(org).length === 0) return;
+    const sql = `DELETE FROM codes WHERE org = ? AND used_by IS NULL AND member IS NULL
+      AND made_by IN (SELECT mark FROM people WHERE org = codes.org AND left_at IS NOT NULL)`;
+    this.store.run(sql, org);
   }
 
   /** The requests to take this member out. */

@@ -86,7 +86,7 @@ export class Crossings {
     void this.own.leave({ goesOnIn: gid });
     this.known.add(theirs);
     const refusal = await calls.joining.joinOrExplain(gid, { muted, openCamera: cameraOn });
-    if (refusal) return calls.group.noteForChat(refusal);
+    if (refusal) return calls.moving.fail(refusal);
     this.events.emit("moved", gid);
     // Whom the user has brought into the other one comes along.
     const added = groups.groupOf(state.gid)?.members.filter((one) => !isMember(groups.groupOf(gid), one));

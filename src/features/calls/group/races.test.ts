@@ -37,15 +37,17 @@ test("two who call the group in the same moment meet in one call", async () => {
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
-test("whoever moves to another call of the group reads why, when the microphone doesn't open there", async () => {
+test("whoever moves to another call of the group reads why, when the microphone doesn't open there, and shares no screen any more", async () => {
   const { a, b, gid } = await trio();
   const [first, second] = idOf(a) < idOf(b) ? [a, b] : [b, a];
   const release = a.relay.test.hold(idOf(second));
   await Promise.all([first, second].map((phone) => groupEngineOf(phone).start(gid)));
+  expect(await second.app.calls.live?.screen.startScreenShare()).toBeUndefined();
   second.rtc.devices.microphone = "missing";
   await release();
   await untilHeard(a);
   expect(groupEngineOf(second).takeEndNotice()).toMatch(/^Could not join the call — check the microphone/);
+  expect(second.rtc.open).toEqual([]);
 });
 
 test.each([3, 4])(

@@ -37,6 +37,13 @@ export class Moving extends Family {
     if (this.#into.size === 0) this.end();
   }
 
+  /** The user didn't get into the other call. The chat says why. */
+  fail(why: string): void {
+    const { group, live } = this.app.calls;
+    if (!live) this.end();
+    group.noteForChat(why);
+  }
+
   /** There is another call, or there will be none. */
   end(): void {
     this.#timer?.stop();

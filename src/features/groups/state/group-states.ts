@@ -23,17 +23,10 @@ import type { Recent } from "./courses.ts";
 import { type GroupMark, groupMark } from "./group-mark.ts";
 import { type GroupOp, inKeptForm, readState, signedTextOf, writeState } from "./state-form.ts";
 
-/** Whoever was away hears first what has waited for them, and then tells what they have changed meanwhile. */
-const listeningFor = 4000;
-/** Something that can't be opened doesn't keep them from it for ever. */
-const longestListening = 30_000;
-
 /** Tells members how a group stands: after each change by the user, and when one of them turns out to be behind. */
 export class GroupStates extends Family {
   /** What was forwarded or asked for in this run. */
   readonly #nudges = new RecentMap<true>(5000);
-  /** The chats in which something waits for this device to have listened. */
-  readonly #listening = new Set<string>();
   readonly #tellings = new Rounds(() => this.#tellNewDevices());
 
   /** The lock or the end may have come before a contact's new device was told. */
@@ -129,7 +122,7 @@ export class GroupStates extends Family {
     const { clock, connection, disappearing, groups, outbox, relayAccountId: me, rows, storeBoot } = this.app;
     const { groupsUntold } = rows;
     // The contact may have been removed while this device was away.
-    while (groupsUntold.all.size > 0 && this.isCatchingUp) await clock.sleep(500);
+    while (groupsUntold.all.size > 0 && outbox.listening.isCatchingUp) await clock.sleep(500);
     for (const contact of [...groupsUntold.all.keys()]) {
       // The next join goes on with it.
       if (!connection.channelJoined || !storeBoot.isOpen) return;
@@ -153,44 +146,9 @@ export class GroupStates extends Family {
 
   /** What was written after such a change waits for it. */
   isListening(chat: string): boolean {
-    const states = this.app.outbox.waitingIn(chat, ({ kind }) => kind === "groupState");
-    return states.some((item) => this.hasToListen(item));
-  }
-
-  /** What others have changed while this device was away may not all be here yet. */
-  get isCatchingUp(): boolean {
-    const { incoming } = this.app;
-    const backFor = this.#backFor;
-    return backFor <= longestListening && (backFor < listeningFor || incoming.isBehind);
-  }
-
-  get #backFor(): number {
-    return this.app.clock.steady() - this.app.connection.backAt;
-  }
-
-  /**
-   * Who is in a group may have changed while this device was away, and what an answer quotes may be taken back. So what it has to say waits until
-   * that is here: for a moment if it was written before this device came back, and always while something that came is being placed.
-   */
-  hasToListen(item: OutboxItem): boolean {
-    const { connection, incoming, outbox } = this.app;
-    const isNew = outbox.wasWrittenSince(item, connection.backAt);
-    const moment = isNew ? 0 : listeningFor - this.#backFor;
-    if (!this.isCatchingUp || (moment <= 0 && !incoming.isBehind)) return false;
-    if (this.#listening.has(item.chat)) return true;
-    this.#listening.add(item.chat);
-    this.app.aside("group_told_fail", this.#goOnIn(item.chat, moment));
-    return true;
-  }
-
-  async #goOnIn(chat: string, moment: number): Promise<void> {
-    const { clock, incoming, outbox } = this.app;
-    // What waits for its sender's keys keeps nobody busy.
-    if (moment > 0 || !incoming.isBusy) await clock.sleep(Math.max(moment, 500));
-    await Promise.race([incoming.idle(), clock.sleep(longestListening)]);
-    this.#listening.delete(chat);
-    await outbox.flushMembers(chat, { heldUp: true });
-    outbox.wakeChat(chat);
+    const { outbox } = this.app;
+    const states = outbox.waitingIn(chat, ({ kind }) => kind === "groupState");
+    return states.some((item) => outbox.listening.keepsBack(item));
   }
 
   /** Once a state of this device is with everybody, it counts from then on. */

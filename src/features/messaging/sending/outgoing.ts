@@ -163,9 +163,9 @@ export class Outgoing extends Family {
    * device hears what it has missed, they may still be let in again, and what they write waits for that.
    */
   refusesIn(conversation: Conversation): boolean {
-    const { groups, incoming } = this.app;
+    const { groups, incoming, outbox } = this.app;
     const { group } = conversation;
-    if (!group?.ended && groups.states.isCatchingUp && incoming.isBehind) return false;
+    if (!group?.ended && outbox.listening.isCatchingUp && incoming.isBehind) return false;
     const refusal = group && groups.sending.refusalFor(group);
     if (refusal && conversation.messages.at(-1)?.text !== refusal)
       this.insertSystemNotice(conversation, refusal);

@@ -149,11 +149,11 @@ export class Scheduled extends Family {
   }
 
   async #send(entry: ScheduledSend): Promise<void> {
-    const { connection, conversations, groups, log } = this.app;
+    const { connection, conversations, log, outbox } = this.app;
     const conversation = conversations.byId(entry.cid);
     const isForOthers = conversation && addresseeOf(conversation) !== undefined;
     // The clock may have started ahead, and the user may have blocked its reader on another device.
-    if (isForOthers && (!connection.channelJoined || groups.states.isCatchingUp)) return;
+    if (isForOthers && (!connection.channelJoined || outbox.listening.isCatchingUp)) return;
     const why =
       conversation && (this.#obstacleIn(conversation) ?? (this.#lateness(entry) > longestLate && late));
     if (!conversation) {

@@ -228,11 +228,11 @@ export class PrivateVaros extends Family {
   }
 
   async #askForAll(): Promise<void> {
-    const { clock, groups, relayAccountId: me } = this.app;
+    const { clock, groups, outbox, relayAccountId: me } = this.app;
     for (const [g, { key }] of [...this.#vias.all]) {
       if (!key) continue;
       // On another device, the user may have followed and left it since.
-      while (groups.states.isCatchingUp) await clock.sleep(500);
+      while (outbox.listening.isCatchingUp) await clock.sleep(500);
       const asked = this.#vias.get(g);
       const group = groups.groupOf(asked?.via ?? "");
       // Whoever has left the group has left with it what it follows.

@@ -132,9 +132,8 @@ export class GroupJoining extends Family {
     await undefined;
     const refusal = await this.joinOrExplain(gid, { muted, openCamera: camera });
     log("gcall", "moved_join", { ok: !refusal });
-    if (!refusal) return calls.groupSurface.request(gid);
-    if (!calls.live) calls.moving.end();
-    calls.group.noteForChat(refusal);
+    if (refusal) calls.moving.fail(refusal);
+    else calls.groupSurface.request(gid);
   }
 
   #whyNot(gid: string, otherwise: string): string {

@@ -268,6 +268,8 @@ test("a call that rang behind the lock is in the log after it, as missed there o
   }
   await groupEngineOf(a).start(gid);
   await a.clock.settle();
+  expect(groupEngineOf(a).live?.ringMember(idOf(c))).toBe(true);
+  await a.clock.settle();
   await groupEngineOf(c).join(gid);
   await a.clock.skip(minutes(2));
   expect(b.screen.texts).toEqual(["Missed call: Open Velmura to see who called"]);
@@ -275,4 +277,18 @@ test("a call that rang behind the lock is in the log after it, as missed there o
   for (const phone of off) await phone.app.appLock.unlock();
   await a.clock.skip(seconds(10));
   expect(off.map(missed)).toEqual([[["noAnswer", false]], [["answeredElsewhere", false]]]);
+});
+
+test("a call that was declined behind the lock isn't a missed one after it", async () => {
+  const { a, b, gid } = await trio();
+  b.screen.allowed = true;
+  await armLock(b);
+  await b.app.appLock.lockNow();
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  b.screen.tap(b.screen.all.at(-1), { action: "decline" });
+  await a.clock.skip(minutes(2));
+  await b.app.appLock.unlock();
+  await a.clock.skip(seconds(10));
+  expect(missed(b)).toEqual([["declined", false]]);
 });

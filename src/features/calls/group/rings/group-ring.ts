@@ -116,17 +116,19 @@ export class GroupRing extends Family {
     if (message.kind === "invite" && this.#isStale(message, relayAt)) {
       if (this.app.connection.isClockDoubtful) this.app.aside("clock_fail", this.#hearAgain(control));
       else {
-        this.app.calls.answering.forget(callCid(cid));
-        if (engine.cid === cid) return;
+        // The user may have declined it behind the lock.
+        const early = this.app.calls.answering.takeEarly(callCid(cid));
+        if (engine.cid === cid || this.#isHeld(gid, cid)) return;
         this.#over(gid, cid, "noAnswer");
         this.#cameLate(control, message);
+        if (early && early !== "answer") this.#over(gid, cid, "declined");
       }
       return;
     }
     const known = engine.infoFor(gid)?.cid;
     engine.handleCtl(from, message, relayAt);
     const isOver = message.kind === "leave" && (message.end || !engine.infoFor(gid));
-    if (isOver && !this.#invites.get(gid)?.isLate) this.#over(gid, cid, "noAnswer");
+    if (isOver && !this.#isHeld(gid, cid)) this.#over(gid, cid, "noAnswer");
     if (message.kind === "invite") this.#invited({ conversation, from, group }, message, { known, relayAt });
   }
 
@@ -206,6 +208,12 @@ export class GroupRing extends Family {
 
     this.#expect(gid, { cid, video, at: relayAt ?? clock.now() }, ringSeconds);
     this.#begin(conversation, gid, { cid, video });
+  }
+
+  /** It came too late to ring, and another device of the user may have joined. */
+  #isHeld(gid: string, cid: string): boolean {
+    const invite = this.#invites.get(gid);
+    return invite?.cid === cid && invite.isLate === true;
   }
 
   /** It was missed, unless another device of the user has joined. */

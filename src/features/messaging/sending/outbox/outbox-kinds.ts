@@ -126,7 +126,7 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   },
   /** The content is the body: a group's state after one change. The members have to learn that the user left. */
   groupState: {
-    pack: ({ groups }, item) => (groups.states.hasToListen(item) ? "wait" : { body: item.content }),
+    pack: ({ outbox }, item) => (outbox.listening.keepsBack(item) ? "wait" : { body: item.content }),
     done: ({ groups }, item) => groups.states.noteLeft(item),
     exception: "groupItem",
     outlivesChat: true,
@@ -174,7 +174,7 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Exclude<Pac
   if (!message) return "void";
   // What it answers may have been taken back meanwhile, also on another device of the user.
   const mayBeOutdated = inGroup || message.replyToWire !== undefined;
-  if (mayBeOutdated && app.groups.states.hasToListen(item)) return "wait";
+  if (mayBeOutdated && outbox.listening.keepsBack(item)) return "wait";
   if (outbox.outboxStuck(message)) {
     app.log("msg", "outbox_gave_up", { wire });
     return "void";
@@ -226,7 +226,7 @@ export function previewFor(
 function packControl(app: AppState, item: OutboxItem): Packed {
   const { chat, content, to } = item;
   const inGroup = groupIdOf(chat) !== undefined;
-  if (inGroup && app.groups.states.hasToListen(item)) return "wait";
+  if (inGroup && app.outbox.listening.keepsBack(item)) return "wait";
   const ctl = asObject(content.ctl);
   const { siblings = inGroup } = content;
   const told = siblings === true ? ctl : asObject(siblings);

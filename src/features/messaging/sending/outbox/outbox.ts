@@ -4,6 +4,7 @@ import { groupIdOf } from "#records/group.ts";
 import { byUser, type Json, type Message } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "../not-sent.ts";
+import { Listening } from "./listening.ts";
 import { Missed } from "./missed.ts";
 import { OutboxChanges } from "./outbox-changes.ts";
 import { addresseeOf, joinRead, newItem, outboxKinds } from "./outbox-kinds.ts";
@@ -19,6 +20,7 @@ export type Keep = (items: readonly OutboxItem[]) => Promise<unknown>;
 export class Outbox extends Family {
   readonly notSent = new NotSent(this.app);
   readonly missed = new Missed(this.app);
+  readonly listening = new Listening(this.app);
   /** By chat and account. None while the history is closed. */
   #lines: Map<string, OutboxLine> | undefined;
   #changes = new OutboxChanges(this.app);

@@ -1,0 +1,61 @@
+import type { AppState } from "#core/hall.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
+
+/** Whoever was away hears first what has waited for them, and then tells what they have written and changed meanwhile. */
+const listeningFor = 4000;
+/** Something that can't be opened doesn't keep them from it for ever. */
+const longestListening = 30_000;
+/** Some lines never last as long as that moment. After so many of them, what waits leaves all the same. */
+const mostReturns = 3;
+
+/** After a return, keeps back what may be outdated until this device has heard what it missed. */
+export class Listening {
+  /** The chats in which something waits for that. */
+  readonly #chats = new Set<string>();
+  /** By chat, the times at which this device came back while something waited there. */
+  readonly #returns = new Map<string, Set<number>>();
+
+  constructor(private readonly app: AppState) {}
+
+  /** What others have changed while this device was away may not all be here yet. */
+  get isCatchingUp(): boolean {
+    const backFor = this.#backFor;
+    return backFor <= longestListening && (backFor < listeningFor || this.app.incoming.isBehind);
+  }
+
+  get #backFor(): number {
+    return this.app.clock.steady() - this.app.connection.backAt;
+  }
+
+  /**
+   * Who is in a group may have changed while this device was away, and what an answer quotes may be taken back. So what it has to say waits until
+   * that is here: for a moment if it was written before this device came back, and always while something that came is being placed.
+   */
+  keepsBack(item: OutboxItem): boolean {
+    const { connection, incoming, outbox } = this.app;
+    const { backAt } = connection;
+    if (!this.isCatchingUp) {
+      this.#returns.delete(item.chat);
+      return false;
+    }
+    const returns = (this.#returns.get(item.chat) ?? new Set()).add(backAt);
+    this.#returns.set(item.chat, returns);
+    const isDue = outbox.wasWrittenSince(item, backAt) || returns.size > mostReturns;
+    const moment = isDue ? 0 : listeningFor - this.#backFor;
+    if (moment <= 0 && !incoming.isBehind) return false;
+    if (this.#chats.has(item.chat)) return true;
+    this.#chats.add(item.chat);
+    this.app.aside("outbox_flush_fail", this.#goOnIn(item.chat, moment));
+    return true;
+  }
+
+  async #goOnIn(chat: string, moment: number): Promise<void> {
+    const { clock, incoming, outbox } = this.app;
+    // What waits for its sender's keys keeps nobody busy.
+    if (moment > 0 || !incoming.isBusy) await clock.sleep(Math.max(moment, 500));
+    await Promise.race([incoming.idle(), clock.sleep(longestListening)]);
+    this.#chats.delete(chat);
+    await outbox.flushMembers(chat, { heldUp: true });
+    outbox.wakeChat(chat);
+  }
+}
