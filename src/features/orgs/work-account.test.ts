@@ -316,30 +316,46 @@ test("the only admin's computer breaks, and the words bring back her role, the k
   expect(person && (await orgs.admin.makeRestoreCode(person))).toMatchObject({ code: expect.any(String) });
 });
 
-test("the only admin has moved to new words, and they bring her back too once she says where she belongs", async () => {
-  const { ada } = await acme(0);
+/** Moves to new words, and comes back with them on a new computer after the loss of this one. */
+async function lostAfterNewWords(phone: Phone): Promise<Phone> {
   const pin = "246813";
-  expect(await ada.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
-  await ada.clock.jump(hours(73));
-  await ada.app.devices.refreshDevices();
-  const words = ada.app.newWords.newWordsForRotation();
-  expect(await ada.app.newWords.requestRotation(words, pin)).toBeUndefined();
-  await ada.clock.jump(hours(25));
-  await ada.clock.skip(minutes(1));
-  expect(ada.app.onboarding.recoveryPhrase).toEqual(words);
-  await ada.stop();
+  expect(await phone.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await phone.clock.jump(hours(73));
+  await phone.app.devices.refreshDevices();
+  const words = phone.app.newWords.newWordsForRotation();
+  expect(await phone.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await phone.clock.jump(hours(25));
+  await phone.clock.skip(minutes(1));
+  expect(phone.app.onboarding.recoveryPhrase).toEqual(words);
+  await phone.stop();
 
-  const fresh = await ada.beside();
+  const fresh = await phone.beside();
   fresh.app.accountPin.pinAsker = async () => ({ pin });
   expect(await fresh.app.recovery.restoreFromPhrase(words.join(" "))).toBeUndefined();
   fresh.app.onboarding.completeOnboarding();
   await fresh.clock.skip(minutes(1));
+  return fresh;
+}
+
+test("the only admin has moved to new words, and they bring her back too once she says where she belongs", async () => {
+  const { ada } = await acme(0);
+  const fresh = await lostAfterNewWords(ada);
   const { joining } = fresh.app.orgs;
   expect([fresh.app.orgs.name, fresh.app.orgs.membership]).toEqual(["Acme", undefined]);
   expect(await joining.comeBack()).toBeUndefined();
   await fresh.clock.settle();
   expect(fresh.app.orgs.membership).toMatchObject({ name: "Acme", role: "admin" });
   expect(fresh.app.orgs.backupReadiness).toBe("ready");
+});
+
+test("a restore code brings a member back also after a move to new words", async () => {
+  const { bea, made } = await withRestoreCode();
+  const key = bea.app.orgs.archiveKey;
+  const { orgs } = (await lostAfterNewWords(bea)).app;
+  const found = await orgs.joining.lookup(made.code);
+  if ("error" in found) throw new Error(found.error);
+  expect(await orgs.joining.join(made.code, found.info)).toBeUndefined();
+  expect([orgs.membership?.name, orgs.archiveKey]).toEqual(["Acme", key]);
 });
 
 test("a member's new computer is a member too once the old one is gone, with its backups, the rules and a removal", async () => {

@@ -195,6 +195,12 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
                 ? "A work account’s backups belong to its organisation. Ask its admin for a restore code."
                 : "If this is a work account, this backup belongs to your organisation. Ask its admin for a restore code."}
             </Text>
+            {isForWork && (
+              <Text as="p" className={styles.muted}>
+                If you are its admin, you need no code: open Settings → Account → Organisation, and restore
+                the backup after that.
+              </Text>
+            )}
             <VelmuraButton
               kind="secondary"
               icon="key"

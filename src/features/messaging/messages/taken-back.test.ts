@@ -324,3 +324,21 @@ test("an answer repeats what was deleted here and has come back with a backup", 
   await a.clock.skip(seconds(10));
   expect(await storedAt(b, a)).toContainEqual(expect.objectContaining({ text: "answer", replyToText: text }));
 });
+
+test("an answer gets out over a connection that never lasts", async () => {
+  const { a, b, atA } = await friends();
+  const { wireId: replyToWire } = await say(a, b, "kept");
+  await a.clock.skip(minutes(1));
+  a.wire.cut();
+  await a.app.until(() => !a.app.connection.channelJoined);
+  await a.app.outgoing.sendMessage(atA, "answer", { replyToText: "kept", replyToWire });
+  for (let n = 0; n < 5; n++) {
+    await a.clock.skip(seconds(20));
+    a.wire.mend();
+    while (!a.app.connection.channelJoined) await a.clock.skip(seconds(1));
+    await a.clock.skip(seconds(2));
+    a.wire.cut();
+    await a.app.until(() => !a.app.connection.channelJoined);
+  }
+  expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["kept", "answer"]);
+});

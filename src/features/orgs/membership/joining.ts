@@ -242,23 +242,37 @@ export class OrgJoining extends Family {
   /** With a code that was looked up. One that brings a member back works for that member alone. */
   async join(code: string, info: OrgCodeInfo): Promise<string | undefined> {
     await this.#unanswered.save(encodePending({ slot: this.app.slot, mode: "join", code, info }));
-    let problem = await this.#join(code, info);
-    // Whoever has moved to other words since they joined is known by what came of the earlier ones.
-    for (const { echo } of (await this.app.secureStore.formerKeys.read()).toReversed())
-      if (problem === refusalSentence(this.app, "not_yours"))
-        problem = await this.#join(code, info, fromBase64(echo));
+    let problem: string | undefined = noAnswer;
+    for (const pairs of await this.#pairsIn(info.id)) {
+      problem = await this.#join(code, info, pairs);
+      if (problem !== refusalSentence(this.app, "not_yours")) break;
+    }
     if (problem !== noAnswer) await this.app.aside("org_code_kept", this.#unanswered.remove());
     return problem;
   }
 
-  async #join(code: string, info: OrgCodeInfo, former?: Uint8Array): Promise<string | undefined> {
+  /**
+   * Whoever has moved to other words since they joined is known there by what came of the earlier ones. On a new computer, only what their
+   * devices have told has that.
+   */
+  async #pairsIn(org: string): Promise<OrgPairs[]> {
+    const { orgs, secureStore } = this.app;
+    const { admission } = orgs;
+    const formers = (await secureStore.formerKeys.read()).toReversed();
+    return [
+      orgs.pairsFor(org),
+      ...formers.map(({ echo }) => orgs.pairsFor(org, fromBase64(echo))),
+      admission?.id === org ? admission.pairs : undefined,
+    ].filter((pairs) => pairs !== undefined);
+  }
+
+  async #join(code: string, info: OrgCodeInfo, pairs: OrgPairs): Promise<string | undefined> {
     const { log, orgs } = this.app;
     const { id, role, sector } = info;
     const isBack = role === "restore";
     const keys = keysIn(info, code);
     if (!keys) return refusalSentence(this.app, "no_code");
-    const pairs = orgs.pairsFor(id, former);
-    const by = pairs && orgs.service.signerFor(id, pairs.mark);
+    const by = orgs.service.signerFor(id, pairs.mark);
     if (!by) return noAnswer;
     try {
       const listed = isBack ? await this.#listedHandle(by, keys.directoryKey) : undefined;

@@ -5,11 +5,15 @@ import type { OutboxItem } from "#records/outbox-item.ts";
 const listeningFor = 4000;
 /** Something that can't be opened doesn't keep them from it for ever. */
 const longestListening = 30_000;
+/** Some lines never last as long as that moment. After so many of them, what waits leaves all the same. */
+const mostReturns = 3;
 
 /** After a return, keeps back what may be outdated until this device has heard what it missed. */
 export class Listening {
   /** The chats in which something waits for that. */
   readonly #chats = new Set<string>();
+  /** By chat, the times at which this device came back while something waited there. */
+  readonly #returns = new Map<string, Set<number>>();
 
   constructor(private readonly app: AppState) {}
 
@@ -29,9 +33,16 @@ export class Listening {
    */
   keepsBack(item: OutboxItem): boolean {
     const { connection, incoming, outbox } = this.app;
-    const isNew = outbox.wasWrittenSince(item, connection.backAt);
-    const moment = isNew ? 0 : listeningFor - this.#backFor;
-    if (!this.isCatchingUp || (moment <= 0 && !incoming.isBehind)) return false;
+    const { backAt } = connection;
+    if (!this.isCatchingUp) {
+      this.#returns.delete(item.chat);
+      return false;
+    }
+    const returns = (this.#returns.get(item.chat) ?? new Set()).add(backAt);
+    this.#returns.set(item.chat, returns);
+    const isDue = outbox.wasWrittenSince(item, backAt) || returns.size > mostReturns;
+    const moment = isDue ? 0 : listeningFor - this.#backFor;
+    if (moment <= 0 && !incoming.isBehind) return false;
     if (this.#chats.has(item.chat)) return true;
     this.#chats.add(item.chat);
     this.app.aside("outbox_flush_fail", this.#goOnIn(item.chat, moment));
