@@ -61,7 +61,8 @@ test.each([3, 4])(
       await Promise.all(all.map((phone) => groupEngineOf(phone).start(gid)));
       await a.clock.skip(seconds(1));
       for (const release of releases) await release();
-      await a.clock.skip(seconds(9));
+      // A connection that doesn't come up is begun anew after 15 s.
+      await a.clock.skip(seconds(20));
       const others = all.map((_, at) => all.flatMap((_, other) => (other === at ? [] : other)).join(""));
       expect(heardBy(...all)).toEqual(others);
       for (const phone of all) await groupEngineOf(phone).leave();
