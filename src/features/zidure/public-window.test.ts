@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
-import { inChat, inWindow } from "#test/at-home.ts";
+import { inChat, inWindow, somebody } from "#test/at-home.ts";
 import { sample } from "#test/samples.ts";
 import { communityOf, granted } from "#test/zidure/communities.ts";
 import { publicSideOf, toPublicSide } from "#test/zidure/zidure-window.ts";
@@ -86,4 +86,27 @@ test("whoever hasn't been to Zidure agrees to it before a link leads there, to a
   granted(await profile.createVoice("someone_else", "Nobody knows me", "", "paw:0"));
   await shared.click();
   await page.getByText("This is no longer available.").waitFor();
+});
+
+test("the address of a deleted profile leads to nobody who has taken its @handle since, from a chat or a post", async () => {
+  const { friend, page, relay } = await inChat({ width: 400, height: 800 });
+  await publicSideOf(friend.app, "bea");
+  const { hosts } = friend.app.program.build;
+  const text = `Read https://${hosts.web}/p?h=bea`;
+  const id = await toPublicSide(page, "ana");
+  const post = async ({ zidure }: typeof friend.app, [id = "", text = ""]: string[]) =>
+    zidure.posting.postPublic(id, text, { form: "clip" });
+  granted(await inWindow(page, post, [id, text]));
+  friend.say(text);
+  granted(await friend.app.zidure.profile.deleteMyEchoesProfile());
+  await publicSideOf(await somebody(relay), "bea");
+  relay.zidure.store.run("UPDATE echoes SET created = created + 7200000 WHERE handle = 'bea'");
+
+  const link = page.getByRole("link", { name: "h=bea" });
+  await link.click();
+  await page.getByText("This profile is not available.").waitFor();
+  await page.keyboard.press("Escape");
+  await inWindow(page, ({ home }) => home.show(2));
+  await page.getByTestId(/^v4p-/).getByRole("link", { name: "h=bea" }).click();
+  await page.getByText("This profile is not available.").waitFor();
 });

@@ -53,7 +53,7 @@ export function LinkRow({ convo, message, tabIndex }: ItemViewProps) {
   const opens = (url: string) => ({
     tabIndex,
     "data-once": true,
-    onClick: () => openExternalLink(here, url),
+    onClick: () => openExternalLink(here, url, message),
   });
   return (
     <CardTint tint={colour}>

@@ -9,16 +9,23 @@ import { EchoSection } from "./sections.ts";
 interface EchoChapterBodyProps {
   text: string;
   size?: number;
-  /** When it was posted. With that, its hashtags and mentions lead to their pages. */
-  postedAt?: number | undefined;
+  /** Has its hashtags and mentions lead to their pages. */
+  linkify?: boolean;
+  postedAt: number;
   testId?: string;
 }
 
 /** A long post as a whole, below the list of its sections. */
-export function EchoChapterBody({ text, size = 15, postedAt, testId }: EchoChapterBodyProps) {
+export function EchoChapterBody({
+  text,
+  size = 15,
+  linkify = false,
+  postedAt,
+  testId,
+}: EchoChapterBodyProps) {
   const parts = useRef<HTMLDivElement>(null);
   const sections = useMemo(() => EchoSection.of(text), [text]);
-  const how = { size, postedAt };
+  const how = { size, linkify, postedAt };
   const lang = useLang();
   if (sections.length < 2)
     return (

@@ -20,7 +20,7 @@ export function EchoChapterPreview({ text, postedAt, onOpen }: EchoChapterPrevie
   );
   return (
     <div>
-      <EchoMarkdown text={shown} size={15.5} onTap={onOpen} postedAt={postedAt} />
+      <EchoMarkdown text={shown} size={15.5} onTap={onOpen} linkify postedAt={postedAt} />
       {(cut || sections > 1) && (
         <div className={styles.more}>
           {cut && (

@@ -99,12 +99,12 @@ export class Ways extends Family {
   }
 
   /** Opens a link to a post or a profile here, where no browser is needed. False for any other address. */
-  openShared(here: Place, address: string): boolean {
+  openShared(here: Place, address: string, writtenAt?: number): boolean {
     const { web } = this.app.program.build.hosts;
     const post = VelmuraPostLink.tryParse(address, web);
     const profile = VelmuraProfileLink.tryParse(address, web);
     if (post) void attempt(here, () => openPostLink(here, post));
-    else if (profile) void openProfileLink(here, profile);
+    else if (profile) void openProfileLink(here, profile, { writtenAt });
     else return false;
     return true;
   }

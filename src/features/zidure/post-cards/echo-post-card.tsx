@@ -119,7 +119,8 @@ export function EchoPostCard({
             text={body}
             size={15.5}
             onTap={open}
-            postedAt={echoId === undefined ? undefined : node.at}
+            linkify={echoId !== undefined}
+            postedAt={node.at}
           />
         ))
       )}

@@ -172,11 +172,11 @@ function Words({ card, carried, whole, onOpen }: WordsProps) {
       )}
       {post.body.trim() &&
         (post.form === "chapter" && whole ? (
-          <EchoChapterBody text={post.body} size={15.5} postedAt={post.created} />
+          <EchoChapterBody text={post.body} size={15.5} linkify postedAt={post.created} />
         ) : post.form === "chapter" ? (
           <EchoChapterPreview text={post.body} postedAt={post.created} onOpen={onOpen ?? openThread} />
         ) : (
-          <EchoMarkdown text={post.body} size={15.5} postedAt={post.created} onTap={onOpen} />
+          <EchoMarkdown text={post.body} size={15.5} linkify postedAt={post.created} onTap={onOpen} />
         ))}
       {carried !== card && card.post.refCut && (
         <button

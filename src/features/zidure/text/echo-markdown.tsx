@@ -25,15 +25,22 @@ interface EchoMarkdownProps {
   size: number;
   /** What a tap beside its links does. */
   onTap?: (() => void) | undefined;
-  /** When it was posted. With that, its hashtags and mentions lead to their pages. */
+  /** Has its hashtags and mentions lead to their pages. */
+  linkify?: boolean;
+  /** Of a post. Whoever has taken an @handle since isn't meant by it. */
   postedAt?: number | undefined;
 }
 
 /** The Markdown of a public post. It has no live links and loads no pictures, so that only a tap leads out of Velmura. */
-export const EchoMarkdown = memo(function EchoMarkdown({ text, size, onTap, postedAt }: EchoMarkdownProps) {
+export const EchoMarkdown = memo(function EchoMarkdown({
+  text,
+  size,
+  onTap,
+  linkify = false,
+  postedAt,
+}: EchoMarkdownProps) {
   const { zidure } = useAppState();
   const here = usePlace();
-  const linkify = postedAt !== undefined;
   /** When the pointer went down. */
   const markedBefore = useRef("");
 
@@ -42,7 +49,8 @@ export const EchoMarkdown = memo(function EchoMarkdown({ text, size, onTap, post
     // A stranger can write such a link by hand, with a name that can't be decoded.
     if (kind === "freq") void zidure.ways.openFrequency(here, orNone(() => decodeURIComponent(name)) ?? "");
     else if (kind === "voice") void zidure.ways.showProfile(here, name, { writtenAt: postedAt });
-    else if (!zidure.ways.openShared(here, address)) void attempt(here, () => openEchoLink(here, address));
+    else if (!zidure.ways.openShared(here, address, postedAt))
+      void attempt(here, () => openEchoLink(here, address));
   }
 
   function follow(event: SyntheticEvent): boolean {

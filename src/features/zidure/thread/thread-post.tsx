@@ -132,7 +132,7 @@ function Content({
 }) {
   const here = usePlace();
   const { at, audioId, body, clip, echoId, images, quote, removed, title } = node;
-  const postedAt = echoId === undefined ? undefined : at;
+  const links = { linkify: echoId !== undefined, postedAt: at };
   if (removed) return <Text className={styles.removed}>Removed</Text>;
   if (hasEnded(node)) return <Text className={styles.removed}>This is no longer available.</Text>;
   return (
@@ -144,9 +144,9 @@ function Content({
       )}
       {body.trim() &&
         (node.chapterRoot ? (
-          <EchoChapterBody text={body} postedAt={postedAt} testId="thread-chapter" />
+          <EchoChapterBody text={body} {...links} testId="thread-chapter" />
         ) : (
-          <EchoMarkdown text={body} size={15} postedAt={postedAt} />
+          <EchoMarkdown text={body} size={15} {...links} />
         ))}
       {quote && <EchoQuoteCard quote={quote} onTap={onOpenQuote && (() => onOpenQuote(quote))} />}
       <EchoMediaCarousel

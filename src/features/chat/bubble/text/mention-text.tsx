@@ -19,6 +19,7 @@ import { openExternalLink } from "./open-link.ts";
 import { inBlocks, mayMention, type Span, textSpans } from "./text-spans.ts";
 
 const MentionedIn = createContext<Conversation | undefined>(undefined);
+const WrittenIn = createContext<Message | undefined>(undefined);
 
 interface MentionTextProps {
   message: Message;
@@ -31,7 +32,11 @@ interface MentionTextProps {
 export function MentionText({ message, conversation, footer }: MentionTextProps) {
   const { text, mine, viewOnce } = message;
   const Spans = mayMention(text) ? SpansInChat : SpansOf;
-  const spans = <Spans text={text} conversation={conversation} />;
+  const spans = (
+    <WrittenIn value={message}>
+      <Spans text={text} conversation={conversation} />
+    </WrittenIn>
+  );
   return (
     <div className={styles.text} dir="auto" data-mine={mine} data-selectable={canCopy(message) && !viewOnce}>
       {isEndless(text) ? (
@@ -121,9 +126,10 @@ const middleButton = 1;
 
 function Link({ url, written }: { url: string; written: string }) {
   const here = usePlace();
+  const message = useContext(WrittenIn);
   function open(click: MouseEvent): void {
     click.preventDefault();
-    openExternalLink(here, url);
+    openExternalLink(here, url, message);
   }
   return (
     // A fixed direction, so that a bidi control before the link can't make it read as another address.

@@ -4,10 +4,14 @@ import { openPostLink } from "#features/zidure/post-cards/open-post-link.ts";
 import { openProfileLink } from "#features/zidure/profiles/open-profile-link.ts";
 import { pageAddress } from "#platform/page-address.ts";
 import type { Message } from "#records/message.ts";
+import { keyOf } from "#records/message-clock.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+
+/** New profiles are often shared at once, from computers whose clocks are slow. */
+const leeway = 3_600_000;
 
 /** Opens what somebody has linked: a public post, a profile or a community here, and any other page outside the application. */
 export async function openExternalLink(here: Place, address: string, message?: Message): Promise<void> {
@@ -16,7 +20,11 @@ export async function openExternalLink(here: Place, address: string, message?: M
   const post = VelmuraPostLink.tryParse(address, host);
   if (post) return openPostLink(here, post);
   const profile = VelmuraProfileLink.tryParse(address, host);
-  if (profile) return openProfileLink(here, profile, message);
+  if (profile) {
+    const card = message?.linkPreview;
+    const title = card?.url === address ? card.title : undefined;
+    return openProfileLink(here, profile, { title, writtenAt: message && keyOf(message, "sent") + leeway });
+  }
   const invite = communityLink.tryParse(address);
   if (invite) return openInvite(here, invite);
   const page = pageAddress(address);

@@ -183,13 +183,13 @@ function Content({ membership, post, onComment, onTap }: ContentProps) {
 }
 
 function Words({ post, onComment, onTap }: Omit<ContentProps, "membership">) {
-  const { form, id, parent, text = "" } = post;
+  const { created, form, id, parent, text = "" } = post;
   if (form !== "chapter" || parent)
-    return <EchoMarkdown text={text} size={parent ? 15 : 15.5} onTap={onTap} />;
-  if (!onComment) return <EchoChapterBody text={text} testId={`v4-chapter-body-${id}`} />;
+    return <EchoMarkdown text={text} size={parent ? 15 : 15.5} onTap={onTap} postedAt={created} />;
+  if (!onComment) return <EchoChapterBody text={text} postedAt={created} testId={`v4-chapter-body-${id}`} />;
   return (
     <div data-testid={`v4-chapter-${id}`}>
-      <EchoChapterPreview text={text} postedAt={post.created} onOpen={onComment} />
+      <EchoChapterPreview text={text} postedAt={created} onOpen={onComment} />
     </div>
   );
 }
