@@ -203,7 +203,6 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
             )}
             <VelmuraButton
               kind="secondary"
-              icon="key"
               label="Enter a restore code"
               busy={enterCode.busy}
               onPressed={enterCode.run}
