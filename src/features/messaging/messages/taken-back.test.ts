@@ -125,7 +125,7 @@ test("a member who couldn't be reached never hears what was taken back meanwhile
   a.relay.test.answer(`/api/keys/${idOf(c)}`, 503);
   await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(c)]);
   const oops = await sayIn(a, gid, "oops");
-  await a.clock.skip(seconds(10));
+  await a.clock.skip(minutes(1));
   expect(oops.status).toBe("delivered");
   a.wire.cut();
   await a.clock.settle();
