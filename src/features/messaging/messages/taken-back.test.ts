@@ -159,7 +159,7 @@ async function broughtBy(tablet: Phone, a: Phone, b: Phone): Promise<string[]> {
   const newer = await b.another();
   await a.clock.skip(minutes(6));
   await tablet.app.redrive.resendOpenedElsewhere(idOf(b), newer.app.devices.deviceId ?? "", 1);
-  await a.clock.settle();
+  await a.clock.skip(minutes(1));
   return textsOf(newer.app.conversations.byAccount(ann)?.messages ?? []);
 }
 
@@ -332,7 +332,7 @@ test("an answer gets out over a connection that never lasts", async () => {
   a.wire.cut();
   await a.app.until(() => !a.app.connection.channelJoined);
   await a.app.outgoing.sendMessage(atA, "answer", { replyToText: "kept", replyToWire });
-  for (let n = 0; n < 5; n++) {
+  for (let n = 0; n < 12; n++) {
     await a.clock.skip(seconds(20));
     a.wire.mend();
     while (!a.app.connection.channelJoined) await a.clock.skip(seconds(1));

@@ -35,7 +35,8 @@ export class Listening {
     const { connection, incoming, outbox } = this.app;
     const { backAt } = connection;
     if (!this.isCatchingUp) {
-      this.#returns.delete(item.chat);
+      // What is tried between two lines is still waiting.
+      if (connection.channelJoined) this.#returns.delete(item.chat);
       return false;
     }
     const returns = (this.#returns.get(item.chat) ?? new Set()).add(backAt);
