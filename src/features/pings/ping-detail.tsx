@@ -44,7 +44,7 @@ async function confirmDelete(here: Place, ping: Ping): Promise<void> {
     confirmLabel: "Delete",
     danger: true,
   });
-  if (sure && !here.gone) await here.app.pings.deletePing(ping);
+  if (sure) await here.app.pings.deletePing(ping);
 }
 
 function PingDetail({ ping, close }: { ping: Ping } & PageProps<Choice>) {

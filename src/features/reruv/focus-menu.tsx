@@ -79,7 +79,7 @@ async function clear(here: Place, notebook: Conversation, name: string): Promise
     confirmLabel: "Clear",
     danger: true,
   });
-  if (sure && !here.gone) await here.app.conversations.clearChat(notebook);
+  if (sure) await here.app.conversations.clearChat(notebook);
 }
 
 async function remove(here: Place, notebook: Conversation, name: string): Promise<void> {
@@ -93,5 +93,5 @@ async function remove(here: Place, notebook: Conversation, name: string): Promis
     confirmLabel: "Delete",
     danger: true,
   });
-  if (sure && !here.gone) await here.app.conversations.deleteConversation(notebook);
+  if (sure) await here.app.conversations.deleteConversation(notebook);
 }

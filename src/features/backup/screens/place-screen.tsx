@@ -66,7 +66,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
       confirmLabel: "Remove",
       danger: true,
     });
-    if (!sure || here.gone) return;
+    if (!sure) return;
     await places.removeBackupPlace(place.id);
     close();
   });
@@ -80,7 +80,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
       confirmLabel: "Delete",
       danger: true,
     });
-    if (!sure || here.gone) return;
+    if (!sure) return;
     try {
       await restore.deleteBackupIn(place, backup);
     } catch (failure) {

@@ -91,7 +91,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
       ],
       confirmLabel: "Restore",
     });
-    if (!sure || here.gone) return;
+    if (!sure) return;
     const stage: Words = ["Bringing the backup down from {0}…", [label]];
     await bringBack(stage, "The backup could not be restored.", async () => {
       const { offer, restore } = here.app.backups;
@@ -136,7 +136,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
       body: "Your identity and your :Handle are back. The list of chats starts empty. You can still restore a backup later, from Settings → Back-Up & Storage → Back-up & Restore.",
       confirmLabel: "Start fresh",
     });
-    if (sure && !here.gone) close(false);
+    if (sure) close(false);
   });
 
   const another = useAction(() => openSettingsPage(here, RestoreBackupScreen, {}));

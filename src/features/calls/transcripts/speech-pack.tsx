@@ -94,7 +94,7 @@ async function ensureSpeechPack(here: Place): Promise<boolean> {
       ],
       confirmLabel: "Download",
     });
-    return sure && !here.gone && (await downloadSpeechPack(here, locale)) === "installed";
+    return sure && (await downloadSpeechPack(here, locale)) === "installed";
   }
   return false;
 }

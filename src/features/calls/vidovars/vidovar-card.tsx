@@ -141,7 +141,7 @@ async function confirmCancel(here: Place, schedule: CallSchedule): Promise<void>
     confirmLabel: "Cancel VidovAr",
     danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const problem = await here.app.calls.vidovArs.cancelSchedule(schedule);
   if (!here.gone)
     showVelmuraSnack(here, problem ?? "VidovAr cancelled.", { kind: problem ? "error" : "success" });

@@ -94,7 +94,7 @@ async function deletePicked(here: Place, { app, conversation, selection }: Visit
     confirmLabel: "Delete",
     danger: true,
   });
-  if (!confirmed || here.gone) return;
+  if (!confirmed) return;
   // An album may have grown while its user was asked.
   const messages = selection.pickedRows.flatMap(messagesOf);
   const deleted = app.conversations.deleteMessages(conversation, messages);

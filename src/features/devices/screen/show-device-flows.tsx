@@ -19,7 +19,7 @@ export async function runApproveDeviceFlow(here: Place, request: string, label: 
     body: "It joins your account and receives your messages and calls from now on. Approve it only if you are setting it up yourself, or you know who is.",
     confirmLabel: "Approve",
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const problem = await here.app.devices.answerDeviceRequest(request, true);
   tellOutcome(here, problem, ["{0} joined your account.", label]);
 }
@@ -32,7 +32,7 @@ export async function runDenyDeviceFlow(here: Place, request: string, label: str
     confirmLabel: "Deny",
     danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const problem = await here.app.devices.answerDeviceRequest(request, false);
   tellOutcome(here, problem, ["{0} was turned away.", label]);
 }
@@ -129,7 +129,6 @@ async function confirmRevoke(here: Place, device: OwnDevice, label: string): Pro
     ],
     danger: true,
   });
-  if (here.gone) return;
   if (answer === "type" && (await openTypeWords(here))) return confirmRevoke(here, device, label);
   if (answer !== "revoke") return;
   const problem = await here.app.devices.revokeDevice(device_id);

@@ -182,7 +182,7 @@ function LanguageRow({ language, isActive, anyBusy, hasIndex, here, host }: Lang
       confirmLabel: "Remove",
       danger: true,
     });
-    if (!confirmed || here.gone) return;
+    if (!confirmed) return;
     await languages.removeLanguagePack(code);
     if (!here.gone) showVelmuraSnack(here, ["{0} removed", name], { kind: "success" });
   });

@@ -77,7 +77,7 @@ function InstalledRow({ here, pack }: { here: Place; pack: MmPack }) {
       confirmLabel: "Remove",
       danger: true,
     });
-    if (!confirmed || here.gone) return;
+    if (!confirmed) return;
     await packs.removeStickerPack(pack.id);
     if (!here.gone) showVelmuraSnack(here, ["{0} removed", pack.name], { kind: "success" });
   }

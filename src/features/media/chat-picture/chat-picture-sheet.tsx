@@ -38,9 +38,7 @@ async function remove(here: Place, conversation: Conversation): Promise<string |
     confirmLabel: "Remove",
     danger: true,
   });
-  return isSure && !here.gone
-    ? here.app.media.chatPictures.setChatPicture(conversation, undefined)
-    : undefined;
+  return isSure ? here.app.media.chatPictures.setChatPicture(conversation, undefined) : undefined;
 }
 
 function ChatPictureSheet({ isSet, close }: { isSet: boolean } & PageProps<Wish>) {

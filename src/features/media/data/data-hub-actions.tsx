@@ -113,7 +113,7 @@ export function ScopeReset() {
       confirmLabel: "Confirm",
       cancelLabel: "Cancel",
     });
-    if (isSure && !here.gone) here.app.media.lists.clearDataScope();
+    if (isSure) here.app.media.lists.clearDataScope();
   }
   return (
     <TipButton

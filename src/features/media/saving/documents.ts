@@ -60,7 +60,7 @@ async function offerToSave(here: Place, message: Message): Promise<void> {
     body: "Velmura does not open this kind of file, because it could run as a program. Save it only if you trust the person who sent it.",
     confirmLabel: "Save",
   });
-  if (wanted && !here.gone) await downloadDocumentToDevice(here, message);
+  if (wanted) await downloadDocumentToDevice(here, message);
 }
 
 export async function downloadDocumentToDevice(here: Place, message: Message): Promise<void> {

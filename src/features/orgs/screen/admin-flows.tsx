@@ -55,7 +55,7 @@ export async function signInToPortal(here: Place): Promise<void> {
     ],
     confirmLabel: "Let it in",
   });
-  if (sure && !here.gone) tellOutcome(here, await orgs.admin.portalApprove(ask), "The portal is signed in");
+  if (sure) tellOutcome(here, await orgs.admin.portalApprove(ask), "The portal is signed in");
 }
 
 /** Signs the rules, or removes the member, once the admin has seen which or whom. */
@@ -70,7 +70,7 @@ export async function agreeToAct(here: Place, act: OrgAct, lang: Lang): Promise<
           confirmLabel: "Sign",
         } as const)
       : await removalQuestion(here, memberOf(here, act), lang);
-  if (here.gone || !(await velmuraConfirm(here, question)) || here.gone) return;
+  if (here.gone || !(await velmuraConfirm(here, question))) return;
   tellOutcome(here, await orgs.admin.answerAct(act, true), "Done");
 }
 
@@ -124,7 +124,7 @@ export async function makeRestoreCode(here: Place, person: OrgPerson, lang: Lang
     body: `It brings their work account back into the organisation on a new ${word}, with the key to its backups. Give it only to them, in person or by a call you trust. It works once.`,
     confirmLabel: "Make the code",
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const made = await here.app.orgs.admin.makeRestoreCode(person);
   if (here.gone) return;
   if ("error" in made) return showVelmuraSnack(here, made.error, { kind: "error" });

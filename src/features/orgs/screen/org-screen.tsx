@@ -121,7 +121,7 @@ function DisownButton({ name }: Pick<ToldMembership, "name">) {
       confirmLabel: "End the rules",
       danger: true,
     });
-    if (sure && !here.gone) await here.app.orgs.disown();
+    if (sure) await here.app.orgs.disown();
   });
   return (
     <VelmuraButtonBar>

@@ -19,7 +19,7 @@ export async function runNotMeFlow(here: Place, deviceId: string, label: string)
     confirmLabel: "Block it",
     danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
 
   let [oldPin, newPin] = ["", ""];
   const typed = await showPinSheet(here, "Your Velmura PIN", {

@@ -107,7 +107,7 @@ async function reportOthers(here: Place): Promise<void> {
     confirmLabel: "Report lost",
     danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const report = await here.app.lost.reportOtherDevicesLost();
   if (typeof report === "string") tellOutcome(here, report);
   else if (!here.gone) showVelmuraSnack(here, reportSentence(report), { duration });

@@ -12,7 +12,7 @@ export async function runRotationVetoFlow(here: Place): Promise<void> {
     confirmLabel: "Stop it",
     danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const stopped = await showPinSheet(here, "Your Velmura PIN", {
     message: "To stop the move, type your Velmura PIN.",
     acts: true,

@@ -27,11 +27,11 @@ export async function confirmRemoval(
   const extra = note && [note, await showWhatWaits(here, entry)];
   const how = { icon: "warning", extra, danger: true } as const;
   const title: Words = [`Remove {0} from this ${word}?`, name];
-  if (!(await velmuraConfirm(here, { ...how, ...question, title })) || here.gone) return false;
+  if (!(await velmuraConfirm(here, { ...how, ...question, title }))) return false;
   if (!isOnlyHere || (await (isOpen ? confirmOwner(here) : accountSignIn.byPinOrFinger(here, entry))))
     return !here.gone;
   if (here.gone) return false;
-  const sure = await velmuraConfirm(here, {
+  return velmuraConfirm(here, {
     ...how,
     title: ["Remove {0} all the same?", name],
     body: [
@@ -40,7 +40,6 @@ export async function confirmRemoval(
     ],
     confirmLabel: "Remove for good",
   });
-  return sure && !here.gone;
 }
 
 /** As far as this computer knows. Nobody can tell whether another device has an account that isn't open. */

@@ -62,7 +62,7 @@ function Holders() {
       cancelLabel: "Keep",
       danger: true,
     });
-    if (sure && !here.gone) await pieces.removeTrustedContacts();
+    if (sure) await pieces.removeTrustedContacts();
   });
   return (
     <>

@@ -121,7 +121,7 @@ async function beginAnew(here: Place): Promise<void> {
     body: "Your 12 words and your chats stay. The relay gives you a new Account ID, so send your friends a new invite.",
     confirmLabel: "Begin anew",
   });
-  if (sure && !here.gone) {
+  if (sure) {
     tell(here, await here.app.relayAccount.beginAnew(), "Your new account is there.");
   }
 }

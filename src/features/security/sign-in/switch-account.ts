@@ -35,5 +35,5 @@ export async function addAccountFlow(here: Place): Promise<void> {
     body: handles.myHandle ? [`{0} ${follows}`, `:${handles.myHandle}`] : `This account ${follows}`,
     confirmLabel: "Add account",
   });
-  if (sure && !here.gone) await showBusy(here, accounts.addAccountFromSignedIn());
+  if (sure) await showBusy(here, accounts.addAccountFromSignedIn());
 }

@@ -25,5 +25,5 @@ export async function ensureWords(here: Place): Promise<boolean> {
     body: "It cannot do this without them. Do it on a device that has them, or type them here.",
     confirmLabel: "Type them here",
   });
-  return isTyping && !here.gone && openTypeWords(here);
+  return isTyping && openTypeWords(here);
 }

@@ -31,13 +31,13 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
     extra,
     body: voice ? ([left, voice.handle] as const) : tr("delete_everywhere_body"),
   } as const;
-  if (!(await velmuraConfirm(here, first)) || here.gone) return;
+  if (!(await velmuraConfirm(here, first))) return;
   const body = withLosses(
     here,
     "Last check: this removes the account itself, not just this device. Your recovery phrase will no longer open anything.",
     { everywhere: true },
   );
-  if (!(await velmuraConfirm(here, { ...question, icon: "warning", body })) || here.gone) return;
+  if (!(await velmuraConfirm(here, { ...question, icon: "warning", body }))) return;
   await deleteEverywhere(here);
 }
 
@@ -46,7 +46,7 @@ async function goesOnWithoutConductor(here: Place): Promise<boolean> {
   const { mine } = here.app.zidure.communities.memberships;
   const led = [...mine.values()].filter((one) => Membership.isConductor(one) && one.info.members > 1);
   if (led.length === 0) return true;
-  const sure = await velmuraConfirm(here, {
+  return velmuraConfirm(here, {
     icon: "warning",
     title: "Your communities would stay",
     body: [
@@ -56,7 +56,6 @@ async function goesOnWithoutConductor(here: Place): Promise<boolean> {
     confirmLabel: "Delete anyway",
     danger: true,
   });
-  return sure && !here.gone;
 }
 
 async function deleteEverywhere(here: Place): Promise<void> {

@@ -18,7 +18,7 @@ export async function confirmLogOut(here: Place): Promise<void> {
     body: `This account’s chats and media stay on this ${word}, sealed as they are now. You will need ${proofs} to sign back in. Messages that arrive while you are logged out wait on the relay for up to ${retentionWindow / day} days.`,
     confirmLabel: "Log out",
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const problem = await showBusy(here, accounts.logOut());
   if (problem !== undefined && !here.gone) showVelmuraSnack(here, problem, { kind: "error" });
 }

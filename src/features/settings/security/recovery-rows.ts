@@ -114,7 +114,7 @@ async function turnPasskeyOff(here: Place): Promise<void> {
     cancelLabel: "Keep",
     danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const { passkey } = here.app.recovery;
   const cancelled = await passkey.removePasskeyRecovery();
   if (cancelled) {

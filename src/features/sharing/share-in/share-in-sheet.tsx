@@ -32,7 +32,7 @@ export function ShareInSheet({ close }: PageProps<ShareInAnswer>) {
       confirmLabel: "Discard",
       danger: true,
     });
-    if (!confirmed || here.gone) return;
+    if (!confirmed) return;
     await here.app.sharing.shareIn.discardShareIn();
     close();
   });

@@ -53,7 +53,7 @@ export function BroadcastBookings({ echo }: { echo: PublicEcho }) {
 
   async function askToConfirm(booking: BroadcastBooking): Promise<boolean> {
     const { ceiling, ctx, kind, words } = booking;
-    const confirmed = await velmuraConfirm(here, {
+    return velmuraConfirm(here, {
       icon: "campaign",
       title: "Confirm this Broadcast?",
       body: [
@@ -67,7 +67,6 @@ export function BroadcastBookings({ echo }: { echo: PublicEcho }) {
       ),
       confirmLabel: "Confirm",
     });
-    return confirmed && !here.gone;
   }
 
   return (

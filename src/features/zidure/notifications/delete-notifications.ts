@@ -27,7 +27,7 @@ export async function deleteNotifications(here: Place, filter: NotifFilter | und
     confirmLabel: "Delete",
     danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   if (await attempt(here, () => notifications.deleteNotes(picked)))
     showVelmuraSnack(here, "Deleted", { kind: "success" });
 }

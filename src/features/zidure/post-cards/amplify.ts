@@ -25,7 +25,7 @@ export async function amplifyPost(
     ],
     confirmLabel: "Amplify",
   });
-  if (!confirmed || here.gone) return;
+  if (!confirmed) return;
   const { count: hyped, error } = await hype.amplify(echo, post.id);
   if (!error && hyped !== undefined) {
     count(hyped);

@@ -32,7 +32,7 @@ export function VaroMenu({ varo, canPost, onFaded }: VaroMenuProps) {
         body: "Every copy of the current key stops working. People who already follow keep reading; new people need the new key.",
         confirmLabel: "Rotate",
       });
-      if (confirmed && !here.gone) tellRefusal(await groups.admin.echoRotateKey(varo));
+      if (confirmed) tellRefusal(await groups.admin.echoRotateKey(varo));
     },
     async close() {
       const confirmed = await velmuraConfirm(here, {
@@ -42,7 +42,7 @@ export function VaroMenu({ varo, canPost, onFaded }: VaroMenuProps) {
         confirmLabel: "Close Varo",
         danger: true,
       });
-      if (confirmed && !here.gone) tellRefusal(await groups.admin.groupDissolve(varo));
+      if (confirmed) tellRefusal(await groups.admin.groupDissolve(varo));
     },
     async fade() {
       const confirmed = await velmuraConfirm(here, {
@@ -54,7 +54,7 @@ export function VaroMenu({ varo, canPost, onFaded }: VaroMenuProps) {
             : "Your device stops receiving it and the group that brought you in cannot pull you back. The other members’ devices update their member list; the Varo itself shows nothing.",
         confirmLabel: "Unfollow",
       });
-      if (!confirmed || here.gone) return;
+      if (!confirmed) return;
       const faded = await zidure.privateVaros.fadeEcho(varo);
       if (faded) onFaded();
       else tellRefusal(false);

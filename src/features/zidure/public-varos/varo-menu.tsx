@@ -34,7 +34,7 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
       confirmLabel: "Close community",
       danger: true,
     });
-    if (confirmed && !here.gone) tellOutcome(here, await zidure.moderation.moderatePublic(id, "close"));
+    if (confirmed) tellOutcome(here, await zidure.moderation.moderatePublic(id, "close"));
   }
 
   async function reopen(): Promise<void> {
@@ -44,7 +44,7 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
       body: "People who follow it can post again.",
       confirmLabel: "Reopen",
     });
-    if (confirmed && !here.gone) tellOutcome(here, await zidure.moderation.moderatePublic(id, "reopen"));
+    if (confirmed) tellOutcome(here, await zidure.moderation.moderatePublic(id, "reopen"));
   }
 
   async function unfollow(): Promise<void> {
@@ -54,7 +54,7 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
       body: "Your device stops fetching it. Nothing is told to anyone. Follow again from Discover any time.",
       confirmLabel: "Unfollow",
     });
-    if (!confirmed || here.gone) return;
+    if (!confirmed) return;
     await zidure.follows.fadePublic(id);
     onUnfollowed();
   }

@@ -27,7 +27,7 @@ export async function openEchoLink(here: Place, address: string | undefined): Pr
     ],
   });
   if (chosen === "copy") await copyText(here, page, "Link copied");
-  if (chosen !== "open" || here.gone) return;
+  if (chosen !== "open") return;
   const opened = await desk.open(page).then(
     () => true,
     () => false,

@@ -27,7 +27,7 @@ export function ReplyMenu<Node extends ThreadNode>({ node, actions }: ReplyMenuP
       confirmLabel: mine ? "Delete" : "Remove",
       danger: true,
     });
-    if (!confirmed || here.gone) return;
+    if (!confirmed) return;
     tellOutcome(here, await remove(node), mine ? "Reply deleted" : "Reply removed");
   }
 

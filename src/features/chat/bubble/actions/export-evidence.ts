@@ -16,7 +16,7 @@ export async function exportEvidence(here: Place, { conversation, message }: Tar
       ? "This saves the message as a file you can give to the police or a court: its words, who sent it to you, and the proof that they did, which only Velmura can check. If an order is made, Velmura can also trace who first sent it. Nothing is sent to Velmura now."
       : `This saves the message and its file for you to give to the police or a court: who sent it to you, and the proof that they did, which only Velmura can check. If its sender did not allow saving it, the file stays on this ${device.word} and the evidence names it by its fingerprint. If an order is made, Velmura can also trace who first sent it. Nothing is sent to Velmura now.`;
   const question = { icon: "gavel", title: "Export as evidence", confirmLabel: "Export", body } as const;
-  if (!(await velmuraConfirm(here, question)) || here.gone) return;
+  if (!(await velmuraConfirm(here, question))) return;
 
   const made = await evidence.exportEvidence(conversation, message);
   if (made.why) {

@@ -67,7 +67,7 @@ async function file(here: Place, { contact }: Conversation, filing: Filing): Pro
   const { accountId } = contact;
   if (!accountId) return;
   const title = [`${label} {0}?`, contacts.contactDisplay(contact)] as const;
-  if (!(await velmuraConfirm(here, { icon, title, body, confirmLabel: label })) || here.gone) return;
+  if (!(await velmuraConfirm(here, { icon, title, body, confirmLabel: label }))) return;
   if (filing === "unblock") await blocks.setBlocked(accountId, false);
   else await chatSettings.setArchived(accountId, filing === "archive");
 }

@@ -105,7 +105,7 @@ async function turnLinkOff(here: Place): Promise<void> {
     confirmLabel: "Remove",
     danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   const problem = await here.app.discovery.links.setAddressBookOn(false);
   if (problem) showVelmuraSnack(here, problem, { kind: "error" });
   else showVelmuraSnack(here, "Velmura is no longer in your contacts", { kind: "success" });

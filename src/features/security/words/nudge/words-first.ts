@@ -19,7 +19,7 @@ async function canComeBack(here: Place): Promise<boolean> {
     body: "This account has no Velmura PIN, and its recovery words have not been saved yet. Without one of them you could not sign back in — nobody, not even Velmura, can recover it for you.",
     confirmLabel: "Save them now",
   });
-  if (!agreed || here.gone) return false;
+  if (!agreed) return false;
   await openRecoveryPhrase(here);
   return !here.gone && !wouldBeShutOut(here.app);
 }
@@ -28,7 +28,7 @@ async function canComeBack(here: Place): Promise<boolean> {
 async function mayHoldUpTexts(here: Place): Promise<boolean> {
   const count = here.app.scheduled.scheduledSends.filter(({ held }) => !held).length;
   if (count === 0) return true;
-  const agreed = await velmuraConfirm(here, {
+  return velmuraConfirm(here, {
     icon: "schedule",
     title:
       count === 1
@@ -37,7 +37,6 @@ async function mayHoldUpTexts(here: Place): Promise<boolean> {
     body: "Velmura sends what you planned only while this account is open.",
     confirmLabel: "Go on",
   });
-  return agreed && !here.gone;
 }
 
 function wouldBeShutOut({ appLock, recovery }: AppState): boolean {

@@ -113,7 +113,7 @@ const deeds: Readonly<
       confirmLabel: isMine ? "Delete" : "Remove",
       danger: true,
     });
-    if (!confirmed || here.gone) return false;
+    if (!confirmed) return false;
     const refusal = await posting.removeCommunityPost(post);
     tellOutcome(here, refusal);
     return refusal === undefined;

@@ -22,11 +22,10 @@ export async function v4JoinAllowed(
     return false;
   }
   if (!joining.givesName(info, options)) return true;
-  const confirmed = await velmuraConfirm(here, {
+  return velmuraConfirm(here, {
     icon: "howToReg",
     title: ["Join {0}?", CommunityInfo.display(info)],
     body: "Your name and @handle go to its Conductors only.",
     confirmLabel: "Join",
   });
-  return confirmed && !here.gone;
 }

@@ -69,7 +69,7 @@ function Pending({ mine }: { mine: Membership }) {
       cancelLabel: "Keep it",
       danger: true,
     });
-    if (!confirmed || here.gone) return;
+    if (!confirmed) return;
     const refusal = await here.app.zidure.communities.joining.withdrawRequest(mine.id);
     tellOutcome(here, refusal, "Request cancelled");
   });
@@ -132,7 +132,7 @@ async function leaveCommunity(here: Place, { id, info }: Membership): Promise<vo
       { label: "Keep them", answer: "keep", kind: "primary" },
     ],
   });
-  if (!choice || choice === "cancel" || here.gone) return;
+  if (!choice || choice === "cancel") return;
   const { joining } = here.app.zidure.communities;
   const refusal = await joining.leave(id, { deletePosts: choice === "delete" });
   tellOutcome(here, refusal, ["You left {0}", name]);

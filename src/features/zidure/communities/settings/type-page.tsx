@@ -28,7 +28,7 @@ export function TypePage({ community }: { community: string }) {
   const isHidden = info !== undefined && CommunityInfo.isHidden(info);
   const hidden = chosen ?? isHidden;
   const save = useSaving(async () => {
-    if (!(await velmuraConfirm(here, hidden ? toExclusive : toOpen)) || here.gone) return false;
+    if (!(await velmuraConfirm(here, hidden ? toExclusive : toOpen))) return false;
     return here.app.zidure.communities.settings.updateSettings(community, { hidden });
   });
   if (!info) return <ToolPage title="Community Type">{null}</ToolPage>;

@@ -71,7 +71,7 @@ export function InviteCodes({ community }: { community: string }) {
       confirmLabel: "Revoke",
       danger: true,
     });
-    if (!confirmed || here.gone) return;
+    if (!confirmed) return;
     await acts.run(h, async () => {
       tellOutcome(here, await invites.revokeCode(community, h), "Revoked");
       if (!here.gone) await reload();

@@ -196,7 +196,7 @@ const deeds: Readonly<Record<Deed, (here: Place, community: string, member: stri
       ],
       danger: true,
     });
-    return confirmed === true && !here.gone && decide("remove")(here, community, member);
+    return confirmed === true && decide("remove")(here, community, member);
   },
   async block(here, community, member) {
     const days = await pickBlockPeriod(here, member);

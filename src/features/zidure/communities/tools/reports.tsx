@@ -99,8 +99,7 @@ function Reported({ community, reported, act, underWay, tabIndex }: ReportedProp
       confirmLabel: "Take down",
       danger: true,
     });
-    if (confirmed && !here.gone)
-      act(`remove ${post}`, () => staff.removeReported(community, post), "Taken down");
+    if (confirmed) act(`remove ${post}`, () => staff.removeReported(community, post), "Taken down");
   }
   async function block(member: string): Promise<void> {
     const days = await pickBlockPeriod(here, member);

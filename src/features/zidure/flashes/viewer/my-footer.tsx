@@ -34,7 +34,7 @@ export function MyFooter({ flash, whileStanding }: FooterProps) {
       confirmLabel: "Take it down",
       danger: true,
     });
-    if (!isSure || here.gone) return;
+    if (!isSure) return;
     const refusal = await flashes.takeDown(id);
     // Whoever has closed it meanwhile takes it for done.
     if (refusal) showVelmuraSnack(here, refusal, { kind: "error" });

@@ -97,7 +97,7 @@ const deeds: Readonly<Record<Deed, (here: Place, card: WaveCard, carried: WaveCa
       confirmLabel: "Delete",
       danger: true,
     });
-    if (!confirmed || here.gone) return false;
+    if (!confirmed) return false;
     const refusal = await moderation.removeOwnPublic(echo.id, post);
     if (refusal) {
       showVelmuraSnack(here, refusal, { kind: "error" });

@@ -28,10 +28,10 @@ export async function deleteEchoesAccount(here: Place): Promise<void> {
     confirmLabel: "Delete",
     danger: true,
   });
-  if (!sure || here.gone) return;
+  if (!sure) return;
   // Another device may have made one since, and the user has agreed to nothing about that.
   const present = await profile.loadMyVoice({ force: true });
-  if (present && present.handle !== myVoice?.handle) return here.gone ? undefined : deleteEchoesAccount(here);
+  if (present && present.handle !== myVoice?.handle) return deleteEchoesAccount(here);
   const refusal = await profile.deleteMyEchoesProfile();
   if (refusal !== undefined) return showVelmuraSnack(here, refusal, { kind: "error" });
   for (const tab of Object.values(publicTabs)) pages.backToStart(areaOf(tab));

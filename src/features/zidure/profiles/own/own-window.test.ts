@@ -73,6 +73,9 @@ test("the user edits their profile, keeps what they typed when nobody answers, a
 
   await menu.click();
   await page.getByTestId("v4-menu-delete").click();
+  // A wide window has no such menu. What was asked from there is still answered.
+  await page.setViewportSize({ width: 1400, height: 800 });
+  await page.getByTestId("v4-profile-card").waitFor();
   await page.getByRole("button", { name: "Delete", exact: true }).click();
   await page.getByText("Your Zidure account is deleted").waitFor();
   expect((await friend.app.zidure.profile.voiceByHandle("ana")).voice).toBeUndefined();

@@ -41,8 +41,7 @@ export async function chooseMyEchoMark(here: Place, echo: PublicEcho): Promise<v
     confirmLabel: "Remove photo",
     danger: true,
   });
-  if (sure && !here.gone)
-    tellOutcome(here, await appearance.setMyEchoPhoto(echo.id, noPhoto), "Photo removed");
+  if (sure) tellOutcome(here, await appearance.setMyEchoPhoto(echo.id, noPhoto), "Photo removed");
 }
 
 /** The mark shows only where there is no photo. */

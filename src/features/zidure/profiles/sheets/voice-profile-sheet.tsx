@@ -173,7 +173,7 @@ function Buttons({ voice, mine, met }: ButtonsProps) {
       ],
       confirmLabel: "Unfollow",
     });
-    if (sure && !here.gone) await follows.fadePublic(voice.id);
+    if (sure) await follows.fadePublic(voice.id);
   });
   return (
     <VelmuraButtonBar>
