@@ -197,8 +197,9 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
             </Text>
             {isForWork && (
               <Text as="p" className={styles.muted}>
-                If you are its admin, you need no code: open Settings → Account → Organisation, and restore
-                the backup after that.
+                {offer
+                  ? "If you are its admin, you need no code: start fresh without a backup, open Settings → Account → Organisation, and restore the backup after that."
+                  : "If you are its admin, you need no code: open Settings → Account → Organisation, and restore the backup after that."}
               </Text>
             )}
             <VelmuraButton
