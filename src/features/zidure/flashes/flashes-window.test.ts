@@ -61,8 +61,11 @@ test("what lies in the frame goes public as a picture, the words beside it, and 
   const field = page.getByTestId("v4-flash-input");
   await field.fill("a".repeat(501));
   await page.getByText("Only the first 500 characters fit").waitFor();
+  // One more than it replaces.
+  await field.fill("b".repeat(501));
   await page.getByRole("button", { name: "Undo" }).click();
-  await page.keyboard.type("By the sea");
+  expect(await field.inputValue()).toBe("a".repeat(500));
+  await field.fill("By the sea");
   // The keyboard of a phone leaves little of its height, and all of its width.
   await page.setViewportSize({ width: 400, height: 360 });
   expect((await field.boundingBox())?.width).toBeGreaterThan(250);
