@@ -68,7 +68,7 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   await expect.poll(() => heardBy(cy), patient).toContain("High water at noon");
 });
 
-test("a paste on the home is offered, and a middle click there pastes nothing", async () => {
+test("a paste on the home is offered and discarded alone, and a middle click there pastes nothing", async () => {
   const { page } = await atHome({ width: 1280, height: 800 });
   const search = page.getByRole("searchbox").first();
   await search.fill("Only selected");
@@ -83,6 +83,16 @@ test("a paste on the home is offered, and a middle click there pastes nothing", 
   await page.getByTestId("share-in-picker").waitFor();
   const waiting = () => inWindow(page, ({ sharing }) => sharing.waiting.pending().map(({ text }) => text));
   await expect.poll(waiting).toEqual(["Copied"]);
+
+  await page.getByRole("button", { name: "Discard" }).click();
+  const question = page.getByRole("dialog", { name: "Discard this share?" });
+  await question.waitFor();
+  // What comes now covers the question, whose answer doesn't mean it.
+  await inWindow(page, ({ sharing }) => sharing.waiting.keep([{ text: "Later" }]));
+  await page.getByText("2 items").waitFor();
+  await page.keyboard.press("Escape");
+  await question.getByRole("button", { name: "Discard" }).click();
+  await expect.poll(waiting).toEqual(["Later"]);
 });
 
 test("a chat that begins while the user picks another moves no row under their pointer", async () => {

@@ -33,7 +33,8 @@ export function useCutNotice(write: (text: string) => void): (change: Change) =>
   return (change) => {
     const { kept, old, typed } = change;
     // Who types sees that no more letters come, and nothing changes. Of what is pasted, even the last one may be missed.
-    const isPaste = kept.length < typed.length && (kept !== old || charactersIn(typed) - charactersIn(old) > 1);
+    const isPaste =
+      kept.length < typed.length && (kept !== old || charactersIn(typed) - charactersIn(old) > 1);
     setCut(isPaste ? change : undefined);
   };
 }

@@ -259,11 +259,20 @@ test("a text that was taken back and is tried again shows once on the user's oth
   expect([shown.length, shown[1]]).toEqual([2, text.wireId]);
 });
 
+async function cutOff({ app, wire }: Phone): Promise<void> {
+  wire.cut();
+  await app.until(() => !app.connection.channelJoined);
+}
+
+async function letIn({ app, clock, wire }: Phone): Promise<void> {
+  wire.mend();
+  while (!app.connection.channelJoined) await clock.skip(seconds(1));
+}
+
 test("an answer that waits for a connection doesn't repeat what was taken back meanwhile", async () => {
   const { a, b, atA } = await friends();
   const [both, peer, kept] = [await say(a, b, "both"), await say(a, b, "peer"), await say(a, b, "kept")];
-  a.wire.cut();
-  await a.app.until(() => !a.app.connection.channelJoined);
+  await cutOff(a);
   for (const { text, wireId: replyToWire } of [both, peer, kept])
     await a.app.outgoing.sendMessage(atA, `to ${text}`, { replyToText: text, replyToWire });
   await a.app.messages.unsend(atA, both);
@@ -285,8 +294,7 @@ test("an answer doesn't repeat what was taken back elsewhere while it waited", a
   const [both, peer, kept] = [await say(a, b, "both"), await say(a, b, "peer"), await say(a, b, "kept")];
   const theirs = await say(b, a, "theirs");
   await a.clock.skip(minutes(1));
-  a.wire.cut();
-  await a.app.until(() => !a.app.connection.channelJoined);
+  await cutOff(a);
   for (const { text, wireId: replyToWire } of [both, peer, theirs, kept])
     await a.app.outgoing.sendMessage(atA, `to ${text}`, { replyToText: text, replyToWire });
   const there = chatOf(tablet, b);
@@ -297,8 +305,7 @@ test("an answer doesn't repeat what was taken back elsewhere while it waited", a
   await a.clock.skip(minutes(1));
   // The relay takes a moment to bring what has waited.
   const release = a.relay.test.hold(idOf(a));
-  a.wire.mend();
-  while (!a.app.connection.channelJoined) await a.clock.skip(seconds(1));
+  await letIn(a);
   await a.clock.skip(seconds(2));
   await release();
   await a.clock.skip(seconds(10));
@@ -309,6 +316,30 @@ test("an answer doesn't repeat what was taken back elsewhere while it waited", a
     ["to theirs", undefined],
     ["to kept", "kept"],
   ]);
+});
+
+test("an answer waits to hear what was taken back, however often its user has answered right after a return", async () => {
+  const { a, b, atA } = await friends();
+  const { wireId: replyToWire } = await say(b, a, "theirs");
+  const answer = (text: string) =>
+    a.app.outgoing.sendMessage(atA, text, { replyToText: "theirs", replyToWire });
+  for (let n = 0; n < 4; n++) {
+    await cutOff(a);
+    await a.clock.skip(seconds(20));
+    await letIn(a);
+    await answer("at once");
+    await a.clock.skip(minutes(1));
+  }
+  await cutOff(a);
+  await answer("late");
+  await b.app.messages.unsend(chatOf(b, a), chatOf(b, a).messages[0] as Message);
+  await a.clock.skip(minutes(1));
+  const release = a.relay.test.hold(idOf(a));
+  await letIn(a);
+  await a.clock.skip(seconds(2));
+  await release();
+  await a.clock.skip(seconds(10));
+  expect((await storedAt(b, a)).at(-1)).toMatchObject({ text: "late", replyToText: undefined });
 });
 
 test("an answer repeats what was deleted here and has come back with a backup", async () => {
@@ -329,16 +360,13 @@ test("an answer gets out over a connection that never lasts", async () => {
   const { a, b, atA } = await friends();
   const { wireId: replyToWire } = await say(a, b, "kept");
   await a.clock.skip(minutes(1));
-  a.wire.cut();
-  await a.app.until(() => !a.app.connection.channelJoined);
+  await cutOff(a);
   await a.app.outgoing.sendMessage(atA, "answer", { replyToText: "kept", replyToWire });
   for (let n = 0; n < 12; n++) {
     await a.clock.skip(seconds(20));
-    a.wire.mend();
-    while (!a.app.connection.channelJoined) await a.clock.skip(seconds(1));
+    await letIn(a);
     await a.clock.skip(seconds(2));
-    a.wire.cut();
-    await a.app.until(() => !a.app.connection.channelJoined);
+    await cutOff(a);
   }
   expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["kept", "answer"]);
 });

@@ -32,6 +32,9 @@ test("a relay that only says that an account was deleted erases nothing, and may
     await a.clock.skip(minutes(1));
     expect([relayAccount.isUnknown, a.app.connection.channelJoined]).toEqual([false, true]);
   }
+  // The user may have been asked before that, and answer only now.
+  await relayAccount.beginAnew();
+  expect(await a.app.relay.me()).toBe(relayAccountId);
   a.relay.test.answer("/api/me", 401, { error: "account_gone" });
   await a.restart();
   expect(a.app.relayAccount.isUnknown).toBe(true);

@@ -116,8 +116,9 @@ export class RelayAccount extends Family {
     return "The relay doesn’t let this account in yet. Velmura keeps asking.";
   }
 
-  /** The relay makes a new account for the same words, and the chats stay. */
+  /** The relay makes a new account for the same words, and the chats stay. It may know the old one again by now. */
   async beginAnew(): Promise<string | undefined> {
+    if (!this.isUnknown) return undefined;
     // Without a token the relay is asked by the keys alone, also when this is cut off here.
     await this.app.secureStore.token.remove();
     return this.tryAgain();

@@ -33,7 +33,7 @@ export function ShareInSheet({ close }: PageProps<ShareInAnswer>) {
       danger: true,
     });
     if (!confirmed) return;
-    await here.app.sharing.shareIn.discardShareIn();
+    await here.app.sharing.shareIn.discardShareIn(items);
     close();
   });
 

@@ -131,7 +131,7 @@ test("a closed share comes back after a pause, the lock takes none and offers no
   await expect(waiting.keep([{ text: "lost" }, file("two.png", "image/png", png(4, 3))])).rejects.toThrow();
   a.disk.free();
   expect(namesAt(a)).toEqual(["one.png"]);
-  await shareIn.discardShareIn();
+  await shareIn.discardShareIn(shareIn.pendingShares);
   await a.restart();
   expect([namesAt(a), await listed(a, "shared")]).toEqual([[], []]);
 });

@@ -93,11 +93,10 @@ export class ShareIn extends Family {
     this.app.changed();
   }
 
-  async discardShareIn(): Promise<void> {
-    const ids = this.#queue.map(({ id }) => id);
-    if (ids.length === 0) return;
-    await this.#remove(ids);
-    this.app.log("share_in", "discarded", { n: ids.length });
+  /** Those that the user was asked about: more may have come since. */
+  async discardShareIn(items: readonly SharedItem[]): Promise<void> {
+    await this.#remove(items.map(({ id }) => id));
+    this.app.log("share_in", "discarded", { n: items.length });
   }
 
   /** An item goes when it has reached one chat, or can never be sent. Any other is kept for another try, as closed. */

@@ -1,4 +1,4 @@
-import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect } from "react";
+import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { unitsFor } from "#ui/text/character-count.ts";
 import { showCut } from "#ui/text/show-cut.ts";
@@ -34,12 +34,17 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
   }, [draft, field, text]);
 
   const tellCut = useCutNotice((text) => draft.write(text));
+  /** The text before the one that is being composed. */
+  const before = useRef<string>(undefined);
 
   function follow({ currentTarget, nativeEvent }: SyntheticEvent<HTMLTextAreaElement>): void {
     const typed = currentTarget.value;
-    draft.write(typed, { composing: (nativeEvent as InputEvent).isComposing });
+    const composing = (nativeEvent as InputEvent).isComposing;
+    draft.write(typed, { composing });
+    if (composing) return;
     showCut(currentTarget, draft.text);
-    tellCut({ field: currentTarget, old: text, typed, kept: draft.text });
+    tellCut({ field: currentTarget, old: before.current ?? text, typed, kept: draft.text });
+    before.current = undefined;
   }
 
   return (
@@ -56,6 +61,9 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
       value={text}
       maxLength={unitsFor(most)}
       onChange={follow}
+      onCompositionStart={() => {
+        before.current = text;
+      }}
       onCompositionEnd={follow}
     />
   );

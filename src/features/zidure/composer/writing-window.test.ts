@@ -11,6 +11,13 @@ test("a Chapter is written with sections and a photo; another is found by a word
   await page.getByTestId("v4-tab-1").click();
   await page.getByTestId("v4-desk-tab-1").getByTestId("v4-fab").click();
   const body = page.getByTestId("v4-post-body");
+  // Of what is typed, nobody is told that it doesn't fit.
+  await body.fill("a".repeat(20_000));
+  const method = await page.context().newCDPSession(page);
+  await method.send("Input.imeSetComposition", { text: "er", selectionStart: 2, selectionEnd: 2 });
+  await method.send("Input.insertText", { text: "二" });
+  expect(await inWindow(page, ({ snacks }) => snacks.shown?.message)).toBeUndefined();
+  await body.fill("");
   await body.fill("a".repeat(20_010));
   await page.getByText("Only the first 20000 characters fit").waitFor();
   await page.getByRole("button", { name: "Undo" }).click();

@@ -5,7 +5,7 @@ import type { OutboxItem } from "#records/outbox-item.ts";
 const listeningFor = 4000;
 /** Something that can't be opened doesn't keep them from it for ever. */
 const longestListening = 30_000;
-/** Some lines never last as long as that moment. After so many of them, what waits leaves all the same. */
+/** Some lines never last as long as that moment. After so many of them in a row, what waits leaves all the same. */
 const mostReturns = 3;
 
 /** After a return, keeps back what may be outdated until this device has heard what it missed. */
@@ -16,6 +16,15 @@ export class Listening {
   readonly #returns = new Map<string, Set<number>>();
 
   constructor(private readonly app: AppState) {}
+
+  /** The relay has let this device in. Once a line lasts, those before it don't count any more. */
+  joined(): void {
+    const { clock, connection } = this.app;
+    const { letInAt } = connection;
+    clock.after(listeningFor, () => {
+      if (connection.channelJoined && connection.letInAt === letInAt) this.#returns.clear();
+    });
+  }
 
   /** What others have changed while this device was away may not all be here yet. */
   get isCatchingUp(): boolean {
@@ -34,11 +43,7 @@ export class Listening {
   keepsBack(item: OutboxItem): boolean {
     const { connection, incoming, outbox } = this.app;
     const { backAt } = connection;
-    if (!this.isCatchingUp) {
-      // What is tried between two lines is still waiting.
-      if (connection.channelJoined) this.#returns.delete(item.chat);
-      return false;
-    }
+    if (!this.isCatchingUp) return false;
     const returns = (this.#returns.get(item.chat) ?? new Set()).add(backAt);
     this.#returns.set(item.chat, returns);
     const isDue = outbox.wasWrittenSince(item, backAt) || returns.size > mostReturns;

@@ -61,6 +61,7 @@ export class Outbox extends Family {
   }
 
   override joined(): void {
+    this.listening.joined();
     this.wake();
   }
 
