@@ -113,6 +113,7 @@ export class GroupRing extends Family {
       if (message.kind === "leave" && message.end) this.#over(gid, cid, "noAnswer");
       return;
     }
+    if (message.kind === "invite") this.#takenFirst(message, relayAt);
     if (message.kind === "invite" && this.#isStale(message, relayAt)) {
       if (this.app.connection.isClockDoubtful) this.app.aside("clock_fail", this.#hearAgain(control));
       else {
@@ -229,6 +230,14 @@ export class GroupRing extends Family {
     this.#expect(gid, { cid, video, at: relayAt ?? clock.now(), isLate: true }, heldFor);
   }
 
+  /** That another device of the user has joined may be heard of before the call itself. Who is asked anew hasn't answered that. */
+  #takenFirst({ cid, gid, to, video }: GroupMessageOf<"invite">, relayAt = this.app.clock.now()): void {
+    const { calls, relayAccountId = "" } = this.app;
+    const known = calls.group.infoFor(gid);
+    if (to === undefined && known?.cid === cid && known.responded.has(relayAccountId))
+      this.#record(gid, { cid, video, at: relayAt }, "answeredElsewhere");
+  }
+
   #mayRing(from: string, group: Group, video: boolean): boolean {
     const { blocks, conversations, groups } = this.app;
     // Anybody can make a group with the user in it, and name it after their mother. One for a call alone is in no list, so nothing could
@@ -333,13 +342,17 @@ export class GroupRing extends Family {
   }
 
   #end(gid: string, cid: string, why: RingEnd): void {
-    const { calls, clock, connection, log } = this.app;
+    const { calls, log } = this.app;
     calls.ring.silence(callCid(cid));
     const invite = this.#invites.get(gid);
     if (invite?.cid !== cid) return;
     this.#take(gid);
     log("gcall", "ring_over", { why });
-    const { at, video } = invite;
+    this.#record(gid, invite, why);
+  }
+
+  #record(gid: string, { at, cid, video }: Pick<Invite, "at" | "cid" | "video">, why: RingEnd): void {
+    const { calls, clock, connection } = this.app;
     // The log goes by the clock here.
     const ts = Math.min(clock.now(), connection.fromShared(at));
     const call = { video, ts, reason: why, incoming: true, connected: false, duration: 0 };
