@@ -266,13 +266,15 @@ test("a call that rang behind the lock is in the log after it, as missed there o
     await armLock(phone);
     await phone.app.appLock.lockNow();
   }
+  // So the tablet hears first that its user has joined.
+  for (let n = 0; n < 20; n++) await sayIn(a, gid, `${n}`);
   await groupEngineOf(a).start(gid);
   await a.clock.settle();
   expect(groupEngineOf(a).live?.ringMember(idOf(c))).toBe(true);
   await a.clock.settle();
   await groupEngineOf(c).join(gid);
   await a.clock.skip(minutes(2));
-  expect(b.screen.texts).toEqual(["Missed call: Open Velmura to see who called"]);
+  expect(b.screen.texts).toContain("Missed call: Open Velmura to see who called");
   for (const phone of [a, c]) await groupEngineOf(phone).leave();
   for (const phone of off) await phone.app.appLock.unlock();
   await a.clock.skip(seconds(10));

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import type { AppState } from "#core/hall.ts";
 import type { GroupControl } from "#features/messaging/receiving/control.ts";
 import type { Timer } from "#platform/clock.ts";
@@ -24,12 +25,16 @@ interface Invite {
 /** In seconds. Whether another device of the user has joined lies right behind a late invitation in the queue. */
 const heldFor = 4;
 
+const mostJoined = 100;
+
 type RingEnd = "answeredElsewhere" | "declined" | "noAnswer";
 
 /** What members and the user's other devices say about calls comes here first. It rings for those to which the user is asked. */
 export class GroupRing extends Family {
   /** One for each group at most. */
   readonly #invites = new Map<string, Invite>();
+  /** The calls that another device of the user has joined. That may be heard of before the call itself. */
+  readonly #joinedElsewhere = new RecentMap<true>(mostJoined);
 
   constructor(app: AppState, engine: GroupCallEngine, between: CallEngine) {
     super(app);
@@ -109,11 +114,15 @@ export class GroupRing extends Family {
     if (isOwnCopy) {
       engine.onSiblingCtl(message, relayAt);
       if (message.kind === "join" || message.kind === "invite") this.app.requests.acceptRequest(conversation);
-      if (message.kind === "join") this.#over(gid, cid, "answeredElsewhere");
+      if (message.kind === "join") {
+        this.#joinedElsewhere.set(cid, true);
+        this.#over(gid, cid, "answeredElsewhere");
+      }
       if (message.kind === "leave" && message.end) this.#over(gid, cid, "noAnswer");
       return;
     }
-    if (message.kind === "invite") this.#takenFirst(message, relayAt);
+    if (message.kind === "invite" && this.#joinedElsewhere.get(cid))
+      this.#record(gid, { cid, video: message.video, at: relayAt ?? this.app.clock.now() }, "answeredElsewhere");
     if (message.kind === "invite" && this.#isStale(message, relayAt)) {
       if (this.app.connection.isClockDoubtful) this.app.aside("clock_fail", this.#hearAgain(control));
       else {
@@ -228,14 +237,6 @@ export class GroupRing extends Family {
     if (isKnown || calls.joining.takeLeftBehind(gid) || !this.#mayRing(from, group, video)) return;
     if (before) this.#end(gid, before.cid, "noAnswer");
     this.#expect(gid, { cid, video, at: relayAt ?? clock.now(), isLate: true }, heldFor);
-  }
-
-  /** That another device of the user has joined may be heard of before the call itself. Who is asked anew hasn't answered that. */
-  #takenFirst({ cid, gid, to, video }: GroupMessageOf<"invite">, relayAt = this.app.clock.now()): void {
-    const { calls, relayAccountId = "" } = this.app;
-    const known = calls.group.infoFor(gid);
-    if (to === undefined && known?.cid === cid && known.responded.has(relayAccountId))
-      this.#record(gid, { cid, video, at: relayAt }, "answeredElsewhere");
   }
 
   #mayRing(from: string, group: Group, video: boolean): boolean {
