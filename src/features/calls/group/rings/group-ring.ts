@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
-import { RecentMap } from "#core/recent-map.ts";
 import type { AppState } from "#core/hall.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import type { GroupControl } from "#features/messaging/receiving/control.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -122,7 +122,11 @@ export class GroupRing extends Family {
       return;
     }
     if (message.kind === "invite" && this.#joinedElsewhere.get(cid))
-      this.#record(gid, { cid, video: message.video, at: relayAt ?? this.app.clock.now() }, "answeredElsewhere");
+      this.#record(
+        gid,
+        { cid, video: message.video, at: relayAt ?? this.app.clock.now() },
+        "answeredElsewhere",
+      );
     if (message.kind === "invite" && this.#isStale(message, relayAt)) {
       if (this.app.connection.isClockDoubtful) this.app.aside("clock_fail", this.#hearAgain(control));
       else {
