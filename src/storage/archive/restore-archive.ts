@@ -160,8 +160,8 @@ export class ArchiveRestore {
     try {
       this.#allBytes = members.reduce((sum, { file }) => sum + file.size, 0) || 1;
       const contacts = contactsOf(members);
-      this.#places = this.#admission?.place(contacts) ?? placeChats(this.db, contacts);
-      if (!this.#admission) this.db.transaction(() => writeChats(this.db, contacts, this.#places));
+      this.#places =
+        this.#admission?.place(contacts) ?? this.db.transaction(() => writeChats(this.db, contacts));
       for (const [index, member] of members.entries()) if (index > 0) await this.#judge(member, index);
       for (const { bodies } of members) for (const body of bodies) this.#noteBody(body);
       // Notebooks come last: their entries name messages of other chats, which may get other ids.

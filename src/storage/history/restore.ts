@@ -37,8 +37,7 @@ export function restoreBackup(
   contacts: Contact[],
   messages: Map<string, Message[]>,
 ): RestoredIds {
-  const places = placeChats(db, contacts);
-  writeChats(db, contacts, places);
+  const places = writeChats(db, contacts);
   const ids: RestoredIds = { chats: new Map(), messages: new Map() };
   for (const [from, { id }] of places) ids.chats.set(from, id);
   for (const [from, list] of messages) {
@@ -97,12 +96,15 @@ function isSamePerson(there: Person, { accountId, id, nickname }: Contact): bool
   return there.accountId && accountId ? there.accountId === accountId : there.nickname === nickname;
 }
 
-export function writeChats(db: Database, contacts: Contact[], places: Map<string, PlacedChat>): void {
+/** The same, and begins those that aren't here. In a transaction, since somebody may write meanwhile, and begin one of them. */
+export function writeChats(db: Database, contacts: Contact[]): Map<string, PlacedChat> {
+  const places = placeChats(db, contacts);
   for (const contact of contacts) {
     const { id = contact.id } = places.get(contact.id) ?? {};
     const nickname = isSaved(contact) ? "Saved" : contact.nickname;
     if (!personUnder(db, id)) writeContact(db, { ...contact, id, nickname }, {});
   }
+  return places;
 }
 
 /**

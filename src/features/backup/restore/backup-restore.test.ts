@@ -80,6 +80,29 @@ test("a restore that the lock cuts off at its end doesn't pass for a whole one",
   expect(app.chatSettings.starred.has("c1")).toBe(true);
 });
 
+test("chats that friends begin while a backup comes in get what it has of them", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { chatSettings, conversations } = a.app;
+  const friendly = Array.from({ length: 200 }, (_, n) => `friend-${n}`);
+  for (const accountId of friendly) {
+    const chat = { id: conversations.newChatId(), nickname: accountId, handle: "", online: false, accountId };
+    await conversations.add(conversations.create(chat), newMessage("m1", true, accountId, 1000));
+    await chatSettings.starred.put(chat.id, true);
+  }
+  const path = await a.app.backups.archives.exportBackupToFile();
+  a.wire.cut();
+  const { app } = await a.another();
+  const restored = importFile({ app } as Phone, path);
+  for (const accountId of friendly) {
+    app.incoming.connectedConversationFor(accountId);
+    await new Promise((resolve) => setTimeout(resolve, 1));
+  }
+  expect(await restored).toBe(friendly.length);
+  const chats = friendly.map((accountId) => app.conversations.byAccount(accountId));
+  expect(chats.map((chat) => chat?.messages[0]?.text)).toEqual(friendly);
+  expect(chats.filter((chat) => !app.chatSettings.starred.has(chat?.contact.id ?? ""))).toEqual([]);
+});
+
 test("a single chat that was exported comes back with its timer, and a message that hadn't left can be sent", async () => {
   const { a, b, atA } = await friends();
   await a.app.disappearing.put(atA.contact.id, 3600);

@@ -332,15 +332,21 @@ export class BackupRestore extends Family {
   }
 
   #chatsOf({ chats, fields }: Opened): RestoredChats {
+    const { conversations } = this.app;
     const created = new Set<string>();
+    const accounts = new Map<string, string>();
     for (const value of Array.isArray(fields.contacts) ? fields.contacts : []) {
       const { account, id } = asObject(value) ?? {};
-      const isNew = typeof id === "string" && chats.get(id)?.isNew;
-      if (isNew && typeof account === "string") created.add(account);
+      if (typeof id !== "string" || typeof account !== "string") continue;
+      accounts.set(id, account);
+      if (chats.get(id)?.isNew) created.add(account);
     }
     return {
       isNew: (account) => created.has(account),
-      idOf: (id) => this.app.conversations.byId(chats.get(id)?.id ?? id)?.contact.id,
+      // Somebody may have written since the backup was read, and begun their chat under another id.
+      idOf: (id) =>
+        (conversations.byId(chats.get(id)?.id ?? id) ?? conversations.byAccount(accounts.get(id) ?? ""))
+          ?.contact.id,
     };
   }
 
