@@ -98,9 +98,9 @@ test("chats that friends begin while a backup comes in get what it has of them",
     await new Promise((resolve) => setTimeout(resolve, 1));
   }
   expect(await restored).toBe(friendly.length);
-  const chats = friendly.map((accountId) => app.conversations.byAccount(accountId));
-  expect(chats.map((chat) => chat?.messages[0]?.text)).toEqual(friendly);
-  expect(chats.filter((chat) => !app.chatSettings.starred.has(chat?.contact.id ?? ""))).toEqual([]);
+  const chats = app.conversations.all.filter((chat) => chat.contact.accountId?.startsWith("friend"));
+  expect(chats.map((chat) => chat.messages[0]?.text).sort()).toEqual(friendly.toSorted());
+  expect(chats.filter((chat) => !app.chatSettings.starred.has(chat.contact.id))).toEqual([]);
 });
 
 test("a single chat that was exported comes back with its timer, and a message that hadn't left can be sent", async () => {

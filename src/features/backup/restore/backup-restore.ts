@@ -354,11 +354,12 @@ export class BackupRestore extends Family {
    * Messages come as they were when they were packed. What this device has been told of them since then is done now, and for the rest
    * everybody is asked.
    */
-  async #hearWhatHasChanged({ chats }: Opened): Promise<void> {
+  async #hearWhatHasChanged(read: Opened): Promise<void> {
     const { book, conversations, profile } = this.app;
     await applyEarlyToImported(this.app);
-    const people = Array.from(chats.values(), ({ id }) => {
-      const { contact, group } = conversations.byId(id) ?? {};
+    const { idOf } = this.#chatsOf(read);
+    const people = Array.from(read.chats.keys(), (id) => {
+      const { contact, group } = conversations.byId(idOf(id) ?? "") ?? {};
       return group?.members ?? contact?.accountId ?? [];
     });
     await profile.ask(people.flat());

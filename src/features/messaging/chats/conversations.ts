@@ -137,7 +137,10 @@ export class Conversations extends Family {
       const known = this.byId(contact.id);
       if (known) known.sortTs = sortTs;
     }
-    const missing = stored.filter(({ contact }) => !this.byId(contact.id));
+    // Somebody may have written just now: their chat here is about to go on under the stored id.
+    const missing = stored.filter(
+      ({ contact: { accountId, id } }) => !this.byId(id) && !(accountId && this.byAccount(accountId)),
+    );
     this.replaceAll([...missing, ...this.#all]);
     this.app.changed();
     await chatHistory.loadWindows();
