@@ -269,6 +269,15 @@ async function letIn({ app, clock, wire }: Phone): Promise<void> {
   while (!app.connection.channelJoined) await clock.skip(seconds(1));
 }
 
+/** The relay takes a moment to bring what has waited. */
+async function letInSlowly(phone: Phone): Promise<void> {
+  const release = phone.relay.test.hold(idOf(phone));
+  await letIn(phone);
+  await phone.clock.skip(seconds(2));
+  await release();
+  await phone.clock.skip(seconds(10));
+}
+
 test("an answer that waits for a connection doesn't repeat what was taken back meanwhile", async () => {
   const { a, b, atA } = await friends();
   const [both, peer, kept] = [await say(a, b, "both"), await say(a, b, "peer"), await say(a, b, "kept")];
@@ -303,12 +312,7 @@ test("an answer doesn't repeat what was taken back elsewhere while it waited", a
   await tablet.app.messages.deleteForThem(there, atTablet("peer"));
   await b.app.messages.unsend(chatOf(b, a), theirs);
   await a.clock.skip(minutes(1));
-  // The relay takes a moment to bring what has waited.
-  const release = a.relay.test.hold(idOf(a));
-  await letIn(a);
-  await a.clock.skip(seconds(2));
-  await release();
-  await a.clock.skip(seconds(10));
+  await letInSlowly(a);
   expect((await storedAt(b, a)).map(({ replyToText, text }) => [text, replyToText])).toEqual([
     ["kept", undefined],
     ["to both", undefined],
@@ -334,11 +338,7 @@ test("an answer waits to hear what was taken back, however often its user has an
   await answer("late");
   await b.app.messages.unsend(chatOf(b, a), chatOf(b, a).messages[0] as Message);
   await a.clock.skip(minutes(1));
-  const release = a.relay.test.hold(idOf(a));
-  await letIn(a);
-  await a.clock.skip(seconds(2));
-  await release();
-  await a.clock.skip(seconds(10));
+  await letInSlowly(a);
   expect((await storedAt(b, a)).at(-1)).toMatchObject({ text: "late", replyToText: undefined });
 });
 
