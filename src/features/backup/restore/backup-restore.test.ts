@@ -91,16 +91,22 @@ test("chats that friends begin while a backup comes in get what it has of them",
   }
   const path = await a.app.backups.archives.exportBackupToFile();
   a.wire.cut();
-  const { app } = await a.another();
-  const restored = importFile({ app } as Phone, path);
+  const fresh = await a.another();
+  const { app } = fresh;
+  const restored = importFile(fresh, path);
   for (const accountId of friendly) {
     app.incoming.connectedConversationFor(accountId);
     await new Promise((resolve) => setTimeout(resolve, 1));
   }
   expect(await restored).toBe(friendly.length);
+  await fresh.clock.settle();
   const chats = app.conversations.all.filter((chat) => chat.contact.accountId?.startsWith("friend"));
   expect(chats.map((chat) => chat.messages[0]?.text).sort()).toEqual(friendly.toSorted());
   expect(chats.filter((chat) => !app.chatSettings.starred.has(chat.contact.id))).toEqual([]);
+  const restoredAs = chats.filter((chat) => chat.contact.id.startsWith("c9"));
+  expect(restoredAs.map(({ contact }) => contact.nickname)).toEqual(
+    restoredAs.map(({ contact }) => contact.accountId),
+  );
 });
 
 test("a single chat that was exported comes back with its timer, and a message that hadn't left can be sent", async () => {

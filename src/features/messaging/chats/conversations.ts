@@ -114,7 +114,7 @@ export class Conversations extends Family {
     return conversation;
   }
 
-  /** When the history has a chat with this account that wasn't listed, the new one goes on there. */
+  /** When the history has a chat with this account that wasn't listed, the new one goes on there, under its name. */
   async #keep(conversation: Conversation): Promise<void> {
     const { chatHistory, log, messageStore } = this.app;
     const { contact, sortTs, unread } = conversation;
@@ -127,6 +127,10 @@ export class Conversations extends Family {
     await messageStore.mergeContactRows(contact.id, id);
     log("contact", "row_reconciled", { acct: shortId(contact.accountId) });
     await chatHistory.loadWindow(conversation);
+    const stored = await messageStore.loadConversations(chatHistory.messageOrder === "received");
+    const { nickname = contact.nickname } = stored.find((chat) => chat.contact.id === id)?.contact ?? {};
+    this.reassign(conversation, { ...conversation.contact, nickname });
+    this.app.changed(conversation);
   }
 
   /** Reads the list anew, when the history knows a chat that it lacks. */
