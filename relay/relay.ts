@@ -21,7 +21,7 @@ import { Blobs } from "./blobs/blobs.ts";
 import { Board } from "./board/board.ts";
 import { CallServer, type CallServerOptions, type Serving } from "./call-server/call-server.ts";
 import { Cloud } from "./cloud/cloud.ts";
-import { putBackLately } from "./copies/put-back-note.ts";
+import { putBackAt, putBackLately } from "./copies/put-back-note.ts";
 import { Approvals } from "./devices/approvals.ts";
 import { DeviceLists } from "./devices/device-lists.ts";
 import { Devices } from "./devices/devices.ts";
@@ -179,6 +179,7 @@ export class Relay extends RelayBase {
   readonly corpus = new Corpus(join(this.options.folder, "corpus.json"));
   readonly published = new PublishedFiles(join(this.options.folder, "published"), this.options.shippedFolder);
   readonly pages = new PageFiles();
+  readonly putBackAt = putBackAt(this.options.folder);
   readonly test = this.options.staging?.(this);
 
   #stores = [this.store, this.zidure.store, this.orgs.store, this.cloud.store];

@@ -15,9 +15,19 @@ export function notePutBack(folder: string, copy: string): void {
   writeFileSync(fileIn(folder), JSON.stringify({ copy, at: Date.now() }), { mode: 0o600 });
 }
 
+function noteIn(folder: string) {
+  const { copy, at } = readJsonObject(orNone(() => readFileSync(fileIn(folder), "utf8")) ?? "") ?? {};
+  return typeof copy === "string" && typeof at === "number" ? { copy, at } : undefined;
+}
+
+/** When a copy was last put back. Devices learn it: what the relay had taken since that copy was made is gone. */
+export function putBackAt(folder: string): number | undefined {
+  return noteIn(folder)?.at;
+}
+
 /** What whoever runs the relay should bear in mind for some days. */
 export function putBackLately(folder: string, now: number): string | undefined {
-  const { copy, at } = readJsonObject(orNone(() => readFileSync(fileIn(folder), "utf8")) ?? "") ?? {};
-  if (typeof copy !== "string" || typeof at !== "number" || now - at > toldFor) return undefined;
+  const { copy, at } = noteIn(folder) ?? {};
+  if (copy === undefined || at === undefined || now - at > toldFor) return undefined;
   return `The copy of ${dayOf(copy)} was put back. Whoever has signed up after it has to join anew: leave out --accounts until they are in.`;
 }

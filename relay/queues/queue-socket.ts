@@ -118,6 +118,7 @@ export class QueueSocket extends FrameSocket {
       limits: { media_bytes: limits.mediaBytes, one_request_bytes: limits.oneRequestBytes },
       groups: { sender_keys: true },
       echoes: zidure.announced,
+      put_back: this.relay.putBackAt,
       ...offer,
       proto: {
         v: 1,

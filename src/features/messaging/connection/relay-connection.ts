@@ -153,6 +153,14 @@ export class RelayConnection extends Family {
   }
 
   /**
+   * When the relay was last put back from an older copy. Whoever has been told another time before, or none, has to ask others for what
+   * the relay took in between.
+   */
+  get relayPutBackAt(): number | undefined {
+    return this.app.relayChannel?.settings.putBackAt;
+  }
+
+  /**
    * What time it is at the relay, which says when it took each envelope: a computer's own clock may be minutes ahead. Never later
    * than here, since one that was behind may be set right at any moment.
    */
