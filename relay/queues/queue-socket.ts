@@ -101,7 +101,7 @@ export class QueueSocket extends FrameSocket {
   }
 
   protected join(given: Given): Fields {
-    const { devices, features, limits, online, test, tokens, zidure } = this.relay;
+    const { devices, features, limits, online, putBackAt, test, tokens, zidure } = this.relay;
     test?.refuseJoin();
     tokens.refuseEnded(this.caller);
     devices.refuseStranger(this.caller, given.text("device_id"));
@@ -118,7 +118,7 @@ export class QueueSocket extends FrameSocket {
       limits: { media_bytes: limits.mediaBytes, one_request_bytes: limits.oneRequestBytes },
       groups: { sender_keys: true },
       echoes: zidure.announced,
-      put_back: this.relay.putBackAt,
+      ...(putBackAt !== undefined && { put_back: putBackAt }),
       ...offer,
       proto: {
         v: 1,
