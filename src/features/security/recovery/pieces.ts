@@ -103,6 +103,11 @@ export class Pieces extends Family {
     return thresholdFor(this.shareHolders.length);
   }
 
+  /** Those who have a piece, as far as is known. With fewer than `shareThreshold` of them, nobody can bring the user back. */
+  get stillHolding(): readonly ShareHolder[] {
+    return this.shareHolders.filter((holder) => holder.held && !this.mayBeLost(holder));
+  }
+
   get heldShares(): readonly HeldShare[] {
     return this.#held;
   }

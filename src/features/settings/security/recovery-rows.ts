@@ -44,7 +44,7 @@ export const recoveryRows: readonly SettingsRow[] = [
       pieces.shareHolders.length > 0
         ? [
             "{0} people hold a piece · any {1} bring you back",
-            pieces.shareHolders.filter((holder) => holder.held && !pieces.mayBeLost(holder)).length,
+            pieces.stillHolding.length,
             pieces.shareThreshold,
           ]
         : [
