@@ -227,6 +227,8 @@ test("a piece counts as lost once no device that had it belongs to its holder", 
   }
   expect(await lostWithout(b)).toEqual([false, false, false]);
   expect(await lostWithout(tablet)).toEqual([true, false, false]);
+  const { pieces } = a.app.recovery;
+  expect([pieces.stillHolding.length, pieces.areTooFew]).toEqual([2, false]);
   await add(computer, a, "Ann");
   await handOut();
   await a.clock.skip(minutes(1));
@@ -234,6 +236,22 @@ test("a piece counts as lost once no device that had it belongs to its holder", 
     [true, true, true],
     [false, false, false],
   ]);
+});
+
+test("pieces that don't arrive count as missing after two weeks, until they do", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const { pieces } = a.app.recovery;
+  const [, ...away] = holders;
+  for (const phone of away) await phone.stop();
+  await handOut();
+  await a.clock.skip(minutes(1));
+  expect([pieces.stillHolding.length, pieces.areTooFew]).toEqual([1, false]);
+  await a.clock.jump(hours(14 * 24));
+  expect(pieces.areTooFew).toBe(true);
+  await away[0]?.start();
+  await a.clock.jump(hours(2));
+  await a.clock.skip(minutes(1));
+  expect([pieces.stillHolding.length, pieces.areTooFew]).toEqual([2, false]);
 });
 
 test("a stranger's piece can't borrow a friend's name, and isn't acknowledged before they are accepted", async () => {

@@ -63,6 +63,8 @@ const heldFields = v.object({
 const mostPerOwner = 3;
 /** Beyond this many pieces, only those of people whom the user has accepted are kept. */
 const mostWithStrangers = 50;
+/** How long people have to receive a piece before it counts as missing. */
+const arrivesWithin = 14 * 24 * 3_600_000;
 
 export type ShareHolder = Readonly<v.InferOutput<typeof holderFields>>;
 export type HeldShare = Readonly<v.InferOutput<typeof heldFields>>;
@@ -103,9 +105,17 @@ export class Pieces extends Family {
     return thresholdFor(this.shareHolders.length);
   }
 
-  /** Those who have a piece, as far as is known. With fewer than `shareThreshold` of them, nobody can bring the user back. */
+  /** Those who have a piece, as far as is known. */
   get stillHolding(): readonly ShareHolder[] {
     return this.shareHolders.filter((holder) => holder.held && !this.mayBeLost(holder));
+  }
+
+  /** The user has handed out pieces, and too few people have one to bring them back. */
+  get areTooFew(): boolean {
+    const { shareHolders, shareThreshold, stillHolding } = this;
+    const now = this.app.clock.now();
+    const onTheirWay = shareHolders.filter(({ at, held }) => !held && now - at < arrivesWithin);
+    return shareHolders.length > 0 && stillHolding.length + onTheirWay.length < shareThreshold;
   }
 
   get heldShares(): readonly HeldShare[] {
