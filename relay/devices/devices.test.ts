@@ -98,6 +98,24 @@ test("a newcomer can't throw out the others, and a removed device is out", async
   ]);
 });
 
+test("a newcomer lets others in only when no older device could do it", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const b = a.sibling();
+  await b.signIn();
+  await b.register();
+  const link = async (other = a.sibling()) =>
+    (await b.call("POST /api/devices/link", other.record({ role: "linked" }))).body;
+  expect((await link()).error).toBe("device_too_new");
+  await a.call(`DELETE /api/devices/${a.id}`);
+  // The first may have failed half-way.
+  for (const _ of [1, 2]) expect(await link()).toEqual({});
+  const c = a.sibling();
+  await c.signIn();
+  await c.register();
+  expect((await link(Object.assign(a.sibling(), { id: c.id, keys: c.keys }))).error).toBe("device_too_new");
+});
+
 test("a removed device stays out until its user wants it back", async () => {
   const { device } = await relayAlone();
   const a = await device().signUp();

@@ -81,7 +81,9 @@ export class Devices {
       // It was removed while another device renewed its certificate, and would be let in again.
       if (!known && call.body.flag("renews")) throw new Refusal(404, "no_device");
       const renewed = known?.cert && sameDevice(JSON.parse(known.cert), record.cert);
-      if (!renewed) this.refuseNew(device);
+      // A newcomer may give no other device new keys, and lets nobody in while an older device could.
+      const mayHarm = known ? !renewed : this.#hasSettled(record.account);
+      if (mayHarm) this.refuseNew(device);
       this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known, { isLetIn: true });
       return {};
     },
@@ -273,6 +275,14 @@ export class Devices {
     );
     keys.changed(account);
     online.end(account, (socket) => socket.device === id);
+  }
+
+  /** Whether the account has a device that needn't wait. Without one, a computer that is exchanged within days could hand it on to none. */
+  #hasSettled(account: string): boolean {
+    const now = this.relay.clock.now();
+    return this.#rows(account).some(
+      ({ id, settles_at }) => settles_at <= now && !this.relay.blocks.of(account, id),
+    );
   }
 
   #otherHolder({ account, id }: Device): boolean {

@@ -45,6 +45,22 @@ test("each year a new computer takes over all that the last one had, and that on
   expect(await storedAt(old, friend)).toHaveLength(4);
 });
 
+test("a new computer that is exchanged after two days hands the account on", async () => {
+  const { a: old } = await friends();
+  const words = old.app.onboarding.recoveryPhrase.join(" ");
+  let last = old;
+  for (const _ of ["bought", "exchanged"]) {
+    const device = await linkedTo(last, { forMove: true });
+    expect(await device.app.devices.takeWords(words)).toBeUndefined();
+    await last.app.until(() => moveOf(last).missing.length === 0);
+    await last.app.accounts.deleteIdentity();
+    await device.clock.jump(hours(48));
+    await device.clock.skip(minutes(2));
+    last = device;
+  }
+  expect(last.app.connection.channelJoined).toBe(true);
+});
+
 test("a move that is stopped on one device is over on the other, also when that was off, and a link is none", async () => {
   const { a: old } = await friends();
   const device = await linkedTo(old, { forMove: true });
