@@ -97,6 +97,19 @@ test("what was settled on one device no longer alarms the others, whether they h
   expect([shownKind(a), shownKind(other)]).toEqual(["rotation_requested", "rotation_requested"]);
 });
 
+test("a new computer shows a reset that somebody else has begun and that still runs, and nothing else from before", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin(pin);
+  await restoreBeside(a);
+  a.wire.cut();
+  await a.clock.jump(hours(24));
+  const computer = await restoreBeside(a, pin);
+  expect(shownKind(computer)).toBe("pin_reset_started");
+  expect(await computer.app.securityAlerts.cancelPinReset()).toBeUndefined();
+  expect(shownKind(computer)).toBeUndefined();
+  expect(shownKind(await restoreBeside(a, pin))).toBeUndefined();
+});
+
 test("what the user changes here raises no alert here, though the relay tells of it first", async () => {
   const [a] = await phones(1, { registered: true });
   const { accountPin, devices } = a.app;

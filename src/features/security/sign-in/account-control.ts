@@ -53,16 +53,18 @@ async function takeFresh(app: AppState): Promise<void> {
   const cursor = await secureStore.noticeCursor.read();
   const fresh = all.filter(({ id }) => id > (cursor ?? 0));
   if (cursor !== undefined && fresh.length === 0) return;
-  // Without a cursor this is the first fetch, and notices from before this device joined raise no alert.
-  if (cursor !== undefined) {
-    const here = { deviceId: devices.deviceId, changedAt: accountPin.changedHereAt, now: clock.now() };
-    const alarming = fresh.filter((notice) => needsPerson(notice, here) && !isSettled(notice, all));
-    const [lead] = alarming;
-    if (lead) {
-      await securityAlerts.raise(alarming);
-      const device = devices.listedName(asText(lead.detail.device_id));
-      notices.notifySecurity(securityNoticeTitle(lead), securityNoticeLine(lead, device));
-    }
+  // Without a cursor this is the first fetch. Of what happened before this device joined, only a reset of the PIN that still runs raises an
+  // alert: whoever has begun it with the words alone would have the account a week later.
+  const isNews = ({ kind }: NumberedNotice) => cursor !== undefined || kind === "pin_reset_started";
+  const here = { deviceId: devices.deviceId, changedAt: accountPin.changedHereAt, now: clock.now() };
+  const alarming = fresh.filter(
+    (notice) => isNews(notice) && needsPerson(notice, here) && !isSettled(notice, all),
+  );
+  const [lead] = alarming;
+  if (lead) {
+    await securityAlerts.raise(alarming);
+    const device = devices.listedName(asText(lead.detail.device_id));
+    notices.notifySecurity(securityNoticeTitle(lead), securityNoticeLine(lead, device));
   }
   await devices.noteRemovals(fresh);
   await secureStore.noticeCursor.keep(Math.max(cursor ?? 0, ...fresh.map(({ id }) => id)));
