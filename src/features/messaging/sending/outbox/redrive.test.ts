@@ -21,6 +21,20 @@ test("what reached nobody goes again a few times, and once more to a new device"
   expect(atA.messages.map(({ status }) => status)).toEqual(["delivered", "delivered"]);
 });
 
+test("what is written to somebody who is back with the words alone comes within the hour, on the same connection", async () => {
+  const { a, b, atA } = await friends();
+  const words = b.app.onboarding.recoveryPhrase.join(" ");
+  await b.stop();
+  await a.app.outgoing.sendMessage(atA, "where are you?");
+  await a.clock.skip(minutes(10));
+  const back = await b.beside();
+  expect(await back.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  back.app.onboarding.completeOnboarding();
+  await a.app.outgoing.sendMessage(atA, "still away?");
+  await a.clock.skip(minutes(50));
+  expect((await storedAt(back, a)).map(({ text }) => text)).toEqual(["where are you?", "still away?"]);
+});
+
 test("a text that is on its way while a friend's new device becomes known reaches that too", async () => {
   const { a, b, atA } = await friends();
   const friend = idOf(b);

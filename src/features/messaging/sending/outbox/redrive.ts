@@ -38,6 +38,8 @@ interface Owed extends Resend {
 
 /** A peer may ask for everything again as often as it likes, and gets it so many milliseconds apart at least. */
 const rearmPause = 600_000;
+/** Somebody may be back on another computer at any time, and nothing tells this device. In milliseconds. */
+const lookUpPause = 1_800_000;
 /** Milliseconds after a join. */
 const receiptsTake = 20_000;
 
@@ -45,8 +47,8 @@ const receiptsTake = 20_000;
 export class Redrive extends Family {
   /** How often each message went again, by peer and wire id. */
   #tries = new Map<string, Map<string, number>>();
-  /** Peers whose devices were looked up anew since the last join. */
-  #stalePeers = new Set<string>();
+  /** Looks up anew which devices a peer has. */
+  readonly #lookUps = new OncePer(this.app.clock, lookUpPause);
   /** No device asks again so soon. When it does so later, nothing of what went to it has opened. */
   readonly #resentToDevice = new OncePer(this.app.clock, 15_000);
   readonly #repeats = new Repeats();
@@ -61,7 +63,7 @@ export class Redrive extends Family {
   readonly #leftAt = new RecentMap<number>(10_000);
 
   override joined(): void {
-    this.#stalePeers.clear();
+    this.#lookUps.clear();
   }
 
   noteLeft(wire: string): void {
@@ -180,8 +182,7 @@ export class Redrive extends Family {
   async #wakeStale(peer: string): Promise<Wake | undefined> {
     const { log, peerDevices } = this.app;
     const to = shortId(peer);
-    if (this.#stalePeers.has(peer)) return undefined;
-    this.#stalePeers.add(peer);
+    if (!this.#lookUps.take(peer)) return undefined;
     log("msg", "redrive_stale_peer", { to });
     try {
       return (await peerDevices.ensurePeerDeviceBundles(peer)) ? "msg" : undefined;
@@ -200,7 +201,7 @@ export class Redrive extends Family {
   resetRedriveBudget(peer: string): number {
     const tried = this.#tries.get(peer)?.size ?? 0;
     this.#tries.delete(peer);
-    this.#stalePeers.delete(peer);
+    this.#lookUps.forget(peer);
     return tried;
   }
 
