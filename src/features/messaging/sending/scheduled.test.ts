@@ -150,6 +150,22 @@ test("what was planned for a computer that is off leaves at its start on the nex
   expect((await storedAt(b, a)).at(-1)?.text).toBe("See you tonight!");
 });
 
+test.for(["asleep", "off"])(
+  "what falls due on an open computer without a connection goes with the next one, after a day of being %s too",
+  async (how) => {
+    const { a, b, atA } = await friends();
+    await a.app.scheduled.scheduleSend(atA, "On my way!", a.clock.now() + minutes(1));
+    a.wire.cut();
+    await a.clock.skip(minutes(2));
+    if (how === "off") await a.stop();
+    await a.clock.jump(hours(25));
+    a.wire.mend();
+    if (how === "off") await a.start();
+    await a.clock.skip(minutes(2));
+    expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["On my way!"]);
+  },
+);
+
 test("what was planned on a computer that is off doesn't go to somebody who was blocked on another one meanwhile", async () => {
   const { a, b, atA } = await friends();
   const tablet = await a.another();

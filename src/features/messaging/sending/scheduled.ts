@@ -30,6 +30,11 @@ export interface ScheduledSend {
    * passes for a repeat.
    */
   readonly mid: string;
+  /**
+   * Velmura was open when its time had come, or within a day of that, and had no connection. So it goes with the next one, however late that
+   * is, like any text that is written offline.
+   */
+  readonly due?: boolean | undefined;
   /** Its time has come, it didn't leave, and the chat has said why. From then on it only goes when the user sends it. */
   readonly held?: boolean | undefined;
 }
@@ -153,9 +158,12 @@ export class Scheduled extends Family {
     const conversation = conversations.byId(entry.cid);
     const isForOthers = conversation && addresseeOf(conversation) !== undefined;
     // The clock may have started ahead, and the user may have blocked its reader on another device.
-    if (isForOthers && (!connection.channelJoined || outbox.listening.isCatchingUp)) return;
-    const why =
-      conversation && (this.#obstacleIn(conversation) ?? (this.#lateness(entry) > longestLate && late));
+    const isLate = !entry.due && this.#lateness(entry) > longestLate;
+    if (isForOthers && (!connection.channelJoined || outbox.listening.isCatchingUp)) {
+      if (!entry.due && !isLate) await this.#replace(entry.id, { ...entry, due: true });
+      return;
+    }
+    const why = conversation && (this.#obstacleIn(conversation) ?? (isLate && late));
     if (!conversation) {
       await this.#replace(entry.id);
       log("msg", "schedule_dropped_no_chat", {});
@@ -235,5 +243,6 @@ function scheduledSendOf(stored: Json): ScheduledSend[] {
   const [at, lead, perms] = [stored.at, stored.lead, stored.perms].map(asInteger);
   if (!id || !cid || !text || at === undefined) return [];
   const [reply, rw, ra, mid = id] = [stored.reply, stored.rw, stored.ra, stored.mid].map(asText);
-  return [{ id, cid, text, at, lead, reply, rw, ra, perms, mid, held: stored.held === true }];
+  const [due, held] = [stored.due === true, stored.held === true];
+  return [{ id, cid, text, at, lead, reply, rw, ra, perms, mid, due, held }];
 }
