@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { type CallSchedule, decodeScheduleCard, scheduleToWire } from "#records/calls/call-schedule.ts";
+import { importFile } from "#test/backups.ts";
 import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/calls/group-calls.ts";
-import { minutes } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends } from "#test/friends.ts";
 import { groupChat, makeGroup, sendBody } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -109,6 +110,39 @@ test.each(["a friend’s", "the user’s own"])(
     expect(listed(b2)).toEqual(listed(b));
   },
 );
+
+test.each([
+  ["with the words alone", "was invited", "in a chat"],
+  ["with a backup from before", "was invited", "in a group"],
+  ["with a backup from before", "had planned it", "in a chat"],
+])("a weekly call rings at whoever is back on a new computer %s, and %s %s", async (how, who, where) => {
+  const { a, b } = await friends();
+  const [old, friend] = who === "was invited" ? [b, a] : [a, b];
+  const gid = where === "in a group" ? await makeGroup(a, [b]) : undefined;
+  const before = await old.app.backups.archives.exportBackupToFile();
+  const start = a.clock.now() + minutes(60);
+  const chat = gid ? groupChat(a, gid) : chatOf(a, b);
+  await a.app.calls.vidovArs.scheduleCall(planAt(start, { repeat: "weekly" }), [chat]);
+  await a.clock.skip(minutes(1));
+  const words = old.app.onboarding.recoveryPhrase.join(" ");
+  await old.stop();
+  await a.clock.jump(2 * week);
+  const computer = await old.beside();
+  await computer.app.recovery.restoreFromPhrase(words);
+  computer.app.onboarding.completeOnboarding();
+  if (how !== "with the words alone") await importFile(computer, before);
+  await a.clock.skip(minutes(1));
+  friend.app.presence.polls.refreshAllPresence();
+  await a.clock.skip(minutes(10));
+  const request = computer.app.conversations.byAccount(idOf(friend));
+  if (request) await computer.app.requests.acceptRequest(request);
+  const planned = onlyOf(friend);
+  if (who === "was invited") expect(scheduleToWire(onlyOf(computer))).toEqual(scheduleToWire(planned));
+  await a.clock.jump(start + 3 * week - a.clock.now());
+  expect(await friend.app.calls.vidovArs.startScheduledCall(planned)).toBeUndefined();
+  await a.clock.skip(seconds(5));
+  expect(computer.app.calls.groupRing.ringing?.gid).toBe(planned.gid);
+});
 
 test.each([
   ["a crash", (phone: Phone) => phone.kill().then(() => phone.start())],

@@ -27,6 +27,7 @@ import {
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, isCallBetween, isMember } from "#records/group.ts";
 import { isAhead, nextAfter } from "#records/last-change.ts";
+import type { OwnMessage } from "#storage/history/messages/undelivered.ts";
 import { capacityFor } from "../group/known-calls.ts";
 import { givingWay } from "./giving-way.ts";
 import { isOpenAt, occurrence, occurrences, runsFor } from "./occurrences.ts";
@@ -231,6 +232,33 @@ export class VidovArs extends Family {
     return this.#planned()
       .filter(({ next }) => next === undefined)
       .toSorted((a, b) => b.schedule.at - a.schedule.at);
+  }
+
+  /** Whether a call of this group is still to come. */
+  isPlannedIn(groupId: string): boolean {
+    return this.schedulesUpcoming.some(({ schedule }) => schedule.gid === groupId);
+  }
+
+  /**
+   * By chat, the latest card of each call to come that the user has planned with this person, if they have had it. Their next computer knows
+   * nothing of it.
+   */
+  async cardsFor(account: string): Promise<[chat: string, cards: OwnMessage[]][]> {
+    const { conversations, gate, groups, messageStore, relayAccountId: me } = this.app;
+    const found: [string, OwnMessage[]][] = [];
+    for (const { schedule } of this.schedulesUpcoming) {
+      const { gid, id, invitees, isGroup, org } = schedule;
+      const isMeant = isGroup
+        ? groups.sharedWith(account).some((group) => group.id === gid)
+        : invitees.includes(account) && gate.admits(account);
+      const chat = isGroup ? groups.groupConvo(gid) : conversations.byAccount(account);
+      if (org !== me || !isMeant || !chat) continue;
+      const cards = await messageStore.loadScheduleCards(chat.contact.id);
+      const [, card] = cards.findLast(([, one]) => one.mine && decodeScheduleCard(one)?.id === id) ?? [];
+      const hasCome = isGroup ? card?.deliveredBy.has(account) : card?.deliveredAt !== undefined;
+      if (card?.wireId && hasCome) found.push([chat.contact.id, [{ id: card.id, wire: card.wireId }]]);
+    }
+    return found;
   }
 
   /** Every card of a planned call shows how things stand now. */

@@ -119,7 +119,8 @@ export class GroupStates extends Family {
   }
 
   async #tellNewDevices(): Promise<void> {
-    const { clock, connection, disappearing, groups, outbox, relayAccountId: me, rows, storeBoot } = this.app;
+    const { calls, clock, connection, disappearing, groups, outbox } = this.app;
+    const { relayAccountId: me, rows, storeBoot } = this.app;
     const { groupsUntold } = rows;
     // The contact may have been removed while this device was away.
     while (groupsUntold.all.size > 0 && outbox.listening.isCatchingUp) await clock.sleep(500);
@@ -128,7 +129,9 @@ export class GroupStates extends Family {
       if (!connection.channelJoined || !storeBoot.isOpen) return;
       const shared = groups.all.filter(
         (group) =>
-          isMember(group, contact) && (group.flags & callOnly) === 0 && !groups.sending.refusalFor(group),
+          isMember(group, contact) &&
+          ((group.flags & callOnly) === 0 || calls.vidovArs.isPlannedIn(group.id)) &&
+          !groups.sending.refusalFor(group),
       );
       const states = shared.flatMap((group) =>
         groups.courses.signedSince(group, 0).map((state) => [group.id, state] as const),

@@ -27,8 +27,13 @@ export function callCardsAmong(db: Database, conversation: string, newest: numbe
   );
 }
 
-/** The cards of all planned calls, the oldest first. This goes through the whole history. */
-export function loadScheduleCards(db: Database): Found[] {
+/** The cards of planned calls in one chat, or in all of them, the oldest first. The latter goes through the whole history. */
+export function loadScheduleCards(db: Database, conversation?: string): Found[] {
   const kind = mediaKinds.indexOf("callSchedule");
-  return findInChats(db, `WHERE media_kind = ${kind} AND deleted = 0 AND system = 0 ORDER BY ts, id`);
+  const inChat = conversation === undefined ? "" : "contact_id = ? AND";
+  return findInChats(
+    db,
+    `WHERE ${inChat} media_kind = ${kind} AND deleted = 0 AND system = 0 ORDER BY ts, id`,
+    ...(conversation === undefined ? [] : [conversation]),
+  );
 }

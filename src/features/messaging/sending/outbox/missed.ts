@@ -68,8 +68,8 @@ export class Missed {
 
   /** By chat. */
   async #missedBy(account: string): Promise<[chat: string, messages: OwnMessage[]][]> {
-    const { clock, conversations, gate, groups, messageStore, outbox } = this.app;
-    const missed: [string, OwnMessage[]][] = [];
+    const { calls, clock, conversations, gate, groups, messageStore, outbox } = this.app;
+    const missed = await calls.vidovArs.cardsFor(account);
     const chat = conversations.byAccount(account)?.contact.id;
     if (chat !== undefined && gate.admits(account))
       missed.push([
