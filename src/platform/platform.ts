@@ -259,6 +259,8 @@ export interface BackupFolders {
    * where it doesn't begin, and with "timeout".
    */
   fetch(folder: BackupFolder, name: string, path: string, onProgress?: OnCopied): Promise<void>;
+  /** So many bytes. Fails with "missing" for one that is only in iCloud. */
+  readStart(folder: BackupFolder, name: string, length: number): Promise<Uint8Array>;
   remove(folder: BackupFolder, name: string): Promise<void>;
 }
 
@@ -480,6 +482,8 @@ export interface SftpSession {
   send(from: string, path: string, how?: FileTransfer): Promise<void>;
   /** Into a file of Velmura's. Gives its length. */
   fetch(path: string, to: string, how?: FileTransfer): Promise<number>;
+  /** So many bytes. Fails for a file that has fewer. */
+  readStart(path: string, length: number): Promise<Uint8Array>;
   rename(from: string, to: string): Promise<void>;
   remove(path: string): Promise<void>;
   close(): Promise<void>;

@@ -53,6 +53,8 @@ const promises: Record<string, (place: PlaceToTry) => Promise<void>> = {
       await (await destination()).download(backup, back, (...moved) => seen.push(moved));
       expect(Buffer.compare(await files.read(back), bytes)).toBe(0);
       expect(seen.at(-1)).toEqual([backup.size, backup.size]);
+      const start = await (await destination()).readStart?.(backup, 5);
+      if (start) expect([...start]).toEqual([...bytes.subarray(0, 5)]);
     }
   },
 

@@ -29,7 +29,7 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
     secrets: secretsIn(texts, secrets, shared),
     backupFolders: {
       ...{ synced: async () => [], passFor: offline, make: offline, tryWriting: offline },
-      ...{ list: offline, store: offline, fetch: offline, remove: offline },
+      ...{ list: offline, store: offline, fetch: offline, readStart: offline, remove: offline },
     },
     archives: {
       ...{ write: noBackups, read: noBackups, restore: noBackups, keepState: noBackups },

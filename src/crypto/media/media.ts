@@ -24,6 +24,19 @@ export async function sealMedia(
   return { blob: concatBytes(nonce, await aes.seal(nonce, plain)), keyB64 };
 }
 
+/**
+ * What stands first in a blob that was sealed in one piece, of which this is the start. With another key, or where it was changed, it
+ * gives noise and doesn't fail.
+ */
+export async function peekMedia(start: Uint8Array, keyB64: string): Promise<Uint8Array> {
+  // As GCM counts: what it seals begins with the second block.
+  const counter = concatBytes(start.subarray(0, nonceSize), new Uint8Array([0, 0, 0, 2]));
+  const key = fromBase64(keyB64) as BufferSource;
+  const aes = await crypto.subtle.importKey("raw", key, "AES-CTR", false, ["decrypt"]);
+  const how = { name: "AES-CTR", counter: counter as BufferSource, length: 32 };
+  return new Uint8Array(await crypto.subtle.decrypt(how, aes, start.subarray(nonceSize) as BufferSource));
+}
+
 /** Opens what is held in memory, in one piece or in chunks: the key text tells. */
 export async function openMedia(blob: Uint8Array, keyText: string): Promise<Uint8Array> {
   const chunked = decodeMediaKey(keyText);

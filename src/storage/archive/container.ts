@@ -1,3 +1,4 @@
+import { peekMedia } from "#crypto/media/media.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { ArchiveMachine, BlockingFile } from "./archive-machine.ts";
 
@@ -52,22 +53,41 @@ export function beginning(length: number): Uint8Array {
   return bytes;
 }
 
+function begins(start: Uint8Array, text: string): boolean {
+  return encoder.encode(text).every((byte, index) => start[index] === byte);
+}
+
+/** Where the sealed header lies in an archive that starts so. */
+function sealedAt(start: Uint8Array): number {
+  if (begins(start, magic)) return headerAt;
+  return headerOnly.some((text) => begins(start, text)) ? magic.length : 0;
+}
+
+/** What every header begins with. */
+const firstLetters = '{"v":';
+/** So much of an archive tells which key has sealed it. */
+export const startLength = headerAt + nonceSize + firstLetters.length;
+
+/** Whether this key has sealed the archive that starts so. It may be damaged further on. */
+export async function startOpensWith(start: Uint8Array, key: string): Promise<boolean> {
+  return begins(await peekMedia(start.subarray(sealedAt(start)), key), firstLetters);
+}
+
 /** Which kind of archive it is, and where its sealed header lies. Nothing for one that can't be whole. */
 export function headerIn(
   file: BlockingFile,
 ): { place: SealedPlace; hasFiles: boolean; ofOneChat: boolean } | undefined {
   const start = file.read(0, headerAt).slice();
-  const begins = (text: string) => encoder.encode(text).every((byte, index) => start[index] === byte);
-  if (!begins(magic)) {
-    const at = headerOnly.some(begins) ? magic.length : 0;
+  const at = sealedAt(start);
+  if (at < headerAt) {
     const length = file.size - at;
     if (length > longestHeader) return undefined;
-    return { place: { file, at, length }, hasFiles: false, ofOneChat: begins(chatMagic) };
+    return { place: { file, at, length }, hasFiles: false, ofOneChat: begins(start, chatMagic) };
   }
   if (start.length < headerAt) return undefined;
   const length = new DataView(start.buffer).getUint32(magic.length);
-  if (length === 0 || length > longestHeader || file.size < headerAt + length) return undefined;
-  return { place: { file, at: headerAt, length }, hasFiles: true, ofOneChat: false };
+  if (length === 0 || length > longestHeader || file.size < at + length) return undefined;
+  return { place: { file, at, length }, hasFiles: true, ofOneChat: false };
 }
 
 const pieceSize = 1 << 18;

@@ -1,10 +1,13 @@
 import { Family } from "#core/family.ts";
+import { errorKind } from "#platform/log-text.ts";
+import { startLength, startOpensWith } from "#storage/archive/container.ts";
+import type { BackupDestination } from "../places/destination.ts";
+import { newestOf, type RemoteChain } from "./backup-chain.ts";
 
 const mostSeen = 200;
 
-/** Of this device, of another one of the account, or of another account. Nobody can read a damaged one. */
-const whoses = ["device", "account", "other", "damaged"] as const;
-export type Whose = (typeof whoses)[number];
+/** Of this device, or of another one of the account. */
+type Whose = "device" | "account";
 
 /**
  * What was last sent to each place, and whose the chains are that lie there. The former is sealed with the key of the backups, so
@@ -39,25 +42,34 @@ export class ChainStates extends Family {
 
   /** This device has sent it. */
   async isOfDevice(id: string | undefined): Promise<boolean> {
-    return (await this.whoseIs(id)) === "device";
+    return (await this.app.secureStore.backupChainsSeen.read()).get(id ?? "") === "device";
   }
 
-  /** Nothing for one that was neither sent nor opened here. */
-  async whoseIs(id: string | undefined): Promise<Whose | undefined> {
-    const whose = (await this.app.secureStore.backupChainsSeen.read()).get(id ?? "");
-    if (Number(whose) > 0) return "account";
-    return whoses.find((one) => one === whose);
-  }
-
-  /** Another account on this computer has sent it. */
-  async isOfNeighbour(id: string): Promise<boolean> {
-    const { accounts, program, slot } = this.app;
-    for (const { slot: other } of accounts.accountsOnPhone) {
-      if (other === slot) continue;
-      const seen = await program.secureStoreOf(other).backupChainsSeen.read();
-      if (seen.get(id) === "device") return true;
+  /**
+   * Whether this account has sent it: others may have theirs in the same place. Names don't tell, but a chain's start does, however
+   * large it is. Nothing while nobody can tell.
+   */
+  async isOfAccount(destination: BackupDestination, chain: RemoteChain): Promise<boolean | undefined> {
+    if (!destination.readStart) return true;
+    const { accountPin, backups, log, secureStore } = this.app;
+    const id = chain.id ?? newestOf(chain).name;
+    if ((await secureStore.backupChainsSeen.read()).has(id)) return true;
+    try {
+      // A Mac may keep some only in iCloud, which then have no size.
+      const there = chain.members.findLast(({ size }) => size > 0) ?? newestOf(chain);
+      const start = await destination.readStart(there, startLength);
+      const keys = await backups.keys.forOpening();
+      const opens = await Promise.all(keys.map((key) => startOpensWith(start, key)));
+      if (opens.includes(true)) {
+        await this.noteWhose(id, "account");
+        return true;
+      }
+      // The relay may be keeping back the key that opens it.
+      return accountPin.oldBackupsClosed || keys.length === 0 ? undefined : false;
+    } catch (error) {
+      log("backup", "whose_unknown", { kind: destination.kind, e: errorKind(error) });
+      return undefined;
     }
-    return false;
   }
 
   /** All of another device's chain was brought back here, up to this time. */

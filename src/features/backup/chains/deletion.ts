@@ -1,14 +1,11 @@
 import { Family } from "#core/family.ts";
-import type { BackupDestination, RemoteBackup } from "../places/destination.ts";
-import { BackupChain, madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
-import type { Whose } from "./chain-states.ts";
+import type { BackupDestination } from "../places/destination.ts";
+import { madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
 
 /** A computer that still makes backups begins a new chain each month. */
 const goneAfter = 180 * 86_400_000;
 /** Of a chain that is here as well. Longer than any plan waits for the next backup. */
 const replacedAfter = 30 * 86_400_000;
-/** As many bytes are fetched only to show whose a backup is. */
-const mostToShow = 20_000_000;
 
 /** Lets one chain go. Only `deletion` makes one. */
 class Permit {
@@ -40,20 +37,7 @@ export class Deletion extends Family {
     if (!(await backups.spared.isDeletable(chain))) return undefined;
     if (await this.isOwn(chain)) return new Permit(chain);
     if (this.#silenceOf(chain) <= goneAfter) return undefined;
-    // In Velmura's own cloud, only devices of this account have any.
-    const isOfAccount = destination.keepsNewest || (await this.#whoseIs(destination, chain)) === "account";
-    return isOfAccount ? new Permit(chain) : undefined;
-  }
-
-  /** The backups of other accounts that lie there, by the names that stand for their chains, as far as that is quickly told. */
-  async othersIn(destination: BackupDestination): Promise<ReadonlySet<string>> {
-    const others = new Set<string>();
-    if (destination.keepsNewest) return others;
-    for (const chain of BackupChain.group(await destination.list())) {
-      const whose = await this.#whoseIs(destination, chain, mostToShow).catch(() => undefined);
-      if (whose === "other") others.add(newestOf(chain).name);
-    }
-    return others;
+    return (await backups.chains.isOfAccount(destination, chain)) ? new Permit(chain) : undefined;
   }
 
   /**
@@ -85,51 +69,6 @@ export class Deletion extends Family {
   #silenceOf(chain: RemoteChain): number {
     const { backups, connection } = this.app;
     return Math.min(connection.relayNow, backups.places.lastTryAt) - lastNewsOf(chain);
-  }
-
-  /**
-   * Names don't tell whose a chain is. Its smallest member does. That may be large and far away, so it is fetched once. Nothing while
-   * that can't be told.
-   */
-  async #whoseIs(
-    destination: BackupDestination,
-    chain: RemoteChain,
-    most = Infinity,
-  ): Promise<Whose | undefined> {
-    const { accountPin, backups } = this.app;
-    const { chains } = backups;
-    const id = chain.id ?? newestOf(chain).name;
-    const known = await chains.whoseIs(id);
-    if (known !== undefined) return known;
-    if (await chains.isOfNeighbour(id)) {
-      // It lies there longer than their account is here.
-      await chains.noteWhose(id, "other");
-      return "other";
-    }
-    // A file of unknown size may be a whole history that a Mac keeps only in iCloud.
-    const [smallest] = chain.members.filter(({ size }) => size > 0).sort((a, b) => a.size - b.size);
-    if (!smallest || smallest.size > most || accountPin.oldBackupsClosed) return undefined;
-    const whose = await this.#read(destination, smallest);
-    await chains.noteWhose(id, whose);
-    return whose;
-  }
-
-  async #read(destination: BackupDestination, backup: RemoteBackup): Promise<Whose> {
-    const { archives, keys, run } = this.app.backups;
-    const { platform } = this.app.program;
-    const path = run.workFile(`whose-${BackupChain.newId()}.velmura`);
-    try {
-      await destination.download(backup, path);
-      const { problem } = await platform.archives.read({
-        ...{ keys: await keys.forOpening(), paths: [path] },
-        ...{ history: await archives.history(), signal: archives.untilClosed },
-      });
-      if (problem === "unopened") return "other";
-      // "gap" is what a change of a chain is when it is alone.
-      return problem === undefined || problem === "gap" ? "account" : "damaged";
-    } finally {
-      await platform.files.remove(path).catch(() => {});
-    }
   }
 }
 

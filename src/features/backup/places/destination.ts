@@ -13,6 +13,8 @@ export interface BackupDestination {
   upload(path: string, name: string, onProgress?: OnProgress): Promise<void>;
   /** Fills this file of Velmura's with the whole backup. */
   download(backup: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void>;
+  /** So many of its first bytes, which tell whose it is. Without it, only this account has any backups there. */
+  readStart?(backup: RemoteBackup, length: number): Promise<Uint8Array>;
   delete(backup: RemoteBackup, permit: Permit): Promise<void>;
   /** Whether changes may follow a whole backup there. Only one that may refuse them has to say. */
   keepsChains?(): Promise<boolean>;

@@ -108,7 +108,7 @@ test("old backups are tidied away without bringing down what a Mac keeps only in
   const away = "velmura-backup-20300101000000-4e5f6071";
   await phone.clock.jump(Date.UTC(2031, 0) - phone.clock.now());
   for (const name of [gone[0], away]) await writeFile(join(s.path, `.${name}.velmura.icloud`), "");
-  const change = await backupOf(phone, { chain: { id: "0a1b2c3d", seq: 1 } });
+  const change = await backupOf(phone, { v: 1, chain: { id: "0a1b2c3d", seq: 1 } });
   await copyFile(change, join(s.path, `${gone[1]}.velmura`));
   // The second whole backup goes a month later, and only by then does the clock here count as right.
   for (const days of [0, 40]) {
@@ -133,7 +133,7 @@ test("a backup that a Mac keeps only in iCloud still counts, and comes down for 
   const chains = await restore.backupsIn(destination);
   expect(chains.map((one) => BackupChain.chainOf(one.name))).toEqual([BackupChain.chainOf(name)]);
 
-  const [backup] = chains as [RemoteBackup];
+  const backup = chains[0] as RemoteBackup;
   expect(await restore.restoreFrom(destination, backup)).toBeUndefined();
   expect(restore.importError).toContain("iCloud Drive is not available");
   await writeFile(program, "#!/bin/sh\nexit 1\n", { mode: 0o755 });

@@ -76,6 +76,10 @@ export class FolderDestination implements BackupDestination {
     }
   }
 
+  readStart({ name }: RemoteBackup, length: number): Promise<Uint8Array> {
+    return this.folders.readStart(this.folder, name, length);
+  }
+
   async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (BackupNames.isOurs(name)) await this.folders.remove(this.folder, name);
   }

@@ -40,6 +40,12 @@ const problems: Record<ArchiveProblem, string> = {
 
 type Opened = Extract<ReadArchives, { problem?: never }>;
 
+/** What a place has of one chain. */
+export interface KeptBackup extends RemoteBackup {
+  /** False for another account's. Nothing while nobody can tell. */
+  readonly isOfAccount: boolean | undefined;
+}
+
 interface Restored {
   /** Messages that weren't here. */
   readonly added: number;
@@ -66,12 +72,16 @@ export class BackupRestore extends Family {
   }
 
   /** One for each chain: its newest backup, with the size of all. */
-  async backupsIn(destination: BackupDestination): Promise<RemoteBackup[]> {
-    return BackupChain.group(await destination.list()).map((chain) => ({
-      ...newestOf(chain),
-      created: madeAt(newestOf(chain)),
-      size: chain.members.reduce((sum, { size }) => sum + size, 0),
-    }));
+  async backupsIn(destination: BackupDestination): Promise<KeptBackup[]> {
+    const kept: KeptBackup[] = [];
+    for (const chain of BackupChain.group(await destination.list()))
+      kept.push({
+        ...newestOf(chain),
+        created: madeAt(newestOf(chain)),
+        size: chain.members.reduce((sum, { size }) => sum + size, 0),
+        isOfAccount: await this.app.backups.chains.isOfAccount(destination, chain),
+      });
+    return kept;
   }
 
   /** An organisation's archive isn't the member's to delete. */

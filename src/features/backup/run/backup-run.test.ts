@@ -121,23 +121,24 @@ test("a place keeps so many chains, but what was there before the words were typ
   expect(await chains()).toBe(1);
 });
 
-test("of two people on one computer, neither takes the other's backup for their own", async () => {
+test("of two people on one computer, neither takes the other's backup for their own, however large it is", async () => {
   const [phone] = await phones(1, { registered: true });
-  const backUp = async () => {
-    const destination = await backsUpToFolder(phone);
-    expect(await phone.app.backups.run.backupNow()).toBe(true);
-    const [newest] = await destination.list();
-    return { destination, name: newest?.name };
-  };
-  const first = await backUp();
+  const { key } = await phone.app.storage.sealAndWrite("transcripts", "t", new Uint8Array(25 << 20));
+  phone.app.rows.transcripts.set("t", { k: key, rec: "r" });
+  await backsUpToFolder(phone);
+  expect(await phone.app.backups.run.backupNow()).toBe(true);
   await phone.app.accounts.addAccountFromSignedIn();
   await phone.register();
   await phone.clock.skip(minutes(1));
-  const { destination } = await backUp();
+  const destination = await backsUpToFolder(phone);
   const { accountPin, backups } = phone.app;
-  // Then the backup itself doesn't tell whose it is.
+  expect(await backups.run.backupNow()).toBe(true);
+  const whose = async () =>
+    (await backups.restore.backupsIn(destination)).map(({ isOfAccount }) => isOfAccount);
+  expect(await whose()).toEqual([true, false]);
+  // One that doesn't open may be the account's own then.
   accountPin.oldBackupsAt = phone.clock.now() + hours(1);
-  expect([...(await backups.deletion.othersIn(destination))]).toEqual([first.name]);
+  expect(await whose()).toEqual([true, undefined]);
 });
 
 test("computers that share a folder keep each other's backups until one of them is gone", async () => {
@@ -167,7 +168,8 @@ test("computers that share a folder keep each other's backups until one of them 
   a.wire.mend();
   const left = await chains();
   expect(left).toHaveLength(3);
-  expect([...(await ofA.deletion.othersIn(destination))]).toEqual([foreign?.name]);
+  const others = (await ofA.restore.backupsIn(destination)).filter(({ isOfAccount }) => !isOfAccount);
+  expect(others).toMatchObject([{ name: foreign?.name, isOfAccount: false }]);
   expect(await ofA.chains.isOfDevice(BackupChain.chainOf(left[0] ?? ""))).toBe(true);
   expect(await ofB.chains.isOfDevice(BackupChain.chainOf(left[1] ?? ""))).toBe(true);
 

@@ -18,6 +18,8 @@ export interface Found {
   readonly label: string;
   readonly destination: BackupDestination;
   readonly backup: RemoteBackup;
+  /** Another account has sent it. Where none of a place opens, that may be for want of a key, and nobody can tell. */
+  readonly isOthers: boolean;
 }
 
 /** Where backups may lie. It opens to nothing where this device can't look. */
@@ -52,7 +54,11 @@ export function useBackupSearch() {
         const destination = await open();
         if (!destination) return answer({ found: [] });
         const backups = await app.backups.restore.backupsIn(destination);
-        const found = backups.map((backup) => ({ backup, destination, key, label }));
+        const areToldApart = backups.some(({ isOfAccount }) => isOfAccount);
+        const found = backups.map((backup) => {
+          const isOthers = areToldApart && backup.isOfAccount === false;
+          return { backup, destination, isOthers, key, label };
+        });
         answer(
           found.length > 0 ? { found } : { found, note: ["Nothing on {0} for these 12 words.", [label]] },
         );
@@ -88,7 +94,9 @@ export function useBackupSearch() {
   const all = [...answers.values()];
   const found = all.flatMap((answer) => answer.found);
   return {
-    found: found.toSorted((a, b) => (b.backup.created ?? 0) - (a.backup.created ?? 0)),
+    found: found.toSorted(
+      (a, b) => Number(a.isOthers) - Number(b.isOthers) || (b.backup.created ?? 0) - (a.backup.created ?? 0),
+    ),
     looking: all.some((answer) => answer.looking),
     notes: all.flatMap(({ note }) => (note ? [note] : [])),
     lookInPlace,

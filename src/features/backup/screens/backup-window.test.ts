@@ -87,8 +87,12 @@ test("chats go into a folder, and come back on a new computer with the words", {
   const copied = new UserHome(fresh.velmura);
   await copied.picks("Copied");
   await cp(join(home.home, "Safe"), join(copied.home, "Copied"), { recursive: true });
-  // That of another computer.
-  await writeFile(join(copied.home, "Copied/velmura-backup-20260105093000-0a1b2c3d.velmura"), "any");
+  // That of another computer, and a newer one of somebody else.
+  const [another, foreign] = ["20260105093000-0a1b2c3d", "20990105093000-4e5f6071"].map((name) =>
+    join(copied.home, `Copied/velmura-backup-${name}.velmura`),
+  ) as [string, string];
+  await cp(join(home.home, file), another);
+  await writeFile(foreign, "sealed by somebody else".repeat(9));
   await button(page, "I already use Velmura").click();
   await page.getByRole("button", { name: "Restore my account" }).click();
   for (const [index, word] of words.entries())
@@ -107,12 +111,14 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await page.getByTestId("place-pick-folder").click();
   await page.getByText(join(copied.home, "Copied")).waitFor();
   await page.getByTestId("place-add").click();
-  const found = page.getByTestId(/^restore-found-Copied · This device-(?!.*0a1b2c3d)/);
-  await found.waitFor();
+  const found = page.getByTestId(/^restore-found-Copied · This device-/);
+  await found.first().waitFor();
+  expect(await found.filter({ hasText: "Another account’s" }).count()).toBe(1);
+  await found.last().getByText("Another account’s").waitFor();
   // Whoever goes back has added no place, and none is looked in.
   expect(await page.getByText("Unknown backup place").count()).toBe(0);
   await shown(page, "7-found");
-  await found.click();
+  await found.first().click();
   await button(page, "Restore").click();
   await page.getByTestId("restore-done").waitFor();
   await shown(page, "8-done");
@@ -204,8 +210,8 @@ test("the user is told why a backup hasn't begun, and that several may come from
   await shown(page, "outdated");
 
   // Two computers have a chain each in one place.
-  for (const chain of ["0a1b2c3d", "4e5f6071"])
-    await writeFile(join(home.home, `Downloads/velmura-backup-20260105093000-${chain}.velmura`), "any");
+  const [own = ""] = await home.saved();
+  await cp(join(home.home, own), join(home.home, "Downloads/velmura-backup-20260105093000-0a1b2c3d.velmura"));
   await page.getByTestId("backup-restore").click();
   await page.getByText("These may come from different devices. Restore each, the newest first.").waitFor();
   await shown(page, "several-narrow");

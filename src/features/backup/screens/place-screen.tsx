@@ -19,6 +19,7 @@ import { useAction } from "#ui/use-action.ts";
 import { BackupDestError, type RemoteBackup } from "../places/destination.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { placeDetail, placeIcon, placeTitle, showsBackups } from "../places/place-kinds.ts";
+import type { KeptBackup } from "../restore/backup-restore.ts";
 import styles from "./backup.module.css";
 import { backupWhen, bytesLabel, openOnlyHere } from "./labels.ts";
 
@@ -31,25 +32,21 @@ export function PlaceScreen({ placeId, close }: { placeId: string } & PageProps)
 
 function Place({ place, close }: { place: BackupPlace } & PageProps) {
   const here = usePlace();
-  const { deletion, places, restore } = here.app.backups;
+  const { places, restore } = here.app.backups;
   const title = placeTitle(place);
   const canSeal = useApp(({ backups }) => backups.keys.canSeal);
   // Only the words find what lies in Velmura's own cloud.
   const canList = showsBackups(place.kind) && (canSeal || place.kind !== "cloud");
   const isKept = useApp(({ backups }) => backups.restore.isKeptFor(place));
   const isFull = useApp(({ backups }) => backups.places.placeStatus.get(place.id)?.code === "space");
-  const [backups, setBackups] = useState<readonly RemoteBackup[]>();
-  /** Those of other accounts. Until they are known, nothing can be deleted. */
-  const [others, setOthers] = useState<ReadonlySet<string>>();
+  const [backups, setBackups] = useState<readonly KeptBackup[]>();
   const [error, setError] = useState<Words>();
 
   const look = useAction(async () => {
     if (!canList) return;
     setError(undefined);
     try {
-      const destination = await places.destinationOf(place);
-      setBackups(await restore.backupsIn(destination));
-      setOthers(await deletion.othersIn(destination));
+      setBackups(await restore.backupsIn(await places.destinationOf(place)));
     } catch (failure) {
       const name = failure instanceof Error ? failure.name : "unknown";
       setError(failure instanceof BackupDestError ? failure.message : `Could not look there (${name}).`);
@@ -115,16 +112,15 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
       {backups && backups.length > 0 && (
         <ListPanel>
           {backups.map((backup) => (
-            <KeptBackup
+            <BackupRow
               key={backup.name}
               backup={backup}
-              isOthers={others?.has(backup.name)}
               onDelete={isKept ? undefined : () => deleteOne.run(backup)}
             />
           ))}
         </ListPanel>
       )}
-      {isFull && backups && backups.length > 0 && (
+      {isFull && backups?.some(({ isOfAccount }) => isOfAccount) && (
         <Text as="p" className={styles.muted}>
           {`There is no room for a new backup beside these. Delete one whose chats are all on this ${here.app.program.platform.device.word}, and back up again.`}
         </Text>
@@ -177,22 +173,21 @@ function BackUpHere({ place }: { place: BackupPlace }) {
   );
 }
 
-interface KeptBackupProps {
-  backup: RemoteBackup;
-  /** Another account's. Nothing while that isn't known. */
-  isOthers: boolean | undefined;
+interface BackupRowProps {
+  backup: KeptBackup;
   onDelete: (() => void) | undefined;
 }
 
-function KeptBackup({ backup, isOthers, onDelete }: KeptBackupProps) {
+/** Nobody can delete what may be somebody else's only backup. */
+function BackupRow({ backup, onDelete }: BackupRowProps) {
   const when = useApp((app) => backupWhen(backup.created, app));
-  const mayDelete = onDelete && isOthers === false;
+  const mayDelete = onDelete && backup.isOfAccount;
   return (
     <PanelRow
       icon="archive"
       title={when}
       subtitle={bytesLabel(backup.size) || undefined}
-      note={isOthers ? "Another account’s" : undefined}
+      note={backup.isOfAccount === false ? "Another account’s" : undefined}
       control={mayDelete && <IconButton icon="delete" label="Delete" onClick={onDelete} />}
     />
   );

@@ -143,7 +143,8 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
 
   const { found, looking, notes } = search;
   // In one place, each device has its own.
-  const areSeveral = new Set(found.map(({ key }) => key)).size < found.length;
+  const own = found.filter(({ isOthers }) => !isOthers);
+  const areSeveral = new Set(own.map(({ key }) => key)).size < own.length;
   const title = offer ? "Bring your chats back" : "Restore a backup";
   if (restored !== undefined)
     return (
@@ -229,6 +230,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
               icon={placeIcon(one.destination.kind)}
               title={backupWhen(one.backup.created, here.app)}
               subtitle={[one.label, bytesLabel(one.backup.size)].filter(Boolean).join(" · ")}
+              note={one.isOthers ? "Another account’s" : undefined}
               {...whenFree(() => restore.run(one))}
               testId={`restore-found-${one.label}-${one.backup.name}`}
             />

@@ -140,6 +140,18 @@ export class NodeBackupFolders implements BackupFolders {
     });
   }
 
+  readStart(folder: BackupFolder, name: string, length: number): Promise<Uint8Array> {
+    return this.#in(folder, async (path) => {
+      const file = await fs.open(placeOf(path, name), "r");
+      try {
+        const { buffer, bytesRead } = await file.read(new Uint8Array(length), 0, length, 0);
+        return buffer.subarray(0, bytesRead);
+      } finally {
+        await file.close();
+      }
+    });
+  }
+
   remove(folder: BackupFolder, name: string): Promise<void> {
     return this.#in(folder, async (path) => {
       const place = placeOf(path, name);

@@ -186,6 +186,15 @@ class NodeSftp implements SftpSession {
     }
   }
 
+  async readStart(path: string, length: number): Promise<Uint8Array> {
+    const file = await this.#ask<Buffer>((done) => this.server.open(path, "r", done));
+    try {
+      return await this.#readAll(file, 0, length);
+    } finally {
+      await this.#ask((done) => this.server.close(file, done)).catch(() => {});
+    }
+  }
+
   async rename(from: string, to: string): Promise<void> {
     await this.#ask((done) => this.server.rename(from, to, done));
   }

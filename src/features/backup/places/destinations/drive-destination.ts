@@ -18,6 +18,7 @@ import {
 } from "../destination.ts";
 import { codeOfStatus, inWords, refuseShort, type Sentences, tooManyFiles } from "./failures.ts";
 import { GoogleDriveAuth } from "./google-drive.ts";
+import { bytesBetween, rangeOf } from "./ranges.ts";
 
 const chunkSize = 8_388_608;
 const folderName = "Velmura Backups";
@@ -146,6 +147,16 @@ export class DriveDestination implements BackupDestination {
       if (answer.status !== 200) throw refusalOf(await whole(answer));
       const received = await answer.save(path, { onReceived: (bytes) => onProgress?.(bytes, size) });
       refuseShort(received, size, cutShort);
+    });
+  }
+
+  async readStart({ id = "" }: RemoteBackup, length: number): Promise<Uint8Array> {
+    const headers = { ...(await this.#auth()), ...rangeOf(0, length) };
+    return inWords({ unreachable: ["network", cutShort], timeout: ["network", cutShort] }, async () => {
+      const url = `${this.service.api}files/${encodeURIComponent(id)}?alt=media`;
+      const answer = await this.platform.http.send({ method: "GET", url, headers, limits });
+      if (answer.status !== 200 && answer.status !== 206) throw refusalOf(await whole(answer));
+      return bytesBetween(answer, 0, length);
     });
   }
 

@@ -82,6 +82,10 @@ export class FtpDestination implements BackupDestination {
     refuseShort(received, size, "The connection to your server was cut during the download.");
   }
 
+  readStart({ name }: RemoteBackup, length: number): Promise<Uint8Array> {
+    return this.#with((session) => session.readStart(this.#path(name), length));
+  }
+
   async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (!BackupNames.isOurs(name)) return;
     await this.#with((session) => session.must(`DELE ${this.#path(name)}`, 250));

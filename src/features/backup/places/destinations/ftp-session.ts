@@ -1,4 +1,5 @@
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import { concatBytes } from "#crypto/primitives/primitives.ts";
 import { type FileTransfer, type Platform, PlatformError, type Socket } from "#platform/platform.ts";
 import { BackupDestError } from "../destination.ts";
 import { tooManyFiles } from "./failures.ts";
@@ -80,6 +81,20 @@ export class FtpSession {
     );
     expected(await this.#read(), ...completes);
     return length;
+  }
+
+  /** So many of a file's first bytes. Nothing else can be asked after that. */
+  async readStart(path: string, length: number): Promise<Uint8Array> {
+    const data = await this.#data(`RETR ${path}`);
+    return closing(data, async () => {
+      let start = new Uint8Array();
+      while (start.length < length) {
+        const piece = await this.platform.clock.within(silence, () => data.read());
+        if (!piece) break;
+        start = concatBytes(start, piece);
+      }
+      return start.slice(0, length);
+    });
   }
 
   /** From a file of Velmura's. */

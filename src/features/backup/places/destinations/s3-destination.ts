@@ -21,6 +21,7 @@ import {
   tooManyFiles,
 } from "./failures.ts";
 import { type FilePart, insisting, largestAtOnce, partsOf } from "./in-parts.ts";
+import { bytesBetween, rangeOf } from "./ranges.ts";
 import { SigV4 } from "./sig-v4.ts";
 import { withTestFile } from "./write-test.ts";
 import { elementsOf, textIn } from "./xml-reply.ts";
@@ -127,12 +128,16 @@ export class S3Destination implements BackupDestination {
   /** A part of a backup, up to `end` and without it. */
   async readRange(backup: RemoteBackup, start: number, end: number): Promise<Uint8Array> {
     return inWords({ unreachable: ["network", shortDownload] }, async () => {
-      const unsignedHeaders = { range: `bytes=${start}-${end - 1}` };
+      const unsignedHeaders = rangeOf(start, end);
       const answer = await this.#send("GET", this.#prefix + backup.name, { hash: unsigned, unsignedHeaders });
-      if (answer.status === 206) return answer.bytes({ most: end - start });
-      if (answer.status !== 200) throw refusalOf(answer.status, await textOf(answer));
+      if (answer.status !== 200 && answer.status !== 206)
+        throw refusalOf(answer.status, await textOf(answer));
       return bytesBetween(answer, start, end);
     });
+  }
+
+  readStart(backup: RemoteBackup, length: number): Promise<Uint8Array> {
+    return this.readRange(backup, 0, length);
   }
 
   async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
@@ -287,25 +292,6 @@ interface Request {
   readonly body?: Uint8Array;
   readonly file?: FilePart;
   readonly onSent?: (bytes: number) => void;
-}
-
-/** From a service that sends all of it: no more is read than needed. */
-async function bytesBetween(answer: HttpAnswer, start: number, end: number): Promise<Uint8Array> {
-  const bytes = new Uint8Array(end - start);
-  let [at, kept] = [0, 0];
-  const enough = new Error("that was enough");
-  await answer
-    .pieces((piece) => {
-      const part = piece.subarray(Math.max(0, start - at), Math.max(0, end - at));
-      bytes.set(part, kept);
-      kept += part.length;
-      at += piece.length;
-      if (at >= end) throw enough;
-    })
-    .catch((error) => {
-      if (kept < bytes.length) throw error;
-    });
-  return bytes.subarray(0, kept);
 }
 
 function isDeleted(status: number): boolean {

@@ -91,6 +91,10 @@ export class SftpDestination implements BackupDestination {
     refuseShort(received, size, cutShort);
   }
 
+  readStart({ name }: RemoteBackup, length: number): Promise<Uint8Array> {
+    return this.#with((session) => session.readStart(`${this.#dir}/${name}`, length));
+  }
+
   async delete({ name }: RemoteBackup, _permit: Permit): Promise<void> {
     if (BackupNames.isOurs(name)) await this.#with((session) => session.remove(`${this.#dir}/${name}`));
   }

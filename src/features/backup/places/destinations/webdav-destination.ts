@@ -14,6 +14,7 @@ import type { PlaceSettings } from "../place.ts";
 import type { DestinationNeeds } from "../place-kind.ts";
 import { codeOfStatus, inWords, refuseShort, type Sentences, serverAddress } from "./failures.ts";
 import { type FilePart, insisting, largestAtOnce, partsOf } from "./in-parts.ts";
+import { bytesBetween, rangeOf } from "./ranges.ts";
 import { withTestFile } from "./write-test.ts";
 import { elementsOf, textIn } from "./xml-reply.ts";
 
@@ -208,6 +209,16 @@ export class WebDavDestination implements BackupDestination {
       const total = Number(answer.headers["content-length"]) || backup.size;
       const received = await answer.save(path, { onReceived: (bytes) => onProgress?.(bytes, total) });
       refuseShort(received, total, shortDownload);
+    });
+  }
+
+  async readStart({ name }: RemoteBackup, length: number): Promise<Uint8Array> {
+    return inWords(fetching, async () => {
+      const headers = rangeOf(0, length);
+      const answer = await this.#send("GET", this.#file(name), { headers, limits: downloadLimits });
+      if (answer.status === 200 || answer.status === 206) return bytesBetween(answer, 0, length);
+      await answer.close();
+      throw refusalOf(answer.status);
     });
   }
 
