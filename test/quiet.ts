@@ -110,7 +110,8 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await secureStore.saveDiscNumbers(["Marker number"]);
   await secureStore.passkeyCred.save("Marker passkey");
   await app.website.keepWebKey("Marker web key");
-  await app.recovery.pieces.holdShare(account, chat, { fp: "Marker piece", t: 2, n: 3, i: 1, d: "AQE=" });
+  const piece = { fp: "Marker piece", t: 2, n: 3, i: 1, d: "AQE=", set: 0, again: false };
+  await app.recovery.pieces.holdShare(account, chat, piece);
   await app.blocks.setBlocked("Marker-blocked", true);
   await program.accountSlots.remember({ slot: "amarker", handle: "MarkerAccount" });
   await app.backups.places.addBackupPlace("folder", { path: "/Marker folder" });

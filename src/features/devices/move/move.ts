@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { asObject, asText, asTexts, readJsonObject } from "#core/json.ts";
+import type { HeldShare } from "#features/security/recovery/pieces.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Json } from "#records/message.ts";
@@ -17,6 +18,8 @@ const shortestPause = 60_000;
 export interface MoveInvitation {
   readonly sid: string;
   readonly device: string | undefined;
+  /** Of other people's recovery keys, which nobody else might have any more. */
+  readonly pieces: readonly HeldShare[];
 }
 
 /** Where a move stands. Both devices keep it. */
@@ -79,19 +82,20 @@ export class Move extends Family {
 
   /** On the old device, before the new one finds this invitation at the relay: its first word may come before the relay's answer. */
   async begin(): Promise<MoveInvitation> {
-    const { devices, linking } = this.app;
+    const { devices, linking, recovery } = this.app;
     const sid = linking.signals.newSid();
     await this.#keep({ sid, isOld: true, other: undefined, there: [], lacksSome: false });
-    return { sid, device: devices.deviceId };
+    return { sid, device: devices.deviceId, pieces: recovery.pieces.toTakeAlong };
   }
 
   /** On the new device, which was told nothing when it was only linked. */
   async follow(told: unknown): Promise<void> {
-    const { device, sid } = asObject(told) ?? {};
+    const { device, pieces, sid } = asObject(told) ?? {};
     const isMove = typeof device === "string" && typeof sid === "string";
     await this.#keep(isMove ? { sid, isOld: false, other: device, there: [], lacksSome: false } : undefined);
+    if (isMove) await this.app.recovery.pieces.takeAlong(pieces);
     // They travel by themselves only in a move.
-    if (!isMove) await this.app.losses.note("missed_chats");
+    else await this.app.losses.note("missed_chats");
     this.goOn();
   }
 

@@ -204,14 +204,14 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
         log("push", "npk_recv", { from: shortId(from) });
     },
   }),
-  rshare: control(shareFields, {
+  rshare: control(v.object({ ...shareFields.entries, set: v.optional(time, 0), again: flag }), {
     peer: ({ recovery }, { conversation, fields, from }) =>
       recovery.pieces.holdShare(from, conversation, fields),
   }),
   rshare_ack: control(
-    v.pick(shareFields, ["i"]),
-    fromAnybody(({ recovery }, { device, fields, from, relayAt = 0 }) =>
-      recovery.pieces.shareAcked({ from, i: fields.i, device, relayAt }),
+    v.object({ i: shareFields.entries.i, set: v.optional(time, 0) }),
+    fromAnybody(({ recovery }, { device, fields, from }) =>
+      recovery.pieces.shareAcked({ ...fields, from, device }),
     ),
   ),
   rshare_revoke: control(

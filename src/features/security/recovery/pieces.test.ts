@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
+import { linkedTo } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import {
   decodeShare,
@@ -199,6 +200,28 @@ test("what one device of the owner takes back has no tick on their others", asyn
   await a.app.recovery.pieces.removeTrustedContacts();
   await a.clock.skip(minutes(1));
   expect([holders.flatMap(heldBy), ticksOf(tablet)]).toEqual([[], []]);
+});
+
+test("trusted contacts who have moved to new computers can bring back a friend whose own one broke before", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  await handOut();
+  await a.clock.skip(minutes(1));
+  await a.stop();
+  const moved: Phone[] = [];
+  for (const old of holders.slice(0, 2)) {
+    const device = await linkedTo(old, { forMove: true });
+    await device.app.devices.takeWords(old.app.onboarding.recoveryPhrase.join(" "));
+    await old.app.until(() => old.app.linking.move.missing.length === 0);
+    await old.app.accounts.deleteIdentity();
+    moved.push(device);
+  }
+  expect(mnemonicFromShares(moved.flatMap(heldBy))).toBe(words);
+  // If it didn't break, it hears who has them now.
+  await a.start();
+  await a.clock.skip(minutes(1));
+  await a.app.recovery.pieces.lookAfterHolders();
+  expect(a.app.recovery.pieces.stillHolding).toHaveLength(3);
 });
 
 test("a piece counts as lost once no device that had it belongs to its holder", async () => {

@@ -22,7 +22,7 @@ const holderFields = v.object({
   at: v.number(),
   /** The short fingerprint of the words that it is a piece of. */
   fp: v.optional(v.string()),
-  /** The devices that have said so. A piece doesn't move to those that come later. */
+  /** The devices that have said so. One that comes later may lack it. */
   devs: v.optional(v.array(v.string())),
   /** While a set is under way, the disk says who is to get a piece and who to lose theirs. */
   due: v.optional(v.picklist(["out", "back"])),
@@ -47,8 +47,8 @@ const mostPast = 20;
 interface Acknowledgement {
   readonly from: string;
   readonly i: number;
+  readonly set: number;
   readonly device: string | undefined;
-  readonly relayAt: number;
 }
 const mostAcknowledgements = 100;
 
@@ -56,6 +56,8 @@ const heldFields = v.object({
   from: v.string(),
   name: v.optional(v.string(), "Someone"),
   ...shareFields.entries,
+  /** When its set was handed out, by the owner's clock. */
+  set: v.optional(v.number(), 0),
   at: v.number(),
 });
 
@@ -63,11 +65,20 @@ const heldFields = v.object({
 const mostPerOwner = 3;
 /** Beyond this many pieces, only those of people whom the user has accepted are kept. */
 const mostWithStrangers = 50;
+/** What goes along to a new device has to fit into one answer of the relay. */
+const mostAlong = 200;
 /** How long people have to receive a piece before it counts as missing. */
 const arrivesWithin = 14 * 24 * 3_600_000;
 
 export type ShareHolder = Readonly<v.InferOutput<typeof holderFields>>;
 export type HeldShare = Readonly<v.InferOutput<typeof heldFields>>;
+
+/** A piece as its owner sends it. */
+interface GivenShare extends RecoveryShare {
+  readonly set: number;
+  /** The user was asked to hold it before, so no chat tells of it once more. */
+  readonly again: boolean;
+}
 
 /**
  * The recovery key in pieces: who holds the user's, and which ones the user holds for others. Both lists outlast the
@@ -190,7 +201,7 @@ export class Pieces extends Family {
         this.#holders.find(({ acc, at, i }) => acc === one.acc && at === one.at && i === one.i);
       const holders = (set?.holders ?? []).filter(({ fp }) => !this.isLeft(fp));
       await this.#keepHolders(holders.map((one) => known(one) ?? one));
-      for (const one of this.#acknowledgements) if (one.relayAt >= (set?.at ?? 0)) await this.#tick(one);
+      for (const one of this.#acknowledgements) await this.#tick(one);
     });
   }
 
@@ -256,7 +267,7 @@ export class Pieces extends Family {
         ...withdrawals(before, fp, new Map(set.map(({ acc }, index) => [acc, pieces[index]]))),
         ...pieces.map((piece, index) => ({
           to: set[index]?.acc ?? "",
-          ctl: { op: "rshare", ...piece, ...(name && { name }) },
+          ctl: { op: "rshare", ...piece, set: at, ...(name && { name }) },
           wire: setName(at),
         })),
       ]);
@@ -334,8 +345,8 @@ export class Pieces extends Family {
     });
   }
 
-  async #tick({ device, from, i }: Acknowledgement): Promise<void> {
-    const acked = this.#holders.find((one) => one.acc === from && one.i === i && !one.due);
+  async #tick({ device, from, i, set }: Acknowledgement): Promise<void> {
+    const acked = this.#holders.find((one) => one.acc === from && one.i === i && one.at === set && !one.due);
     const having = device === undefined ? this.#listedDevices(from) : [device];
     const devs = [...new Set([...(acked?.devs ?? []), ...having])];
     if (!acked || (acked.held && devs.length === acked.devs?.length)) return;
@@ -356,26 +367,48 @@ export class Pieces extends Family {
   }
 
   /** A newer piece of the same key replaces the older one. Nobody can push out a piece of somebody else. */
-  holdShare(from: string, chat: Conversation, piece: RecoveryShare): Promise<void> {
+  holdShare(from: string, chat: Conversation, { again, ...piece }: GivenShare): Promise<void> {
     const { clock, controls, gate, log, outgoing } = this.app;
-    const { fp, i, n } = piece;
+    const { fp, i, n, set } = piece;
     return this.#turns.run(async () => {
-      const isRepeat = this.#held.some((one) => one.from === from && one.fp === fp && one.d === piece.d);
-      if (isRepeat) return controls.queue(chat, { op: "rshare_ack", fp, i });
-      const others = this.#held.filter((one) => one.from !== from || one.fp !== fp);
+      const known = this.#held.find((one) => one.from === from && one.fp === fp);
+      if (known?.d === piece.d) return controls.queue(chat, acknowledging(piece));
+      // It comes late, or from a device of theirs that hasn't heard of the newer set.
+      if (known && known.set > set) return;
+      const others = this.#held.filter((one) => one !== known);
       const outdated = others.filter((one) => one.from === from).slice(0, 1 - mostPerOwner);
       const kept = others.filter((one) => !outdated.includes(one));
       if (kept.length >= mostWithStrangers && !gate.admits(from)) return log("security", "rshare_refused");
       const name = this.#nameOf(chat);
       await this.#keepHeld([...kept, { from, name, ...piece, at: clock.now() }]);
-      outgoing.insertSystemNotice(
-        chat,
-        `${name} asked you to hold piece ${i} of ${n} of their recovery key. It is in Settings → Security → Recovery pieces I hold. Show or send it only when they ask you in person.`,
-      );
+      if (!again)
+        outgoing.insertSystemNotice(
+          chat,
+          `${name} asked you to hold piece ${i} of ${n} of their recovery key. It is in Settings → Security → Recovery pieces I hold. Show or send it only when they ask you in person.`,
+        );
       // In a request it waits in the outbox until the user accepts.
-      await controls.queue(chat, { op: "rshare_ack", fp, i });
+      await controls.queue(chat, acknowledging(piece));
       log("security", "rshare_held", { i, n });
     });
+  }
+
+  /** What a new device gets of this one, which is about to go. */
+  get toTakeAlong(): readonly HeldShare[] {
+    return this.#held.slice(-mostAlong);
+  }
+
+  /** On the new device. The owners hear that it has them before they hear that the old one has gone. */
+  async takeAlong(told: unknown): Promise<void> {
+    const { controls, storeBoot } = this.app;
+    const pieces = readable(heldFields, Array.isArray(told) ? told.slice(0, mostAlong) : []);
+    if (pieces.length === 0) return;
+    const isHere = (piece: HeldShare) =>
+      this.#held.some((one) => one.from === piece.from && one.fp === piece.fp);
+    await this.#turns.run(() => this.#keepHeld([...this.#held, ...pieces.filter((one) => !isHere(one))]));
+    const telling = storeBoot
+      .whenOpen()
+      .then(() => controls.queueAll(pieces.map((piece) => ({ to: piece.from, ctl: acknowledging(piece) }))));
+    this.app.aside("rshare_fail", telling);
   }
 
   /** `spared` is the mark of a piece that stays. */
@@ -442,6 +475,10 @@ function withdrawals(
     const ctl = { op: "rshare_revoke", fp, but: piece && markOf(piece) };
     return { to: acc, ctl, takesBack: true };
   });
+}
+
+function acknowledging({ fp, i, set }: Pick<GivenShare, "fp" | "i" | "set">) {
+  return { op: "rshare_ack", fp, i, set };
 }
 
 /** By this a withdrawal spares the piece that follows it, should that one arrive first. */
