@@ -5,6 +5,7 @@ import {
   calendarDays,
   formatLastSeen,
   formatTime,
+  longDay,
   plainWhen,
   webWhen,
   whenSentence,
@@ -28,6 +29,13 @@ test.each([
   ["2026-01-10T00:01", "Sat"],
 ])("a message of %s is marked %j", (time, label) => {
   expect(formatTime(at(time), now, lang)).toBe(label);
+});
+
+test.each([
+  ["2026-03-03T09:00", "3 March"],
+  ["2025-12-31T23:59", "31 December 2025"],
+])("the day of %s is %j", (time, label) => {
+  expect(longDay(at(time), now, lang)).toBe(label);
 });
 
 test.each([

@@ -71,6 +71,13 @@ export function dayLabel(time: number, lang: Lang): string {
   return `${date.getDate()} ${lang.tx(months[date.getMonth()] as string)} ${date.getFullYear()}`;
 }
 
+/** "5 March", and "5 March 2025" of another year. */
+export function longDay(time: number, now: number, lang: Lang): string {
+  const date = new Date(time);
+  const year = date.getFullYear() === new Date(now).getFullYear() ? "" : ` ${date.getFullYear()}`;
+  return `${date.getDate()} ${lang.tx(monthNames[date.getMonth()] as string)}${year}`;
+}
+
 /** "5/3/2026 09:07" */
 export function plainWhen(time: number): string {
   return `${plainDay(time)} ${plainClock(time)}`;

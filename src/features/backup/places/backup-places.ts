@@ -44,6 +44,11 @@ export class BackupPlaces extends Family {
     return status !== undefined && isFailing(status) && this.app.backups.keys.canSeal;
   }
 
+  /** The last backup didn't get there, or no new computer could open it. */
+  needsCare(id: string): boolean {
+    return this.isFailing(id) || (this.app.backups.keys.openOnlyHere && this.placeStatus.has(id));
+  }
+
   async destinationOf(place: BackupPlace): Promise<BackupDestination> {
     const secret = await this.app.secureStore.backupSecret(place.id).read();
     const { destinationFor } = await import("./destination-for.ts");

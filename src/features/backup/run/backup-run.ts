@@ -122,6 +122,7 @@ export class BackupRun extends Family {
     const { backups, log, media } = this.app;
     const refusal = backups.orgRule.orgBackupBlocked;
     if (refusal !== undefined) {
+      await backups.schedule.noteOutcome(this.app.clock.now(), false);
       await this.#noteRefusal(refusal);
       // It ends earlier when the organisation's answer changes.
       await backups.schedule.setBackupRetry(hour);
@@ -207,6 +208,7 @@ export class BackupRun extends Family {
     for (const [id] of cutOff) statuses.delete(id);
     // What a full disk doesn't keep counts until the next start.
     const keep = (saving: Promise<void>) => this.app.aside("backup_status_unsaved", saving);
+    if (reached || (!again && cutOff.length === 0)) await keep(schedule.noteOutcome(startedAt, reached));
     await keep(this.app.backups.places.noteStatuses(statuses));
     if (again) this.app.log("backup", "missed_again", { reached });
     else if (reached && !isOutdated) await keep(schedule.noteRun(startedAt));

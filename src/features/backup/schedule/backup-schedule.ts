@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { errorKind } from "#platform/log-text.ts";
+import type { BackupPlace } from "../places/place.ts";
 import { keepsCutting } from "../places/place-status.ts";
 import { type BackupPlan, nextRun, readPlan, usualPlan, writePlan } from "./backup-plan.ts";
 
@@ -7,6 +8,7 @@ export const backupTask = "app.velmura.backup";
 
 const hour = 3_600_000;
 const day = 24 * hour;
+const week = 7 * day;
 const lowBattery = 15;
 /** How long a place is left alone after a failure, by its code. After any other, it is tried again as if it hadn't been. */
 const pauses: ReadonlyMap<string | undefined, number> = new Map([
@@ -35,15 +37,18 @@ export class BackupSchedule extends Family {
   lastBackupAt: number | undefined;
   /** No scheduled run begins before this. */
   backupRetryAt: number | undefined;
+  /** For how long runs have reached no place. None once one has. */
+  #failFor: number | undefined;
   #isOwed = false;
   /** A run that is owed would fail again, so it waits for the plan, or for the next start. */
   #isInVain = false;
 
   override async load(): Promise<void> {
-    const { backupOwed, backupPlan, backupRetryAt, backupRunAt } = this.app.secureStore;
+    const { backupOwed, backupPlan, backupRetryAt, backupRunAt, backupsFailFor } = this.app.secureStore;
     this.backupPlan = readPlan(await backupPlan.read());
     this.lastBackupAt = timeOrNone(await backupRunAt.read());
     this.backupRetryAt = timeOrNone(await backupRetryAt.read());
+    this.#failFor = await backupsFailFor.read();
     this.#isOwed = await backupOwed.read();
     await this.#takeOverFormerPlace();
     await this.armBackupSchedule();
@@ -108,6 +113,29 @@ export class BackupSchedule extends Family {
       const isMissed = code === undefined ? lastTry > lastOk : pauses.get(code) === hour;
       return isMissed ? [{ id, at }] : [];
     });
+  }
+
+  /**
+   * What the user has to see to, since no backup has arrived anywhere for two weeks, although it was tried: the place that had the last one.
+   * Nothing where they have switched the plan off.
+   */
+  get placeToMend(): BackupPlace | undefined {
+    const { places } = this.app.backups;
+    if (this.backupPlan.freq === "off" || (this.#failFor ?? 0) < 2 * week) return undefined;
+    const lastOkOf = ({ id }: BackupPlace) => places.placeStatus.get(id)?.lastOk ?? 0;
+    const failing = places.placesOn.filter(({ id }) => places.isFailing(id));
+    return failing.sort((one, other) => lastOkOf(other) - lastOkOf(one))[0];
+  }
+
+  /**
+   * Call it after a run, before its statuses are noted. The time since the last one counts, but no more than a week: after a holiday, the
+   * first try may only be too early.
+   */
+  async noteOutcome(startedAt: number, arrived: boolean): Promise<void> {
+    const pause = Math.max(0, startedAt - this.app.backups.places.lastTryAt);
+    const before = this.#failFor;
+    this.#failFor = arrived ? undefined : before === undefined ? 0 : before + Math.min(pause, week);
+    if (this.#failFor !== before) await this.app.secureStore.backupsFailFor.save(this.#failFor);
   }
 
   /** An organisation that keeps backups of its work accounts has them made every week. */

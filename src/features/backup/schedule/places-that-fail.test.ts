@@ -180,3 +180,37 @@ test("a computer whose clock was wrong for a while sends the cloud what it has m
   await phone.clock.skip(hours(2));
   expect(places.isFailing(id)).toBe(false);
 });
+
+test("two weeks of failed tries are told, but neither a holiday, nor one place of two, nor what the user has switched off", async () => {
+  const { phone, refusals } = await withBucket();
+  const { app, clock } = phone;
+  const gap = () => phone.app.recovery.gap;
+  await app.onboarding.markPhraseConfirmed();
+  expect(await app.backups.run.backupNow()).toBe(true);
+  await app.backups.schedule.setBackupPlan(inThreeDays);
+  refusals.PUT = [403, ""];
+  const tryAfter = async (days: number) => {
+    await phone.app.handles.setMyStatus(`after ${clock.now()}`);
+    await clock.jump(hours(24 * days));
+    await phone.app.backups.run.underWay;
+  };
+  await tryAfter(8);
+  await tryAfter(50);
+  expect(gap()).toBeUndefined();
+  await phone.restart();
+  await tryAfter(8);
+  expect(gap()).toBe("backups");
+
+  const { places, run, schedule } = phone.app.backups;
+  await schedule.setBackupPlan(usualPlan);
+  expect(gap()).toBeUndefined();
+  await schedule.setBackupPlan(inThreeDays);
+  expect(gap()).toBe("backups");
+  await places.addBackupPlace("cloud", { region: "eu" });
+  expect(await run.backupNow()).toBe(true);
+  expect([gap(), phone.app.recovery.backupsNeedCare]).toEqual([undefined, true]);
+  await tryAfter(8);
+  await tryAfter(8);
+  await tryAfter(8);
+  expect(gap()).toBeUndefined();
+});

@@ -31,6 +31,12 @@ export function backupWhen(time: number | undefined, { clock, program }: Here): 
   return `${day} ${plainClock(time)}`;
 }
 
+/** Why the place with this id has no newer backup. */
+export function lastTryFailed(app: AppState, placeId: string): string {
+  const { err = "", lastTry } = app.backups.places.placeStatus.get(placeId) ?? {};
+  return `Last try ${backupWhen(lastTry, app)}: ${err}`;
+}
+
 /** Of a device that has given up the words. */
 export const notBackedUp = "This device does not keep your 12 words, so its chats are not backed up.";
 

@@ -19,9 +19,7 @@ export function PlaceRow({ place }: { place: BackupPlace }) {
   const lang = useLang();
   const { id, kind, on } = place;
   const title = placeTitle(place);
-  const failing = useApp(({ backups: { keys, places } }) => {
-    return places.isFailing(id) || (keys.openOnlyHere && places.placeStatus.has(id));
-  });
+  const failing = useApp(({ backups }) => backups.places.needsCare(id));
   const canSeal = useApp(({ backups }) => backups.keys.canSeal);
   const subtitle = useApp((app) => statusLine(app, place));
   const turn = useAction(() => here.app.backups.places.setBackupPlaceOn(id, !on));

@@ -21,7 +21,7 @@ import type { BackupPlace } from "../places/place.ts";
 import { placeDetail, placeIcon, placeTitle, showsBackups } from "../places/place-kinds.ts";
 import type { KeptBackup } from "../restore/backup-restore.ts";
 import styles from "./backup.module.css";
-import { backupWhen, bytesLabel, openOnlyHere } from "./labels.ts";
+import { backupWhen, bytesLabel, lastTryFailed, openOnlyHere } from "./labels.ts";
 
 /** One place: whether backups go there, and which of them it keeps. */
 export function PlaceScreen({ placeId, close }: { placeId: string } & PageProps) {
@@ -151,14 +151,12 @@ function BackUpHere({ place }: { place: BackupPlace }) {
   const here = usePlace();
   const status = useApp((app): Words => {
     const { backups } = app;
-    const { err = "", lastOk, lastTry } = backups.places.placeStatus.get(place.id) ?? {};
-    if (backups.places.isFailing(place.id)) return `Last try ${backupWhen(lastTry, app)}: ${err}`;
+    const { lastOk } = backups.places.placeStatus.get(place.id) ?? {};
+    if (backups.places.isFailing(place.id)) return lastTryFailed(app, place.id);
     if (lastOk === undefined) return "No backup here yet";
     return backups.keys.openOnlyHere ? openOnlyHere(app) : `Last backup ${backupWhen(lastOk, app)}`;
   });
-  const failing = useApp(({ backups: { keys, places } }) => {
-    return places.isFailing(place.id) || (keys.openOnlyHere && places.placeStatus.has(place.id));
-  });
+  const failing = useApp(({ backups }) => backups.places.needsCare(place.id));
   const turn = useAction((on: boolean) => here.app.backups.places.setBackupPlaceOn(place.id, on));
   return (
     <VelmuraSwitchTile

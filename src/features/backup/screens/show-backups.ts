@@ -6,9 +6,10 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { placeTitle } from "../places/place-kinds.ts";
-import { backupWhen, notBackedUp } from "./labels.ts";
+import { backupWhen, notBackedUp, openOnlyHere } from "./labels.ts";
 
 const BackupScreen = lazyView(() => import("./backup-screen.tsx"), "BackupScreen");
+const PlaceScreen = lazyView(() => import("./place-screen.tsx"), "PlaceScreen");
 const AddPlaceScreen = lazyView(() => import("./add-place-screen.tsx"), "AddPlaceScreen");
 
 /** A device without the words has no key for backups. One that has given them up may still have places, which can be removed. */
@@ -21,8 +22,8 @@ export async function showAddPlace(here: Place): Promise<void> {
   await openSettingsPage(here, AddPlaceScreen, {});
 }
 
-export function someBackupFails({ backups }: AppState): boolean {
-  return backups.places.backupPlaces.some(({ id }) => backups.places.isFailing(id));
+export async function showPlace(here: Place, placeId: string): Promise<void> {
+  await openSettingsPage(here, PlaceScreen, { placeId });
 }
 
 /** Where backups stand, in one line. */
@@ -34,6 +35,7 @@ export function backupSummary(app: AppState): Words {
   const last = `Last backup ${backupWhen(places.lastBackupOkAt, app)}`;
   const failing = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
   if (failing.length > 0) return [`${last} · did not reach {0}`, [failing.join(", ")]];
+  if (keys.openOnlyHere && places.lastBackupOkAt !== undefined) return openOnlyHere(app);
   const next = schedule.nextBackupAt;
   return next === undefined ? `${last} · no schedule` : `${last} · next ${backupWhen(next, app)}`;
 }

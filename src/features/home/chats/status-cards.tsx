@@ -1,4 +1,7 @@
 import { memo, type ReactNode } from "react";
+import { placeTitle } from "#features/backup/places/place-kinds.ts";
+import { lastTryFailed } from "#features/backup/screens/labels.ts";
+import { showPlace } from "#features/backup/screens/show-backups.ts";
 import { moveNews } from "#features/devices/move/move-texts.ts";
 import { openMove } from "#features/devices/move/open-move.ts";
 import { renewalWarning } from "#features/devices/screen/device-texts.ts";
@@ -10,6 +13,7 @@ import { openRingFix, turnOnNotifications } from "#features/notifications/turn-o
 import { hiddenHistory } from "#features/people/contacts/empty-states.tsx";
 import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
 import { NumberVerifyCard } from "#features/people/discovery/verify/number-verify-card.tsx";
+import { openTrustedContacts } from "#features/security/recovery/open-trusted-contacts.ts";
 import {
   NewAccountCard,
   OtherRelayCard,
@@ -28,7 +32,7 @@ import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { dayLabel } from "#ui/language/time-labels.ts";
+import { dayLabel, longDay } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
@@ -85,6 +89,13 @@ const backupsEnded: Status = {
   tone: "danger",
   title: "These chats are no longer backed up",
   body: "Your account moved to new recovery words on another device of yours, and this one does not keep them. Type them here, and it makes backups again.",
+};
+
+const tooFewPieces: Status = {
+  icon: "warning",
+  tone: "danger",
+  title: "Too few people hold a piece of your recovery key",
+  body: "As it is, your trusted contacts can’t bring you back. Hand out a new set of pieces.",
 };
 
 const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
@@ -166,7 +177,7 @@ export const StatusCards = memo(function StatusCards() {
       number: discovery.verify.showNumberVerifyCard,
       numberPaused: discovery.verify.inVerifyState === "paused",
       ceremony: discovery.verify.inSealCeremony,
-      phrase: recovery.showPhraseNudge,
+      gap: recovery.gap,
       rules: onboarding.rulesNoticeDue,
     }),
   );
@@ -213,7 +224,16 @@ export const StatusCards = memo(function StatusCards() {
           onTap={() => attempt(here, () => showNumberVerify(here))}
         />
       )}
-      {due.phrase && <PhraseNudgeCard />}
+      {due.gap === "words" && <PhraseNudgeCard />}
+      {due.gap === "backups" && <BackupsFailCard />}
+      {due.gap === "pieces" && (
+        <StatusCard {...tooFewPieces}>
+          <VelmuraRowAction
+            label="Trusted contacts"
+            onTap={() => attempt(here, () => openTrustedContacts(here))}
+          />
+        </StatusCard>
+      )}
       {due.rules && <RulesNoticeCard onRead={readRules} onClose={closeRules.run} />}
     </div>
   );
@@ -249,6 +269,36 @@ export function WorkEndsCard({ at }: { at: number }) {
         dayLabel(at, lang),
       ]}
     />
+  );
+}
+
+/** No backup has arrived anywhere for weeks. */
+function BackupsFailCard() {
+  const here = usePlace();
+  const lang = useLang();
+  const { last, place, why } = useApp((app) => {
+    const { places, schedule } = app.backups;
+    const place = schedule.placeToMend;
+    return { last: places.lastBackupOkAt, place, why: place && lastTryFailed(app, place.id) };
+  });
+  if (!place || !why) return null;
+  const { clock, program } = here.app;
+  return (
+    <StatusCard
+      icon="warning"
+      tone="danger"
+      title={
+        last === undefined
+          ? `No backup of this ${program.platform.device.word} yet`
+          : ["No backup since {0}", longDay(last, clock.now(), lang)]
+      }
+      body={why}
+    >
+      <VelmuraRowAction
+        label={["Open {0}", placeTitle(place)]}
+        onTap={() => attempt(here, () => showPlace(here, place.id))}
+      />
+    </StatusCard>
   );
 }
 

@@ -1,22 +1,16 @@
 import { showVelmuraCodeSheet } from "#features/people/invites/show-velmura-code.tsx";
 import { useAppData } from "#ui/app-scope.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { openLostDeviceCode } from "../lost/open-lost-device-code.ts";
+import { openTrustedContacts } from "../recovery/open-trusted-contacts.ts";
 import { openRecoveryCode } from "../words/open-recovery-phrase.ts";
 import { openTypeWords } from "../words/open-type-words.ts";
 import { runEnterWordsFlow } from "./enter-words-flow.ts";
 import type { RotationStep } from "./rotation-news.ts";
 import { RotationNotice } from "./rotation-notice.tsx";
 import { runRotationVetoFlow } from "./veto-flow.ts";
-
-const TrustedContactsScreen = lazyView(
-  () => import("../recovery/trusted-contacts-screen.tsx"),
-  "TrustedContactsScreen",
-);
 
 /** What each button does. Gives what went wrong. */
 const steps: Record<RotationStep, (here: Place) => Promise<Words | undefined> | Promise<void>> = {
@@ -25,7 +19,7 @@ const steps: Record<RotationStep, (here: Place) => Promise<Words | undefined> | 
   recoveryCode: openRecoveryCode,
   lostDeviceCode: openLostDeviceCode,
   updatePasskey: ({ app }) => app.newWords.updatePasskey(),
-  trustedContacts: (here) => openSettingsPage<object, undefined>(here, TrustedContactsScreen, {}),
+  trustedContacts: openTrustedContacts,
   websiteSignIn: showVelmuraCodeSheet,
   dismiss: ({ app }) => app.newWords.dismissNews(),
   ack: async ({ app }) => app.newWords.ackRotation(),

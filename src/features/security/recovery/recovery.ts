@@ -47,6 +47,19 @@ export class Recovery extends Door {
     return onboarding.onboarded && onboarding.phrasePendingSince !== undefined && !devices.linkedWithoutWords;
   }
 
+  /** Some backup doesn't arrive, or no new computer could open it. */
+  get backupsNeedCare(): boolean {
+    const { places } = this.app.backups;
+    return places.placesOn.some(({ id }) => places.needsCare(id));
+  }
+
+  /** What would keep the account from coming back if this computer broke tonight. One thing at a time, to be said above the chats. */
+  get gap(): "words" | "backups" | "pieces" | undefined {
+    if (this.showPhraseNudge) return "words";
+    if (this.app.backups.schedule.placeToMend) return "backups";
+    return this.pieces.areTooFew ? "pieces" : undefined;
+  }
+
   /** For those who still haven't after a day. */
   get showPhraseNudge(): boolean {
     const { clock, onboarding } = this.app;

@@ -32,7 +32,12 @@ export const rootPage: SettingsPage = {
       icon: "notifications",
       subtitle: "Delivery health, alerts, and what a notification may reveal",
     },
-    { page: backupPage, icon: "cloudSync", subtitle: "Encrypted backups, restore, storage on this device" },
+    {
+      page: backupPage,
+      icon: "cloudSync",
+      subtitle: "Encrypted backups, restore, storage on this device",
+      dot: ({ recovery }) => recovery.backupsNeedCare,
+    },
     {
       page: privacyPage,
       icon: "visibilityOff",
@@ -50,6 +55,7 @@ export const rootPage: SettingsPage = {
       page: securityPage,
       icon: "shield",
       subtitle: "App Lock, quiet switch, post-quantum, protected chats, safety",
+      dot: ({ recovery }) => recovery.pieces.areTooFew,
     },
     {
       page: aboutPage,

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { openTrustedContacts } from "#features/security/recovery/open-trusted-contacts.ts";
 import { mayTakeWords } from "#features/security/words/open-recovery-phrase.ts";
 import { ensureWords } from "#features/security/words/open-type-words.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -9,10 +10,6 @@ import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import type { SettingsRow } from "#ui/settings/frame/rows.ts";
 
-const TrustedContactsScreen = lazyView(
-  () => import("#features/security/recovery/trusted-contacts-screen.tsx"),
-  "TrustedContactsScreen",
-);
 const HeldSharesScreen = lazyView(
   () => import("#features/security/recovery/held-shares-screen.tsx"),
   "HeldSharesScreen",
@@ -51,7 +48,8 @@ export const recoveryRows: readonly SettingsRow[] = [
             "Split a recovery key between people you trust — any {0} of them can help you back in",
             pieces.shareThreshold,
           ],
-    run: async (here) => (await ensureWords(here)) && openSettingsPage(here, TrustedContactsScreen, {}),
+    dot: ({ recovery }) => recovery.pieces.areTooFew,
+    run: openTrustedContacts,
   },
   {
     icon: "pin",

@@ -1,5 +1,5 @@
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
-import { backupSummary, showBackups, someBackupFails } from "#features/backup/screens/show-backups.ts";
+import { backupSummary, showBackups } from "#features/backup/screens/show-backups.ts";
 import { showDeviceSync } from "#features/devices/sync/show-sync.ts";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
 import { errorKind } from "#platform/log-text.ts";
@@ -20,7 +20,7 @@ export const backupPage: SettingsPage = {
       icon: "cloudSync",
       title: "Back-up & Restore",
       subtitle: backupSummary,
-      dot: someBackupFails,
+      dot: ({ recovery }) => recovery.backupsNeedCare,
     },
     {
       run: (here) => showTransfer(here, { send: true }),
