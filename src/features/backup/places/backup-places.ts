@@ -68,10 +68,18 @@ export class BackupPlaces extends Family {
     return this.#savePlaces(places);
   }
 
-  /** Nothing when it passed, else what the user reads, also where the settings don't even make a destination. */
-  async checkBackupPlace(build: () => BackupDestination): Promise<string | undefined> {
+  /**
+   * Nothing when it passed, else what the user reads, also where the settings don't even make a destination. `toRestore`: one that
+   * has backups needn't take new ones.
+   */
+  async checkBackupPlace(
+    build: () => BackupDestination,
+    { toRestore = false } = {},
+  ): Promise<string | undefined> {
     try {
-      await build().check();
+      const destination = build();
+      const isEnough = toRestore && destination.canList && (await destination.list()).length > 0;
+      if (!isEnough) await destination.check();
       return undefined;
     } catch (error) {
       if (error instanceof BackupDestError) return error.message;

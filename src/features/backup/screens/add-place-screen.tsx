@@ -12,12 +12,17 @@ import { cloudOffer, cloudTitle } from "../places/cloud-kind.ts";
 import type { BackupPlace, PlaceSettings } from "../places/place.ts";
 import type { KindOffer } from "../places/place-kind.ts";
 import { offeredKinds, placeIcon } from "../places/place-kinds.ts";
-import { PlaceSetupScreen } from "./place-setup-screen.tsx";
+import { type PlaceSetupProps, PlaceSetupScreen } from "./place-setup-screen.tsx";
 
 const apps = { icloud: "iCloud Drive", gdrive: "Google Drive", onedrive: "OneDrive", dropbox: "Dropbox" };
 
+interface AddPlaceProps {
+  /** For the backups that lie there. */
+  toRestore?: boolean;
+}
+
 /** What kinds of places there are. It gives the one that was added. */
-export function AddPlaceScreen({ close }: PageProps<BackupPlace>) {
+export function AddPlaceScreen({ toRestore = false, close }: AddPlaceProps & PageProps<BackupPlace>) {
   const here = usePlace();
   const { backups, program } = here.app;
   const { device } = program.platform;
@@ -28,9 +33,10 @@ export function AddPlaceScreen({ close }: PageProps<BackupPlace>) {
   /** Whoever comes back from there, with or without a place, comes back to where this list was opened. */
   async function setUp(kind: string, preset: PlaceSettings = {}): Promise<void> {
     close(
-      await openSettingsPage<{ kind: string; preset: PlaceSettings }, BackupPlace>(here, PlaceSetupScreen, {
+      await openSettingsPage<PlaceSetupProps, BackupPlace>(here, PlaceSetupScreen, {
         kind,
         preset,
+        toRestore,
       }),
     );
   }

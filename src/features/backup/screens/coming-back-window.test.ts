@@ -18,6 +18,8 @@ import type { TestRelay } from "#test/relay-switches.ts";
 import { ftpServer, sshServer } from "#test/servers/backup-servers.ts";
 import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { hasServers } from "#test/servers/debian-servers.ts";
+import { before } from "#test/servers/front.ts";
+import { serve } from "#test/servers/server.ts";
 import { webDavServer } from "#test/servers/webdav-server.ts";
 import { UserHome } from "#test/user-home.ts";
 import { openWindowAt } from "#test/window.ts";
@@ -161,6 +163,34 @@ describe.skipIf(!hasServers)("whoever comes back from", () => {
     },
   );
 });
+
+test.skipIf(!hasServers)(
+  "whoever comes back restores from a server that is full to the last byte",
+  { timeout: 120_000 },
+  async () => {
+    const relay = await startRelay({ folder: await emptyFolder() });
+    const old = await somebody(relay);
+    let isFull = false;
+    const server = await webDavServer();
+    const { url } = await serve(
+      before(server.url, ({ method }) => (isFull && method === "PUT" ? 507 : undefined)),
+    );
+    await old.backups.places.addBackupPlace("webdav", { url, user: "u" }, "pw");
+    expect(await old.backups.run.backupNow()).toBe(true);
+    old.connection.disconnect();
+    isFull = true;
+
+    const { page } = await openWindowAt(relay);
+    await comeBack(page, old.onboarding.recoveryPhrase);
+    await page.getByTestId("restore-own").click();
+    await page.getByTestId("add-webdav").click();
+    for (const [key, text] of Object.entries({ url, user: "u", pw: "pw" }))
+      await page.getByTestId(`place-field-${key}`).fill(text);
+    await page.getByTestId("place-add").click();
+    await restoreFound(page);
+    await page.getByTestId("restore-done").waitFor();
+  },
+);
 
 test.for(["the cloud", "storage of its own"])(
   "a colleague comes back with a restore code where their organisation keeps backups in %s",

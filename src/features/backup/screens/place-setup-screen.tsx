@@ -21,14 +21,21 @@ import type { ServerKey } from "../places/place-kind.ts";
 import { placeIcon, placeSetup } from "../places/place-kinds.ts";
 import styles from "./backup.module.css";
 
-interface PlaceSetupProps {
+export interface PlaceSetupProps {
   kind: string;
   /** What is known of it already. */
   preset: PlaceSettings;
+  /** The user looks for backups there, and those of a full server can be restored, too. */
+  toRestore: boolean;
 }
 
 /** Adds a place once it has shown that backups can be written there. */
-export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & PageProps<BackupPlace>) {
+export function PlaceSetupScreen({
+  kind,
+  preset,
+  toRestore,
+  close,
+}: PlaceSetupProps & PageProps<BackupPlace>) {
   const here = usePlace();
   const { backups, media, program } = here.app;
   const { platform } = program;
@@ -57,18 +64,20 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
     const s = { ...settings, ...filled };
     let trusted: string | undefined;
     const trustHostKey = async ({ pin, shown }: ServerKey) => {
+      if (trusted === pin) return true;
       if (!(await isTrusted(here, s.host ?? "", shown))) return false;
       trusted = pin;
       return true;
     };
     const probe = { id: "probe", kind, on: true, s };
     const given = { ...(await backups.places.needsOf(probe, secret)), trustHostKey };
-    const problem = await backups.places.checkBackupPlace(() => destinationFor(probe, given));
+    const problem = await backups.places.checkBackupPlace(() => destinationFor(probe, given), { toRestore });
     if (problem !== undefined) return setError(problem);
     if (backups.orgRule.note) return setError(backups.orgRule.note);
     const place = await backups.places.addBackupPlace(kind, trusted ? { ...s, hostkey: trusted } : s, secret);
     await backups.schedule.planWeekly();
-    if (!here.gone)
+    // Whoever restores sees what was found there. Nobody knows yet whether it takes new ones.
+    if (!here.gone && !toRestore)
       showVelmuraSnack(here, ["{0} added ✓ · backups go there every week", [title]], { kind: "success" });
     close(place);
   });
@@ -134,7 +143,9 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
           {error}
         </Text>
       )}
-      <VelmuraButtonBar note="Velmura reaches it and checks it can write there before saving it.">
+      <VelmuraButtonBar
+        note={toRestore ? undefined : "Velmura reaches it and checks it can write there before saving it."}
+      >
         <VelmuraButton
           label={add.busy ? "Checking…" : "Check and add"}
           icon="check"

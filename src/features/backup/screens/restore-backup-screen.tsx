@@ -115,7 +115,9 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
   });
 
   const elsewhere = useAction(async () => {
-    const place = await openSettingsPage<object, BackupPlace>(here, AddPlaceScreen, {});
+    const place = await openSettingsPage<{ toRestore: true }, BackupPlace>(here, AddPlaceScreen, {
+      toRestore: true,
+    });
     if (place && !here.gone) await search.lookInPlace(place);
   });
 
