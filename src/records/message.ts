@@ -31,6 +31,9 @@ export const mediaKinds = [
 ] as const;
 export type MediaKind = (typeof mediaKinds)[number];
 
+/** These always have the timer of their chat. Of all other kinds, some stay whatever that is. */
+export const withChatTimer: ReadonlySet<MediaKind> = new Set(["none", "image", "voice"]);
+
 /** What can be sent during a call, and is listed there. */
 export const attachable: ReadonlySet<MediaKind> = new Set(["image", "video", "file", "voice"]);
 
@@ -165,6 +168,7 @@ export const byUser = "";
 export const changeable = {
   text: "text",
   reaction: "reaction",
+  paid: "paid",
   reactionBy: (member: string) => `reaction:${member}`,
   /** By an account or a ballot token. */
   vote: (voter: string) => `vote:${voter}`,

@@ -286,6 +286,12 @@ export class MessageStore {
     return dated;
   }
 
+  setTimerSince(chat: string, setAt: number, lasts: number, now: number): string[] {
+    const changed = this.#db.transaction(() => changes.setTimerSince(this.#db, chat, setAt, lasts, now));
+    this.#copy.followChat(chat, (copy) => changes.setTimerSince(copy, chat, setAt, lasts, now));
+    return changed;
+  }
+
   readonly setReceiptTimes = this.#writes(changes.setReceiptTimes);
   readonly markReadReceiptSent = this.#writes(changes.markReadReceiptSent);
   readonly addDeliveredBy = this.#writes(changes.addDeliveredBy);

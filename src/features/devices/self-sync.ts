@@ -155,7 +155,7 @@ export class SelfSync extends Family {
     device: string | undefined,
     more: Partial<Message>,
   ): Promise<void> {
-    const { clock, conversations, devices, outgoing } = this.app;
+    const { clock, conversations, devices, disappearing, outgoing } = this.app;
     const { wireId } = read.fields;
     // The list here may still name the one that wrote it, and that was removed.
     if (this.#isAnothers(wireId, device)) await devices.refreshDevices();
@@ -163,7 +163,7 @@ export class SelfSync extends Family {
       ...read.fields,
       ...more,
       wireId: this.#isAnothers(wireId, device) ? undefined : wireId,
-      expiresAt: outgoing.expiryFrom(read.ttl),
+      expiresAt: await disappearing.expiryOf(conversation, read, more.sentAt),
     });
     await conversations.add(conversation, message);
     this.app.media.arrivals.handleIncomingMedia(conversation, message, read.poster);

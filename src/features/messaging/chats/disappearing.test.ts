@@ -107,3 +107,31 @@ test.each([
   await a.clock.skip(minutes(5));
   expect(chatOf(b, a).messages.map(({ text }) => text)).toContain("Unread");
 });
+
+test("what is written on a train goes with a timer that was set before, on another device or by the friend", async () => {
+  const { a, atA, b } = await friends();
+  const tablet = await a.another();
+  await say(b, a, "Hello");
+  await a.clock.skip(minutes(1));
+  tablet.wire.cut();
+  b.wire.cut();
+  await say(tablet, b, "Before");
+  await a.clock.skip(minutes(1));
+  await a.app.disappearing.setDisappearing(atA, 86_400);
+  await a.clock.skip(minutes(1));
+  await say(tablet, b, "After");
+  await say(b, a, "An answer");
+  await a.clock.skip(minutes(1));
+  for (const { wire } of [tablet, b]) wire.mend();
+  await a.clock.skip(minutes(2));
+  const all = () => Promise.all([textsAt(a, b), textsAt(tablet, b), textsAt(b, a)]);
+  for (const texts of await all())
+    expect(texts).toEqual(expect.arrayContaining(["Before", "After", "An answer"]));
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(1));
+  for (const texts of await all()) {
+    expect(texts).toEqual(expect.arrayContaining(["Hello", "Before"]));
+    expect(texts).not.toContain("After");
+    expect(texts).not.toContain("An answer");
+  }
+});

@@ -1,7 +1,8 @@
 import { Family } from "#core/family.ts";
 import { type Conversation, isForNotes, isGroup, syncKeyFor } from "#records/conversation.ts";
 import { holdsAfter, type Moment } from "#records/last-change.ts";
-import { isOver, type Json, type Message } from "#records/message.ts";
+import { beginTime, isOver, type Json, type Message, withChatTimer } from "#records/message.ts";
+import type { ReadMessage } from "../kinds/read-message.ts";
 import { nextTime } from "../receiving/control.ts";
 
 /** How long new messages of a chat stay, on both sides. */
@@ -103,6 +104,7 @@ export class Disappearing extends Family {
     await this.put(id, seconds);
     this.#enter(conversation, seconds, made.at);
     if (!isNews) return;
+    await this.#holdSince(conversation, made.at);
     this.app.outgoing.insertSystemNotice(conversation, `${who} ${change(seconds)}`);
     this.app.changed(conversation);
   }
@@ -144,11 +146,43 @@ export class Disappearing extends Family {
   }
 
   /** What was chosen before this device had the chat. */
-  async recall({ contact: { id } }: Conversation, seconds: number, at: number): Promise<void> {
+  async recall(conversation: Conversation, seconds: number, at: number): Promise<void> {
+    const { id } = conversation.contact;
     const { rows } = this.app;
     if ((rows.timerSetAt.get(id) ?? 0) > at) return;
     if (at > 0) rows.timerSetAt.set(id, at);
     await this.put(id, seconds);
+    if (at > 0) await this.#holdSince(conversation, at);
+  }
+
+  /**
+   * When a message that has just come is over; 0 for never. Whoever wrote it without a timer may not have heard yet of the one that the
+   * chat had by then.
+   */
+  async expiryOf({ contact }: Conversation, read: ReadMessage, sentAt = 0): Promise<number> {
+    const { endings, outgoing, rows } = this.app;
+    const setAt = rows.timerSetAt.get(contact.id) ?? Number.POSITIVE_INFINITY;
+    const isLate = sentAt > setAt && withChatTimer.has(read.fields.mediaKind);
+    const lasts = read.ttl || (isLate ? this.chosenFor(contact.id) : 0);
+    if (lasts > 0) await endings.learnTime();
+    return outgoing.expiryFrom(lasts);
+  }
+
+  /** This device hears only now of the timer that its chat has had since then. What was written there meanwhile goes by it too. */
+  async #holdSince(conversation: Conversation, setAt: number): Promise<void> {
+    const { connection, endings, messageStore } = this.app;
+    const { id } = conversation.contact;
+    const lasts = this.chosenFor(id) * 1000;
+    if (lasts === 0) return;
+    await endings.learnTime();
+    const now = connection.sharedNow;
+    const changed = new Set(await messageStore.setTimerSince(id, setAt, lasts, now));
+    for (const message of conversation.messages) {
+      if (!changed.has(message.id)) continue;
+      message.expiresAt = -lasts;
+      if (message.status !== "sending") beginTime(message, now);
+      this.app.changed(message);
+    }
   }
 
   /** For devices that join the account later: those that are there hear of it by the same control as the other side. */

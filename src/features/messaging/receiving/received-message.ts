@@ -63,7 +63,6 @@ export async function admitted(
   read: ReadMessage,
   { groupId, sentAt }: PlaceAndTime,
 ): Promise<ReadMessage | undefined> {
-  if (read.ttl > 0) await app.endings.learnTime();
   const take = takenBy[read.fields.mediaKind];
   return take ? take(app, from, read, { groupId, sentAt }) : read;
 }
@@ -88,13 +87,14 @@ export async function placeReceived(
   letter: Letter,
   read: ReadMessage,
 ): Promise<Message> {
-  const { clock, conversations, media, outgoing } = app;
+  const { clock, conversations, disappearing, media, outgoing } = app;
   const { text, wireId } = read.fields;
+  const expiresAt = await disappearing.expiryOf(conversation, read, letter.sentAt);
   const message = newMessage(outgoing.newIncomingId(), false, text, clock.now(), {
     ...read.fields,
     sentAt: letter.sentAt,
     changedAt: editTimes(app, letter.body, letter.relayAt),
-    expiresAt: outgoing.expiryFrom(read.ttl),
+    expiresAt,
   });
   conversation.unread++;
   const frank = conversation.group?.echo ? undefined : frankOf(app, letter, message);

@@ -4,9 +4,11 @@ import {
   changeable,
   type Message,
   type MessageStatus,
+  mediaKinds,
   messageStatuses,
   noSave,
   putReaction,
+  withChatTimer,
 } from "#records/message.ts";
 import { flag, listText, mapOf, mapText } from "../columns.ts";
 import { ofAccount, setUnread } from "../contact-rows.ts";
@@ -38,6 +40,28 @@ export function updateMessageStatus(
 /** See `beginTime` of a message. */
 export function beginTime(db: Database, conversation: string, id: string, now: number): void {
   db.run(`${begin} AND ${one}`, now, conversation, id);
+}
+
+/**
+ * For a chat that has had a timer since then, of which this device hears only now. Gives which messages go by it from now on. Those that
+ * haven't left yet last so many milliseconds from then on.
+ */
+export function setTimerSince(
+  db: Database,
+  conversation: string,
+  setAt: number,
+  lasts: number,
+  now: number,
+): string[] {
+  const kinds = [...withChatTimer].map((kind) => mediaKinds.indexOf(kind));
+  return db
+    .all<{ id: string }>(
+      `UPDATE messages SET expires_at = IIF(mine AND status = 0, -?, ?)
+      WHERE contact_id = ? AND sent_ts > ? AND expires_at = 0 AND NOT system
+        AND media_kind IN (SELECT value FROM json_each(?)) RETURNING id`,
+      ...[lasts, now + lasts, conversation, setAt, JSON.stringify(kinds)],
+    )
+    .map(({ id }) => id);
 }
 
 const begin = "UPDATE messages SET expires_at = ? - expires_at WHERE expires_at < 0";
