@@ -1,8 +1,9 @@
 import { Family } from "#core/family.ts";
+import { nextTime } from "#features/messaging/receiving/control.ts";
 import { countryOf } from "#platform/country.ts";
 import { amountText, asPaid, decodePayRequest, encodePayRequest } from "#records/cards/pay-request.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { changeable, type Message } from "#records/message.ts";
 import { changeCard } from "../change-card.ts";
 import { sendCard } from "../send-card.ts";
 
@@ -34,7 +35,9 @@ export class Payments extends Family {
   async markPaid(conversation: Conversation, message: Message): Promise<void> {
     const { deleted, mediaKind, mine, text, wireId } = message;
     if (mediaKind !== "pay" || mine || deleted || !wireId || decodePayRequest(text).paid) return;
-    await changeCard(this.app, conversation, message, asPaid(text), { op: "pay_done", siblings: true });
+    const at = nextTime(this.app, undefined);
+    const told = { op: "pay_done", at, siblings: true };
+    await changeCard(this.app, conversation, message, asPaid(text), told, { name: changeable.paid, at });
     this.app.log("pay", "mark_paid_sent", { wire: wireId });
   }
 }

@@ -13,7 +13,7 @@ import {
 } from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isAdmin, pollsAdminsOnly } from "#records/group.ts";
-import type { Message } from "#records/message.ts";
+import { changeable, type Message } from "#records/message.ts";
 import { changeCard, currentCard } from "../change-card.ts";
 import { sendCard } from "../send-card.ts";
 
@@ -91,6 +91,17 @@ export class Polls extends Family {
     const { anonymous, votes } = decodePoll(message.text);
     const key = anonymous ? this.#ballotTokens(message)[0] : this.app.relayAccountId;
     return key === undefined ? -1 : (votes.get(key) ?? -1);
+  }
+
+  /** What the user has chosen in a poll, or withdrawn, and when: for whoever has missed it. */
+  votesCastIn(poll: Message): [at: number, choice: Vote][] {
+    const { relayAccountId = "" } = this.app;
+    const { anonymous, votes } = decodePoll(poll.text);
+    const keys = anonymous ? this.#ballotTokens(poll) : [relayAccountId];
+    return keys.flatMap((key): [number, Vote][] => {
+      const at = poll.changedAt.get(changeable.vote(key));
+      return at === undefined ? [] : [[at, { opt: votes.get(key) ?? -1, tok: anonymous ? key : undefined }]];
+    });
   }
 
   /**

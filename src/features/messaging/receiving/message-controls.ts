@@ -7,6 +7,7 @@ import { castVote } from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Change, noteChange } from "#records/last-change.ts";
 import { byUser, changeable, isBy, type MediaKind, type Message, putReaction } from "#records/message.ts";
+import type { NamedChange } from "#storage/history/messages/message-changes.ts";
 import { lowerUnread } from "../chats/unread-count.ts";
 import { isWritten } from "../kinds/message-kinds.ts";
 import { linkCard, maybe, position, time, upTo, wireId } from "../kinds/wire-fields.ts";
@@ -92,12 +93,13 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
     },
   }),
 
-  pay_done: onMessage(v.object(aboutMessage), {
+  pay_done: onMessage(v.object(aboutChange), {
     byReader: true,
     fromOwnDevices: true,
     notInGroups: true,
     async apply(app, message, told) {
-      if (await rewrite(app, told, message, "pay", asPaid))
+      const change = { name: changeable.paid, at: timeOf(app, told).at };
+      if (await rewrite(app, told, message, "pay", asPaid, change))
         app.log("pay", "marked_paid", { wire: message.wireId });
     },
   }),
@@ -147,18 +149,20 @@ function isLast(
   return counts;
 }
 
-/** Gives a card of this kind the text that `change` makes of its present one, if any. True when it has. */
+/** Gives a card of this kind the text that `write` makes of its present one, if any. True when it has. */
 async function rewrite(
   { messageStore }: AppState,
   { conversation }: ChatControl<unknown>,
   message: Message,
   kind: MediaKind,
-  change: (text: string) => string | false | undefined,
+  write: (text: string) => string | false | undefined,
+  change?: NamedChange,
 ): Promise<boolean> {
-  const text = message.mediaKind === kind && !message.deleted && change(message.text);
+  const text = message.mediaKind === kind && !message.deleted && write(message.text);
   if (!text) return false;
   message.text = text;
-  await messageStore.updateMessageBody(conversation.contact.id, message.id, text);
+  if (change) message.changedAt.set(change.name, change.at);
+  await messageStore.updateMessageBody(conversation.contact.id, message.id, text, change);
   return true;
 }
 

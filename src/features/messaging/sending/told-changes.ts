@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
-import { groupConversationId, groupIdOf } from "#records/group.ts";
+import { groupConversationId, groupIdOf, isAdmin } from "#records/group.ts";
 import { changeable, type Json, type Message } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import { copyAbout } from "./outbox/outbox-kinds.ts";
@@ -27,7 +27,7 @@ interface Change {
 }
 
 /** The messages themselves remember these, in backups too. */
-const kept = ["edit", "react"];
+const kept = ["edit", "react", "pay_done"];
 
 /** A message that the others were told to delete. */
 interface Unsent {
@@ -39,7 +39,7 @@ interface Unsent {
 /**
  * Which messages the user has changed, and which they have taken back. A device that has missed it is told once
  * more, or a text that was taken back would stay there: only messages go again by themselves, and `protection.askAgain` tells what was
- * chosen for the chat.
+ * chosen for a chat of two.
  */
 export class ToldChanges {
   /** Until the lock. What was taken back is in the rows, so that it outlives that. */
@@ -104,14 +104,19 @@ export class ToldChanges {
 
   /** What the user has changed there, and nobody since, on whatever device. An edit would tell as much as a text that is gone. */
   async #changedIn(chat: string, peer: string): Promise<Change[]> {
-    const { gate, groups, messageStore, relayAccountId } = this.app;
+    const { cards, disappearing, gate, groups, messageStore, relayAccountId, rows } = this.app;
     const group = groups.groupOf(groupIdOf(chat) ?? "");
     const changes: Change[] = [];
+    const timer = group && isAdmin(group, relayAccountId) && disappearing.controlFor(chat);
+    const timerSetAt = rows.timerSetAt.get(chat) ?? 0;
+    if (timer) changes.push({ at: timerSetAt, chat, ctl: timer, name: `timer ${chat} ${timerSetAt}` });
     for (const message of await messageStore.loadChanged(chat, mostRemembered)) {
       const { sentAt = message.ts, wireId: target } = message;
       const hadIt = !group || groups.hearsSince(group, peer) <= sentAt;
       if (!hadIt || !gate.mayLeave(chat, message)) continue;
-      for (const [at, ctl] of changesOf(message, group && relayAccountId))
+      const votes = group && message.mediaKind === "poll" ? cards.polls.votesCastIn(message) : [];
+      const told = votes.map(([at, choice]) => [at, { op: "poll_vote", ...choice }] as const);
+      for (const [at, ctl] of [...changesOf(message, group && relayAccountId), ...told])
         if (at !== undefined)
           changes.push({ at, chat, ctl: { ...ctl, target, at }, name: `${ctl.op} ${target} ${at}` });
     }
@@ -155,11 +160,12 @@ export class ToldChanges {
 function changesOf(
   { changedAt, mine, reaction, reactionsBy, text }: Message,
   member: string | undefined,
-): [at: number | undefined, ctl: Json][] {
+): (readonly [at: number | undefined, ctl: { readonly op: string } & Json])[] {
   const emoji = member ? reactionsBy.get(member) : reaction;
   const reacted = changedAt.get(member ? changeable.reactionBy(member) : changeable.reaction);
   return [
     [mine ? changedAt.get(changeable.text) : undefined, { op: "edit", text }],
     [reacted, { op: "react", emoji: emoji ?? null }],
+    [mine ? undefined : changedAt.get(changeable.paid), { op: "pay_done" }],
   ];
 }

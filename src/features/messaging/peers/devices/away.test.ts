@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { decodePayRequest } from "#records/cards/pay-request.ts";
+import { decodePoll } from "#records/cards/poll.ts";
 import { importFile } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
@@ -148,6 +150,30 @@ test("what a friend has changed and taken back meanwhile is heard from their nex
     ["Good?", "👍"],
   ]);
   expect(await textsAt(b, gid)).toEqual(["Kept"]);
+});
+
+test("a payment, votes and a group's timer are told again to whoever was away for over a month", async () => {
+  const { a, atA, b } = await friends();
+  const gid = await makeGroup(a, [b]);
+  const { cards, disappearing } = a.app;
+  await b.app.cards.payments.sendPayRequest(chatOf(b, a), "Rent", "b@okbank", 150);
+  for (const isAnonymous of [false, true])
+    await cards.polls.createGroupPoll(groupChat(a, gid), "Where?", ["Here", "There"], isAnonymous);
+  await a.clock.skip(minutes(1));
+  await whileOff(b, [35, 1], async () => {
+    for (const request of atA.messages.filter(({ mediaKind }) => mediaKind === "pay"))
+      await cards.payments.markPaid(atA, request);
+    for (const poll of groupChat(a, gid).messages.filter(({ mediaKind }) => mediaKind === "poll"))
+      await cards.polls.votePoll(groupChat(a, gid), poll, 1);
+    await disappearing.setDisappearing(groupChat(a, gid), 86_400);
+    await a.clock.skip(minutes(1));
+    await a.restart();
+  });
+  const [request] = await storedAt(b, a);
+  expect(decodePayRequest(request?.text ?? "").paid).toBe(true);
+  const votes = (await writtenAt(b, gid)).map(({ text }) => [...decodePoll(text).votes.values()]);
+  expect(votes).toEqual([[1], [1]]);
+  expect(b.app.disappearing.chosenFor(`g:${gid}`)).toBe(86_400);
 });
 
 test("a chat that was emptied stays so when a friend is back who never heard that their last text had come", async () => {
