@@ -3,12 +3,13 @@ import type { ArchiveToWrite, DeltaToWrite, ListedFile, WrittenDelta } from "#pl
 import type { Database, SqlValue } from "#platform/database.ts";
 import type { Json } from "#platform/platform.ts";
 import type { Contact } from "#records/conversation.ts";
-import { messageStatuses } from "#records/message.ts";
+import { byUser, messageStatuses } from "#records/message.ts";
+import { reactionTimes } from "#records/reactions.ts";
 import type { ArchiveMachine } from "../archive/archive-machine.ts";
 import { ArchiveWriter, type Chosen } from "../archive/write-archive.ts";
 import { timesOf } from "../history/columns.ts";
 import { safeName } from "../velmura-storage.ts";
-import { authorOf, pickMessages, SyncPeer, sharedChats, syncWanted } from "./manifest.ts";
+import { authorOf, editTime, pickMessages, SyncPeer, sharedChats, syncWanted } from "./manifest.ts";
 
 /** Seals what another device of the user lacks. Leaves no file when that is nothing. */
 export async function writeDelta(
@@ -21,11 +22,11 @@ export async function writeDelta(
   if (!peer) return { nothing: "unreadable" };
   const key = peer.sharesKey ? job.keys.shared : job.keys.words;
   if (!key) return { nothing: "no key" };
-  const { contacts, messages } = lackingMessages(db, peer, job);
+  const { changed, contacts, messages } = lackingMessages(db, peer, job);
   const recordings = lackingRecordings(machine, peer, job);
   if (contacts.length + recordings.files.length === 0) return { nothing: "lacking" };
 
-  const fields: Record<string, Json> = { v: 1, sync: 1, created: now, contacts, withdrawn };
+  const fields: Record<string, Json> = { v: 1, sync: 1, created: now, contacts, changed, withdrawn };
   if (recordings.files.length > 0) fields.recording_index = Object.fromEntries(recordings.index);
   const archive: ArchiveToWrite = {
     ...{ fields, files: recordings.files, history, key, media: true, path, root, startedAt: now },
@@ -56,6 +57,7 @@ type Row = [
 
 function lackingMessages(db: Database, peer: SyncPeer, { now, official, requests }: DeltaToWrite) {
   const contacts: Json[] = [];
+  const changed: Record<string, Json> = {};
   const messages: Chosen = new Map();
   const strangers = new Set(requests);
   for (const [chat, contact] of sharedChats(db, official)) {
@@ -65,19 +67,46 @@ function lackingMessages(db: Database, peer: SyncPeer, { now, official, requests
     const pick = (row: SqlValue[]): [string, "whole" | "text"] | undefined => {
       const [id, wireId, mine, sender, sentAt, expiresAt, changedAt] = row as Row;
       if (held?.has(wireId))
-        return peer.lacksReactions(chat, wireId, timesOf(changedAt)) ? [id, "text"] : undefined;
+        return peer.lacksSome(chat, wireId, reactionTimes(timesOf(changedAt))) ? [id, "text"] : undefined;
       const hasDeleted = peer.hasDeleted(wireId, authorOf(mine === 1, sender ?? undefined, contact));
       const message = { wireId, sentAt, expiresAt, viewOnce: false };
       const isWanted = syncWanted(message, { holds: false, hasDeleted, clearedAt }, now);
       return isWanted ? [id, "whole"] : undefined;
     };
     const chosen = pickMessages(db, contact.id, { columns, which: travelling }, pick);
-    if (chosen.length === 0) continue;
-    messages.set(contact.id, new Map(chosen));
+    const changes = lackingChanges(db, peer, chat, contact);
+    if (chosen.length + changes.length === 0) continue;
+    if (chosen.length > 0) messages.set(contact.id, new Map(chosen));
+    if (changes.length > 0) changed[contact.id] = changes;
     contacts.push(listed(contact));
   }
-  return { contacts, messages };
+  return { changed, contacts, messages };
 }
+
+/** What was done to messages that the device has: edits, and which of those that may be seen once were opened. Each as it was told, and by whom. */
+function lackingChanges(db: Database, peer: SyncPeer, chat: string, contact: Contact): Json[] {
+  const held = peer.chats.get(chat);
+  const which = "wire_id <> '' AND deleted = 0 AND (changed_at IS NOT NULL OR view_once AND viewed)";
+  const columns = "wire_id, mine, sender_id, changed_at, view_once, body";
+  return pickMessages(db, contact.id, { columns, which }, (row): Json | undefined => {
+    const [target, mine, sender, changedAt, viewOnce, text] = row as ChangedRow;
+    if (!held?.has(target)) return undefined;
+    const by = authorOf(mine === 1, sender ?? undefined, contact);
+    if (viewOnce)
+      return peer.unopened.get(chat)?.has(target)
+        ? { by: byUser, ctl: { op: "burnt", target, by } }
+        : undefined;
+    const edited = editTime(timesOf(changedAt));
+    const [at] = edited.values();
+    if (at === undefined || !peer.lacksSome(chat, target, edited)) return undefined;
+    return { by, ctl: { op: "edit", target, text, at } };
+  });
+}
+
+type ChangedRow = [
+  ...[target: string, mine: number, sender: string | null, changed: string | null, viewOnce: number],
+  text: string,
+];
 
 function listed({ accountId, handle, id, nickname }: Contact): Json {
   return { id, nickname, handle, ...(accountId && { account: accountId }) };

@@ -5,7 +5,7 @@ import type { Database, SqlValue } from "#platform/database.ts";
 import type { Json } from "#platform/platform.ts";
 import { type Contact, isFocus, syncKeyFor } from "#records/conversation.ts";
 import type { ChangeTimes } from "#records/last-change.ts";
-import { byUser } from "#records/message.ts";
+import { byUser, changeable } from "#records/message.ts";
 import { reactionTimes } from "#records/reactions.ts";
 import type { ArchiveMachine } from "../archive/archive-machine.ts";
 import { rowsOfChat } from "../history/chats.ts";
@@ -51,18 +51,24 @@ export function manifestOf(
   const isThere = (path: SqlValue) =>
     typeof path === "string" && machine.sizeOf(resolveMedia(path, { root })) !== undefined;
   const chats = new Map<string, string[]>();
-  const reacted = new Map<string, Json>();
+  const changed = new Map<string, Json>();
+  const unopened = new Map<string, string[]>();
   for (const [key, { id }] of sharedChats(db, official)) {
-    const named = { columns: `wire_id, changed_at, ${columnsOfFile}`, which: "wire_id <> ''" };
+    const columns = `wire_id, changed_at, view_once AND NOT viewed AND NOT mine, ${columnsOfFile}`;
+    const named = { columns, which: "wire_id <> ''" };
     const times: Record<string, Json> = {};
-    const wires = pickMessages(db, id, named, ([wire, changedAt, needsFile, path = null]) => {
+    const waiting: string[] = [];
+    const wires = pickMessages(db, id, named, ([wire, changedAt, isUnopened, needsFile, path = null]) => {
       if (needsFile && !isThere(path)) return undefined;
-      const reactions = changedAt ? reactionTimes(timesOf(String(changedAt))) : new Map();
-      if (reactions.size > 0) times[String(wire)] = Object.fromEntries(reactions);
+      const changes = changedAt ? timesOf(String(changedAt)) : new Map<string, number>();
+      const told = [...reactionTimes(changes), ...editTime(changes)];
+      if (told.length > 0) times[String(wire)] = Object.fromEntries(told);
+      if (isUnopened) waiting.push(String(wire));
       return String(wire);
     });
     chats.set(key, wires);
-    reacted.set(key, times);
+    changed.set(key, times);
+    unopened.set(key, waiting);
   }
   // Read after the messages: what is deleted meanwhile is named here.
   const cleared = db.all<{ k: string; at: number }>("SELECT k, at FROM sync_cleared");
@@ -83,10 +89,16 @@ export function manifestOf(
       tomb_by: Object.fromEntries(byAuthor),
       cleared: Object.fromEntries(cleared.map(({ at, k }) => [k, at])),
       rec: recordings,
-      rx: Object.fromEntries(reacted),
+      rx: Object.fromEntries(changed),
+      vo: Object.fromEntries(unopened),
       ak: 1,
     }),
   );
+}
+
+/** When the words of a message were changed last. */
+export function editTime(changedAt: ChangeTimes): ChangeTimes {
+  return new Map([...changedAt].filter(([name]) => name === changeable.text));
 }
 
 /**
@@ -119,8 +131,10 @@ export class SyncPeer {
   readonly chats: ReadonlyMap<string, ReadonlySet<string>>;
   readonly cleared: ReadonlyMap<string, number>;
   readonly recordings: ReadonlySet<string>;
-  /** When people have reacted, by chat and message. */
-  readonly #reactions: ReadonlyMap<string, ReadonlyMap<string, ChangeTimes>>;
+  /** When people have reacted, and when they have edited their words, by chat and message. */
+  readonly #changes: ReadonlyMap<string, ReadonlyMap<string, ChangeTimes>>;
+  /** Messages that may be seen once, and weren't opened there, by chat. */
+  readonly unopened: ReadonlyMap<string, ReadonlySet<string>>;
   /** It opens what is sealed with the key that all devices of the account have, also those without the words. */
   readonly sharesKey: boolean;
   readonly #deleted: ReadonlySet<string>;
@@ -131,7 +145,8 @@ export class SyncPeer {
     this.chats = asMap(json.chats, setOf);
     this.cleared = asMap(json.cleared, (at) => (typeof at === "number" ? Math.trunc(at) : undefined));
     this.recordings = setOf(json.rec) ?? new Set();
-    this.#reactions = asMap(json.rx, (chat) => asMap(chat, (times) => asMap(times, asInteger)));
+    this.unopened = asMap(json.vo, setOf);
+    this.#changes = asMap(json.rx, (chat) => asMap(chat, (times) => asMap(times, asInteger)));
     this.sharesKey = json.ak === 1;
     this.#deleted = setOf(json.tomb) ?? new Set();
     this.#deletedOf = asObject(json.tomb_by) && asMap(json.tomb_by, setOf);
@@ -143,10 +158,10 @@ export class SyncPeer {
     return json && new SyncPeer(json);
   }
 
-  /** People have reacted since, as these times say. */
-  lacksReactions(chat: string, wire: string, times: ChangeTimes): boolean {
-    const known = this.#reactions.get(chat)?.get(wire);
-    return [...reactionTimes(times)].some(([name, at]) => at > (known?.get(name) ?? 0));
+  /** The message was changed since, as these times say. */
+  lacksSome(chat: string, wire: string, times: ChangeTimes): boolean {
+    const known = this.#changes.get(chat)?.get(wire);
+    return [...times].some(([name, at]) => at > (known?.get(name) ?? 0));
   }
 
   hasDeleted(wire: string, author: string): boolean {

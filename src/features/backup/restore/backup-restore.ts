@@ -21,6 +21,7 @@ import {
 import { orgPlaceId } from "../places/org-backup-rule.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { releaseBackupLock, takeBackupLock } from "../run/backup-lock.ts";
+import { followChanges } from "./follow-changes.ts";
 
 const noRoom = "This device has no room to bring the backup down.";
 
@@ -257,7 +258,7 @@ export class BackupRestore extends Family {
       });
       log("sync", "admit", { kept: restored.added, dropped: restored.messages - restored.added });
       await recordedCalls.restore(this.app, read.fields, this.#chatsOf(read));
-      return restored.added;
+      return restored.added + (await followChanges(this.app, read.fields, this.#chatsOf(read)));
     } finally {
       // What came before it was stopped stays.
       if (this.app.storeBoot.isOpen) {

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import { minutes, seconds } from "#test/clock.ts";
-import { chatOf, friends, say } from "#test/friends.ts";
-import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
+import type { Message } from "#records/message.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { groupChat, makeGroup, sayIn, writtenAt } from "#test/groups.ts";
 import { linkedTo } from "#test/linked.ts";
 import type { Phone } from "#test/phone.ts";
 import { syncLine } from "./sync-line.ts";
@@ -62,3 +63,42 @@ test.each(["transfer", "sync"] as const)(
     expect(deviceSync && syncLine(deviceSync)).toBe("Done — both devices already had everything.");
   },
 );
+
+test("a sync brings edits to a computer that was off for over a month, and uses up there what was opened here", async () => {
+  const { a, atA, atB, b } = await friends();
+  const gid = await makeGroup(a, [b]);
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  const [mine, theirs] = [await say(a, b, "Kpet"), await say(b, a, "Teh end")];
+  const inGroup = [await sayIn(a, gid, "Kpet"), await sayIn(b, gid, "Teh end")] as const;
+  await say(b, a, "As it was");
+  for (const chat of [atB, groupChat(b, gid)])
+    await b.app.outgoing.sendMessage(chat, "Read once", { viewOnce: true });
+  await a.clock.skip(minutes(1));
+  await tablet.stop();
+  await a.app.messages.editMessage(atA, mine, "Kept");
+  await a.app.messages.editMessage(groupChat(a, gid), inGroup[0], "Kept");
+  await b.app.messages.editMessage(atB, theirs, "The end");
+  await b.app.messages.editMessage(groupChat(b, gid), inGroup[1], "The end");
+  await a.clock.skip(minutes(1));
+  for (const chat of [atA, groupChat(a, gid)])
+    for (const message of chat.messages.filter(({ viewOnce }) => viewOnce))
+      await a.app.messages.burnViewOnce(chat, message);
+  await a.clock.skip(minutes(1));
+  await a.clock.jump(hours(35 * 24));
+  // The friend tells nobody any more.
+  b.wire.cut();
+  await tablet.start();
+  await a.clock.skip(minutes(10));
+
+  await ways.sync(tablet, a);
+  await a.clock.settle();
+  const textsOf = (messages: readonly Message[]) => messages.map(({ text }) => text).sort();
+  expect(textsOf(await storedAt(tablet, b))).toEqual(["", "As it was", "Kept", "The end"]);
+  expect(textsOf(await writtenAt(tablet, gid))).toEqual(["", "Kept", "The end"]);
+  expect(textsOf(chatOf(tablet, b).messages)).toEqual(["", "As it was", "Kept", "The end"]);
+
+  await ways.sync(tablet, a);
+  const { deviceSync } = tablet.app.linking.sync;
+  expect(deviceSync && syncLine(deviceSync)).toBe("Done — both devices already had everything.");
+});
