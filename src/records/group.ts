@@ -1,3 +1,4 @@
+import { asObject } from "#core/json.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Json } from "./message.ts";
@@ -30,6 +31,14 @@ export interface GroupExit {
   readonly admins: readonly string[];
   /** By themselves. */
   readonly hasLeft: boolean;
+}
+
+/** Somebody who isn't in a group any more. */
+export interface FormerMember {
+  /** This device has told them so again. */
+  readonly isTold: boolean;
+  /** The state that took them out, where it says nothing of anybody whom they don't know. */
+  readonly out?: SignedState | undefined;
 }
 
 export interface Group {
@@ -129,6 +138,14 @@ export function groupExitFromJson(value: unknown): GroupExit | undefined {
   const { admins, e, hasLeft } = (value ?? {}) as Record<string, unknown>;
   if (typeof e !== "number" || !Array.isArray(admins)) return undefined;
   return { e, admins: admins.map(String), hasLeft: hasLeft === true };
+}
+
+export function formerMemberFromJson(value: unknown): FormerMember | undefined {
+  const { isTold, out } = asObject(value) ?? {};
+  const { e, meta, sig } = asObject(out) ?? {};
+  const state = asObject(meta);
+  const isWhole = typeof e === "number" && typeof sig === "string" && state !== undefined;
+  return { isTold: isTold === true, ...(isWhole && { out: { e, meta: state, sig } }) };
 }
 
 export function echoMetaToJson({ hd, k, v, tp }: EchoMeta) {

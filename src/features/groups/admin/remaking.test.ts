@@ -222,7 +222,7 @@ test("a group that comes from an old backup is over for whoever has been removed
   }
 });
 
-test("whoever was put out learns only that they are out, once, and can do the group no harm with it", async () => {
+test("whoever was put out learns only that they are out, once from each member, and can do the group no harm with it", async () => {
   const { all, gid } = await twoAdmins();
   const [ann, bob, cem, di] = all;
   const question = { grp: { id: gid, e: groupAt(cem, gid).epoch }, gskq: { v: 1 } };
@@ -241,11 +241,8 @@ test("whoever was put out learns only that they are out, once, and can do the gr
     for (const admin of [ann, bob]) await admin.restart();
     await ann.clock.skip(minutes(2));
   }
-  const told = answers().map(({ grp_meta }) => grp_meta);
-  const [some, e] = [{ op: "create", name: "", desc: "" }, expect.any(Number)];
-  expect(told).toEqual(
-    [ann, bob].map(idOf).map((by) => ({ ...some, gid, e, by, members: [by], admins: [by] })),
-  );
+  const removal = { op: "remove", name: "Sailors", members: [ann, bob, di].map(idOf) };
+  expect(answers().map(({ grp_meta }) => grp_meta)).toEqual(Array(3).fill(expect.objectContaining(removal)));
 });
 
 test("whoever has left offline isn't in the group on a device that is linked later either", async () => {
@@ -280,3 +277,35 @@ test("an addition that was lost in a crossing can be repeated at once, together 
   expect(await admin.groupAddMembers(groupChat(ann, gid), [cem, di].map(idOf))).toBe(true);
   expect(groupChat(ann, gid).group.members).toEqual([ann, bob, cem, di].map(idOf));
 });
+
+test.each(["was away for longer than the relay keeps that", "has blocked its only admin, and they them,"])(
+  "whoever was put out and %s hears so from the others once they write, and nothing of who has come since",
+  async (why) => {
+    const [ann, bob, cem, eve] = await phones(4, { registered: true });
+    const gid = await makeGroup(ann, [bob, cem]);
+    const { admin } = ann.app.groups;
+    const [others, removed] = [[ann, bob].map(idOf), idOf(cem)];
+    const isAway = why.startsWith("was away");
+    if (isAway) await cem.stop();
+    else
+      for (const [one, other] of [
+        [ann, cem],
+        [cem, ann],
+      ] as const)
+        await one.app.blocks.setBlocked(idOf(other), true);
+    await admin.groupRemoveMember(groupChat(ann, gid), removed);
+    await ann.clock.skip(minutes(2));
+    await admin.groupAddMembers(groupChat(ann, gid), [idOf(eve)]);
+    await ann.clock.skip(minutes(2));
+    if (isAway) {
+      await ann.clock.jump(hours(40 * 24));
+      await ann.stop();
+      await cem.start();
+    }
+    await cem.clock.skip(minutes(2));
+    await sayIn(cem, gid, "I am back!");
+    await cem.clock.skip(minutes(2));
+    expect((await noticesAt(cem, gid)).at(-1)).toMatch(/ removed you$/);
+    expect(groupChat(cem, gid).group.members).toEqual(others);
+  },
+);

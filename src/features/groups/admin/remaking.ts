@@ -1,11 +1,21 @@
 import { Family } from "#core/family.ts";
+import { asTexts } from "#core/json.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { randomBelow } from "#crypto/primitives/primitives.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import type { Timer } from "#platform/clock.ts";
-import { type Group, groupConversationId, isAdmin, isMember, mostMembers, newGroup } from "#records/group.ts";
+import {
+  type FormerMember,
+  type Group,
+  groupConversationId,
+  isAdmin,
+  isMember,
+  mostMembers,
+  newGroup,
+  type SignedState,
+} from "#records/group.ts";
 import { type Recent, signedOf, type Wish } from "../state/courses.ts";
-import { type GroupMark, groupMark } from "../state/group-mark.ts";
+import type { GroupMark } from "../state/group-mark.ts";
 import type { Standing } from "../state/standing.ts";
 import { writeState } from "../state/state-form.ts";
 import type { Acting, Deed } from "./changes.ts";
@@ -15,6 +25,8 @@ import { isLacking, isUndoing } from "./wishes.ts";
 const [shortestWait, longestWait] = [2000, 10_000];
 /** Of one group, the last ones. An admin can change all members with each state, and each start reads who was one. */
 const mostFormer = 1000;
+/** Each may have 50,000 characters. */
+const mostStates = 16;
 
 /**
  * Sees to it that what was decided holds although somebody, who didn't know of it, has changed the group as well: the user's changes are made
@@ -33,30 +45,48 @@ export class Remaking extends Family {
   override groupChanged(group: Group, before: Group | undefined): void {
     const { formerMembers } = this.app.rows;
     const chat = groupConversationId(group.id);
-    const known = formerMembers.get(chat) ?? new Map<string, number>();
-    const gone = [...known.keys(), ...(before?.members ?? [])].filter((member) => !isMember(group, member));
-    if (gone.length !== known.size || gone.some((member) => !known.has(member)))
-      formerMembers.set(
-        chat,
-        new Map(gone.slice(-mostFormer).map((member) => [member, known.get(member) ?? 0])),
-      );
+    const known = formerMembers.get(chat) ?? new Map<string, FormerMember>();
+    const leaving = before?.members.filter((member) => !isMember(group, member) && !known.has(member)) ?? [];
+    const staying = [...known].filter(([member]) => !isMember(group, member));
+    if (leaving.length === 0 && staying.length === known.size) return;
+    const out = before && takingOut(group, before);
+    const former = [...staying, ...leaving.map((member) => [member, { isTold: false, out }] as const)];
+    const kept = former.slice(-mostFormer);
+    formerMembers.set(
+      chat,
+      new Map(
+        kept.map(([member, one], place) => [
+          member,
+          kept.length - place > mostStates ? { isTold: one.isTold } : one,
+        ]),
+      ),
+    );
   }
 
   /**
-   * Somebody who isn't in the group asks for its chains. Whoever was in it may have restored an old backup. They hear from its admins that they
-   * are out, and nothing else: only once, or they could tell at any time whether an admin is there.
+   * Somebody who was in the group writes there, or asks for its chains. What told them that they are out has never come: they were away for
+   * longer than the relay keeps it, are blocked by whoever has removed them, or have restored an old backup. They hear nothing else of the group,
+   * and only once, or they could tell at any time whether a member is there.
    */
-  async tellFormer(id: string, account: string): Promise<void> {
-    const { clock, gate, groups, outbox, relayAccountId: me, rows } = this.app;
-    const [group, chat] = [groups.groupOf(id), groupConversationId(id)];
-    const former = rows.formerMembers.get(chat);
-    if (!me || !group || !isAdmin(group, me) || former?.get(account) !== 0) return;
-    rows.formerMembers.set(chat, new Map(former).set(account, clock.now()));
-    const out = newGroup(id, "", [me], [me], group.epoch, me);
-    // Not signed, so that it counts only from this account: whoever passed a signed one on would put out everybody else. Nor does it say who
-    // has removed them: maybe somebody else did, or they have left.
-    const body = { grp: groupMark(out), grp_meta: writeState(out, "create", me, new Map()) };
-    if (gate.admitsIn(group, account)) await outbox.add([newItem("groupState", { chat, to: account }, body)]);
+  async tellFormer(group: Group, account: string): Promise<void> {
+    const { gate, outbox, relayAccountId: me = "", rows } = this.app;
+    const { epoch, id } = group;
+    const chat = groupConversationId(id);
+    const known = rows.formerMembers.get(chat);
+    const former = known?.get(account);
+    if (!former || former.isTold || !isMember(group, me) || !gate.admitsIn(group, account)) return;
+    // An admin's own word counts as well. It isn't signed: whoever passed it on would put out everybody else.
+    const alone = newGroup(id, "", [me], [me], epoch, me);
+    const own = isAdmin(group, me) && {
+      e: epoch,
+      meta: writeState(alone, "create", me, new Map()),
+      sig: undefined,
+    };
+    const out = former.out ?? own;
+    if (!out) return;
+    rows.formerMembers.set(chat, new Map(known).set(account, { isTold: true }));
+    const body = { grp: { id, e: out.e }, grp_meta: out.meta, sig: out.sig };
+    await outbox.add([newItem("groupState", { chat, to: account }, body)]);
   }
 
   /** What was to be made again before the last end. */
@@ -207,6 +237,13 @@ export class Remaking extends Family {
     this.#told.set(mark, true);
     return true;
   }
+}
+
+/** The state that has taken somebody out, unless it also tells of others whom they may not know. */
+function takingOut({ members, signed }: Group, before: Group): SignedState | undefined {
+  const listed = asTexts(signed?.meta.members);
+  const areKnown = listed.every((member) => members.includes(member) && isMember(before, member));
+  return signed?.meta.op === "remove" && areKnown ? signed : undefined;
 }
 
 function addedBy(deed: Deed): readonly string[] {

@@ -103,7 +103,7 @@ test("nobody gets others' reactions for a text of their own under an id that ano
   ]);
 });
 
-test("a stranger and a removed member are neither shown nor answered, whatever epoch they claim", async () => {
+test("a stranger and a removed member aren't shown, whatever epoch they claim, and only the latter hears once that they are out", async () => {
   const { a, b, c, gid } = await chainedTrio();
   const stranger = await a.beside();
   await stranger.register();
@@ -112,19 +112,17 @@ test("a stranger and a removed member are neither shown nor answered, whatever e
   await sayIn(b, gid, "After");
   await a.clock.skip(minutes(1));
   const before = b.log.length;
-  // Whoever was a member is told for that how the group stands.
   for (const outsider of [c, stranger])
     for (const grp of [1, 2, 3].map((e) => ({ id: gid, e })))
       for (const body of [{ mid: "x", text: "Boo" }, { ctl: { op: "unsend", target } }, { gskq: { v: 1 } }])
-        if (outsider !== c || !("gskq" in body)) await sendBody(outsider, b, { grp, ...body });
+        await sendBody(outsider, b, { grp, ...body });
   for (const name of ["Rowers", "Sailors"]) await a.app.groups.admin.groupRename(groupChat(a, gid), name);
   await a.clock.skip(minutes(1));
   expect((await textsAt(b, gid)).sort()).toEqual(["After", "Before"]);
-  expect(
-    b.log
-      .slice(before)
-      .filter((line) => /gk_answer|\] fanout/.test(line) && !line.includes(idOf(a).slice(0, 6))),
-  ).toEqual([]);
+  const answers = b.log
+    .slice(before)
+    .filter((line) => /gk_answer|\] fanout/.test(line) && !line.includes(idOf(a).slice(0, 6)));
+  expect(answers).toEqual([expect.stringMatching(`fanout.*"${idOf(c).slice(0, 6)}"`)]);
   expect(await b.app.messageStore.loadEarly()).toEqual([]);
 });
 

@@ -46,17 +46,18 @@ export class GroupLetters extends Family {
     const isOwn = from === relayAccountId;
     // Somebody else may have let the user in again before that.
     if (rows.groupExits.get(mark.id)?.hasLeft) await incoming.afterEarlierOf("all", from);
-    if (Object.hasOwn(body, "grp_meta"))
+    const isState = Object.hasOwn(body, "grp_meta");
+    if (isState)
       await groups.adoption.adoptGroupMeta(from, mark, {
         meta: body.grp_meta,
         sig: body.sig,
         relayAt: letter.relayAt,
       });
-    else groups.states.groupEpochCheck(from, mark);
     const ctl = asObject(body.ctl);
     // It comes from somebody who isn't a member yet.
     if (ctl?.op === "echo_attune")
       return zidure.privateVaros.onEchoAttune(from, mark.id, ctl, letter.relayAt);
+    if (!isState) groups.states.groupEpochCheck(from, mark);
     if (Object.hasOwn(body, "mid")) groups.silence.noteHeard(mark.id, from);
     if (hasContent(body)) await this.#takeInTurn(mark, letter);
     const isExchange = Object.hasOwn(body, "gsk") || Object.hasOwn(body, "gskq");
@@ -111,8 +112,6 @@ export class GroupLetters extends Family {
     // Somebody else's change or leave may have the same epoch as the state that lets the sender in.
     if (lack?.lacks !== "state" || !group || mark.e >= group.epoch) return lack;
     const { body } = letter;
-    if (Object.hasOwn(body, "gskq") && !isMember(group, from))
-      await groups.remaking.tellFormer(mark.id, from);
     if (Object.hasOwn(body, "gsk")) this.app.log("crypto", "gk_dist_refused");
     else if (!isMember(group, from)) this.app.log("group", "drop_nonmember", { from: shortId(from) });
     return undefined;

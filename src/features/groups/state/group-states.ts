@@ -186,12 +186,19 @@ export class GroupStates extends Family {
     return { e, meta: writeState(group, "create", by, this.#handlesOf(group)) };
   }
 
-  /** A member who is behind is sent what they lack, as it was signed, and one who is ahead is asked for theirs. Others learn nothing. */
+  /**
+   * A member who is behind is sent what they lack, as it was signed, and one who is ahead is asked for theirs. Whoever was a member hears that
+   * they aren't any more, and others learn nothing.
+   */
   groupEpochCheck(sender: string, { id, e: theirs }: GroupMark): void {
     const { groups, outgoing, relayAccountId: me } = this.app;
     const group = groups.groupOf(id);
-    if (!group || group.epoch === 0 || sender === me || !isMember(group, sender)) return;
+    if (!group || group.epoch === 0 || sender === me) return;
     const { epoch: e } = group;
+    if (!isMember(group, sender)) {
+      if (theirs < e) this.app.aside("group_told_fail", groups.remaking.tellFormer(group, sender));
+      return;
+    }
     const logged = { their: theirs, e };
     if (theirs < e)
       for (const { e: epoch, meta, sig } of groups.courses.signedSince(group, theirs)) {
