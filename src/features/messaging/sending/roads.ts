@@ -26,7 +26,7 @@ export interface Road {
     ahead: readonly Posted[],
   ): Promise<Posted | undefined>;
   /** What it means for an item that there is nobody to get it. */
-  readonly nobodyThere: Answer;
+  nobodyThere(app: AppState, item: OutboxItem): Answer;
 }
 
 export function roadOf({ chat, kind, to }: OutboxItem): Road {
@@ -39,7 +39,9 @@ export function roadOf({ chat, kind, to }: OutboxItem): Road {
 const toAccount: Road = {
   admits: ({ gate }, { kind, to }) => gate.admits(to, outboxKinds[kind].exception),
   post: ({ fanOut }, { to }, { body, options }) => fanOut.post(to, bodyBytes(body), options),
-  nobodyThere: "no_recipient",
+  // Whoever has no computer now may have another one tomorrow.
+  nobodyThere: ({ peerDevices }, { kind, to }) =>
+    kind === "message" && !peerDevices.gonePeers.has(to) ? "later" : "no_recipient",
 };
 
 /** Receipts don't wait for an author who is blocked, but are dropped. */
@@ -55,19 +57,19 @@ const toGroup: Road = {
     const behind = ahead.flatMap(({ singly = [] }) => singly);
     return groups.sending.groupFanOut(groupId, parcel, behind, asTexts(content.among));
   },
-  nobodyThere: "no_recipient",
+  nobodyThere: () => "no_recipient",
 };
 
 /** It only keeps its place in the group's line. */
 const toEachRecipient: Road = {
   admits: () => true,
   post: async (_, { content }) => ({ answer: Promise.resolve("taken"), singly: asTexts(content.recipients) }),
-  nobodyThere: "taken",
+  nobodyThere: () => "taken",
 };
 
 /** One member who is gone, removed or blocked doesn't count against the others. */
 const toMember: Road = {
   admits: () => true,
   post: ({ groups }, { chat, to }, parcel) => groups.sending.postToMember(groupIdOf(chat) ?? "", to, parcel),
-  nobodyThere: "taken",
+  nobodyThere: () => "taken",
 };

@@ -157,8 +157,8 @@ export class Scheduled extends Family {
     const { connection, conversations, log, outbox } = this.app;
     const conversation = conversations.byId(entry.cid);
     const isForOthers = conversation && addresseeOf(conversation) !== undefined;
-    // The clock may have started ahead, and the user may have blocked its reader on another device.
     const isLate = !entry.due && this.#lateness(entry) > longestLate;
+    // The clock may have started ahead, and the user may have blocked its reader on another device.
     if (isForOthers && (!connection.channelJoined || outbox.listening.isCatchingUp)) {
       if (!entry.due && !isLate) await this.#replace(entry.id, { ...entry, due: true });
       return;

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";
 import type { Timer } from "#platform/clock.ts";
@@ -7,6 +8,7 @@ import type { Json } from "#records/message.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { type Posted, roadOf } from "../roads.ts";
 import { newItem, outboxKinds, type Parcel } from "./outbox-kinds.ts";
+import { lookUpPause } from "./redrive-rules.ts";
 
 /** So many items leave before the first answer is waited for. */
 const mostInFlight = 32;
@@ -28,6 +30,8 @@ export interface LineOwner {
 }
 
 interface InFlight extends Posted {
+  /** There was somebody for whom it could be encrypted. */
+  readonly isPosted: boolean;
   readonly item: OutboxItem;
   readonly parcel: Pick<Parcel, "copy" | "singlyWith">;
 }
@@ -39,8 +43,10 @@ interface InFlight extends Posted {
 export class OutboxLine {
   readonly #items = new Map<string, OutboxItem>();
   readonly #flushes = new Rounds(() => this.#sendAll());
-  /** The peer's devices were looked up since something last left. */
-  #lookedUp = false;
+  /** When something doesn't leave, the peer's devices are looked up. */
+  readonly #lookUps: OncePer;
+  /** The peer's devices, when none of them is there any more. */
+  #formerDevices: ReadonlyMap<string, string> | undefined;
   #isHeldUp = false;
   /** On its way when the connection ended. Nothing was taken since. */
   #lost: Posted | undefined;
@@ -51,7 +57,9 @@ export class OutboxLine {
     private readonly owner: LineOwner,
     readonly chat: string,
     readonly to: string,
-  ) {}
+  ) {
+    this.#lookUps = new OncePer(app.clock, lookUpPause);
+  }
 
   get items(): OutboxItem[] {
     return [...this.#items.values()];
@@ -124,7 +132,14 @@ export class OutboxLine {
   }
 
   async #hasWay(): Promise<boolean> {
-    return !this.isEmpty && (await this.app.relayChannel?.whenCarrying()) === true;
+    if (this.isEmpty || this.#isForNobody) return false;
+    return (await this.app.relayChannel?.whenCarrying()) === true;
+  }
+
+  /** Until there is news of the peer's devices, which makes a new map of them, or these are due to be looked up again. */
+  get #isForNobody(): boolean {
+    const known = this.app.peerDevices.peerDeviceSpk.get(this.to);
+    return known !== undefined && known === this.#formerDevices && !this.#lookUps.isDue(this.to);
   }
 
   /**
@@ -196,29 +211,30 @@ export class OutboxLine {
           hasFailed = false;
           return repeat();
         });
-      inFlight.push({ ...posted, item, parcel, answer, again });
+      inFlight.push({ ...posted, isPosted: posted !== undefined, item, parcel, answer, again });
       if (!posted) return true;
     }
     return inFlight.length > 0;
   }
 
   /** "again" when another try is worth it at once. */
-  async #settle({ item, parcel, singly = [], answer: awaited }: InFlight): Promise<Answer | "again"> {
-    const { log, media, outbox, peerDevices, relayChannel } = this.app;
+  async #settle({ isPosted, item, parcel, singly = [], ...posted }: InFlight): Promise<Answer | "again"> {
+    const { log, peerDevices, relayChannel } = this.app;
     const kind = outboxKinds[item.kind];
-    let answer = await awaited;
+    const relayAnswer = await posted.answer;
+    let answer = relayAnswer;
     if (!this.#items.has(item.id)) return answer === "taken" ? answer : "again";
     if (answer === "later" && !relayChannel?.carries) return answer;
     if ((answer === "later" || answer === "no_recipient") && (await this.#hasOtherDevices())) return "again";
     if (answer === "later" && peerDevices.gonePeers.has(this.to)) answer = "no_recipient";
-    if (answer === "no_recipient") answer = roadOf(item).nobodyThere;
+    if (answer === "no_recipient") answer = roadOf(item).nobodyThere(this.app, item);
     if (answer === "later") {
       log("msg", "outbox_waits", { to: shortId(this.to), kind: item.kind });
-      const isTried = (wire: string) => !media.uploads.isInFlight(wire);
-      const wires = this.items.flatMap(({ kind, wire }) => (kind === "message" && wire) || []);
-      await outbox.countFailure(this.chat, wires.filter(isTried));
+      if (relayAnswer === "no_recipient") this.#formerDevices = peerDevices.peerDeviceSpk.get(this.to);
+      // What waits for its reader to be back waits for as long as that takes.
+      else if (isPosted) await this.#countFailure();
     } else if (answer === "taken") {
-      this.#lookedUp = false;
+      this.#lookUps.forget(this.to);
       this.owner.follow(
         singly.map((to) => newItem(item.kind, { ...item, to }, parcel.singlyWith ?? item.content)),
       );
@@ -233,10 +249,16 @@ export class OutboxLine {
     return answer;
   }
 
-  /** The envelopes may have been made for devices that are gone. Asked once only. */
+  async #countFailure(): Promise<void> {
+    const { media, outbox } = this.app;
+    const wires = this.items.flatMap(({ kind, wire }) => (kind === "message" && wire) || []);
+    const tried = wires.filter((wire) => !media.uploads.isInFlight(wire));
+    await outbox.countFailure(this.chat, tried);
+  }
+
+  /** The envelopes may have been made for devices that are gone. */
   async #hasOtherDevices(): Promise<boolean> {
-    if (this.#lookedUp || this.to === wholeGroup) return false;
-    this.#lookedUp = true;
+    if (this.to === wholeGroup || !this.#lookUps.take(this.to)) return false;
     return this.app.peerDevices.lookUpAnew(this.to);
   }
 

@@ -341,7 +341,7 @@ test("what was written to somebody whose only computer had left the account goes
   for (const text of ["where are you?", "oops", "call me"]) await outgoing.sendMessage(atA, text);
   await a.clock.skip(minutes(1));
   const waiting = atA.messages.slice(1);
-  expect(waiting.map((message) => outbox.outboxStuck(message))).toEqual([true, true, true]);
+  expect(waiting.map((message) => outbox.outboxStuck(message))).toEqual([false, false, false]);
   for (const oops of waiting.slice(1, 2)) await messages.deleteForThem(atA, oops);
   await a.clock.jump(hours(24));
   await a.stop();
@@ -362,6 +362,34 @@ test("what was written to somebody whose only computer had left the account goes
   expect(a.log.filter((line) => line.includes("[msg] send "))).toHaveLength(3);
 });
 
+test.for(["had no computer", "were off when their move to new words ended"])(
+  "what was written to somebody goes by itself once they are back, and doesn't look lost until then: they %s",
+  async (why) => {
+    const { a, b, atA } = await friends();
+    const words = b.app.onboarding.recoveryPhrase.join(" ");
+    if (why === "had no computer") await b.app.accounts.deleteIdentity();
+    else {
+      await b.app.accountPin.setVelmuraPin("246813");
+      await b.clock.jump(hours(73));
+      await b.app.devices.refreshDevices();
+      await b.app.newWords.requestRotation(b.app.newWords.newWordsForRotation(), "246813");
+      await b.stop();
+      await a.clock.jump(hours(24.1));
+      await a.app.peerDevices.lookUpAnew(atA.contact.accountId ?? "");
+    }
+    await a.app.outgoing.sendMessage(atA, "where are you?");
+    await a.clock.skip(hours(2));
+    const message = atA.messages.findLast(({ mine }) => mine) ?? expect.fail("no message");
+    expect([message.status, a.app.outbox.outboxStuck(message)]).toEqual(["sending", false]);
+    if (why === "had no computer") {
+      expect(await b.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+      b.app.onboarding.completeOnboarding();
+    } else await b.start();
+    await a.clock.skip(minutes(40));
+    expect(await textsAt(b, a)).toEqual(["where are you?"]);
+  },
+);
+
 test("what found nobody stays with the user when they have blocked its reader since", async () => {
   const { a, b, atA } = await friends();
   const words = b.app.onboarding.recoveryPhrase.join(" ");
@@ -374,7 +402,7 @@ test("what found nobody stays with the user when they have blocked its reader si
   await b.clock.skip(minutes(1));
   await a.app.peerDevices.lookUpAnew(atA.contact.accountId ?? "");
   await a.clock.skip(minutes(1));
-  expect(atA.messages.map((message) => a.app.outbox.outboxStuck(message))).toEqual([true]);
+  expect(atA.messages).toMatchObject([{ status: "sending" }]);
   expect(await textsAt(b, a)).toEqual([]);
 });
 

@@ -6,6 +6,9 @@ const quietTries = 3;
 /** The device that sent it is likely to do so itself. In seconds. */
 export const copyAge = 300;
 
+/** Somebody may be back on another computer at any time, and nothing tells this device. So it asks so often, in milliseconds. */
+export const lookUpPause = 1_800_000;
+
 /** Another device of the user sent it. */
 export function isCopy({ id }: Pick<Message, "id">): boolean {
   return id.startsWith("ss");

@@ -12,7 +12,7 @@ import { withQuoteAsItStands } from "../../messages/may-quote.ts";
 import type { SendOptions } from "../fan-out.ts";
 import type { Posted } from "../roads.ts";
 import { bodyBytes } from "../wire-body.ts";
-import { isCopy, isInLongEnough, isQuiet, mayGoAgain } from "./redrive-rules.ts";
+import { isCopy, isInLongEnough, isQuiet, lookUpPause, mayGoAgain } from "./redrive-rules.ts";
 import { Repeats } from "./repeats.ts";
 import { resendBody } from "./resend-body.ts";
 
@@ -38,8 +38,6 @@ interface Owed extends Resend {
 
 /** A peer may ask for everything again as often as it likes, and gets it so many milliseconds apart at least. */
 const rearmPause = 600_000;
-/** Somebody may be back on another computer at any time, and nothing tells this device. In milliseconds. */
-const lookUpPause = 1_800_000;
 /** Milliseconds after a join. */
 const receiptsTake = 20_000;
 

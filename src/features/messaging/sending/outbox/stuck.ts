@@ -7,7 +7,7 @@ const patience = 3_600_000;
 /** The relay has refused it for good. It counts as if it had failed for ages. */
 export const refused: Fails = [mostFails, 1];
 
-/** The same, as long as its reader has no device. */
+/** The same, as long as the relay doesn't know its reader. */
 export const unreached: Fails = [mostFails, 2];
 
 export function isRefused(fails: Fails | undefined): boolean {
