@@ -148,13 +148,16 @@ test("a new computer whose backups don't fit beside those that it has restored t
   await schedule.setBackupPlan({ ...usualPlan, freq: "weekly" });
   await offer.answer(true);
   const codes: (string | undefined)[] = [];
+  const gaps: (string | undefined)[] = [];
   for (let week = 1; week <= 6; week++) {
     await say(b, fresh, `week ${week}`);
     await fresh.clock.jump(hours(7 * 24));
     await run.underWay;
     codes.push(...Array.from(places.placeStatus.values(), ({ code }) => code));
+    gaps.push(fresh.app.recovery.gap);
   }
   expect([codes.includes("space"), codes.at(-1)]).toEqual([true, undefined]);
+  expect([gaps.includes("backups"), gaps.at(-1)]).toEqual([true, undefined]);
 });
 
 test("a computer without room for a whole backup seals none, tries again a day later, and goes on with the one before", async () => {

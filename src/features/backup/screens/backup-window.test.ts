@@ -168,7 +168,8 @@ test("whoever still has the old computer gets the chats from there, has the new 
   await button(page, "Back up this computer").click();
   await page.getByTestId("add-cloud").click();
   await page.getByTestId("place-add").click();
-  await page.getByText("This computer is backed up every week to Velmura Cloud · Europe.").waitFor();
+  // It is made once the user goes on.
+  await page.getByText("No new backup of this computer has reached Velmura Cloud · Europe yet.").waitFor();
   await page.getByTestId("restore-continue").click();
   await page
     .getByTestId(/^chat-/)

@@ -148,6 +148,7 @@ describe.skipIf(!hasServers)("whoever comes back from", () => {
       await button(page, "Restore").click();
       await page.getByTestId("restore-done").waitFor();
       await shown(page, `${kind}-done`);
+      await page.getByText("No new backup of this computer has reached").waitFor();
       await page.getByTestId("restore-continue").click();
 
       passed = aWeek;

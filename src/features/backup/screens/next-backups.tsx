@@ -6,20 +6,30 @@ import { Text } from "#ui/text/text.tsx";
 import { placeTitle } from "../places/place-kinds.ts";
 import { AddPlaceScreen } from "./add-place-screen.tsx";
 
-/** Places for backups stay behind with the old computer, and whoever has a new one has to go on having backups. */
+/**
+ * Places for backups stay behind with the old computer, and whoever has a new one has to go on having backups. Nothing is promised of a
+ * place before one has arrived: it may have no room.
+ */
 export function NextBackups() {
   const here = usePlace();
   const { word } = here.app.program.platform.device;
-  const { isOrgs, isWeekly, to } = useApp(({ backups: { orgRule, places, schedule } }) => ({
-    isOrgs: orgRule.note !== undefined,
-    isWeekly: schedule.backupPlan.freq === "weekly",
-    to: places.placesOn.map(placeTitle).join(", "),
-  }));
+  const { arrive, isOrgs, isWeekly, to } = useApp(({ backups: { orgRule, places, schedule } }) => {
+    const { placesOn, placeStatus } = places;
+    const have = placesOn.filter(({ id }) => placeStatus.get(id)?.lastOk && !places.isFailing(id));
+    return {
+      arrive: have.length > 0,
+      isOrgs: orgRule.note !== undefined,
+      isWeekly: schedule.backupPlan.freq === "weekly",
+      to: (have.length > 0 ? have : placesOn).map(placeTitle).join(", "),
+    };
+  });
   if (to)
     return (
       isWeekly && (
         <Text as="p" slots={[to]}>
-          {`This ${word} is backed up every week to {0}.`}
+          {arrive
+            ? `This ${word} is backed up every week to {0}.`
+            : `No new backup of this ${word} has reached {0} yet.`}
         </Text>
       )
     );
