@@ -3,7 +3,8 @@ export interface Moment {
   readonly at: number;
   /** Whoever made the change hasn't said when. Of two at once, the one that comes later stays then. */
   readonly isGuessed?: boolean;
-  /** When it came here, for one that did. */
+  /** When the relay took it and when it came here, for one that did. */
+  readonly takenAt?: number;
   readonly heardAt?: number;
 }
 
@@ -40,7 +41,7 @@ const longestLag = 86_400_000;
 export function madeAt(claimed: number | undefined, relayAt: number | undefined, now: number): Moment {
   const taken = Math.min(relayAt ?? now, now + longestLag);
   const isGuessed = claimed === undefined || isAhead(claimed, taken);
-  return { ...(isGuessed ? { at: taken, isGuessed } : { at: claimed }), heardAt: now };
+  return { ...(isGuessed ? { at: taken, isGuessed } : { at: claimed }), takenAt: taken, heardAt: now };
 }
 
 /** The time of a change that is made here: after the one that it replaces, even if that came from a clock that is ahead. */

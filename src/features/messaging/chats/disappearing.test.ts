@@ -135,3 +135,18 @@ test("what is written on a train goes with a timer that was set before, on anoth
     expect(texts).not.toContain("An answer");
   }
 });
+
+test("a friend who dates a timer back takes nothing away that was there before, on any device", async () => {
+  const { a, b, atB } = await friends();
+  const tablet = await a.another();
+  for (const [from, to] of [[a, b] as const, [b, a] as const]) await say(from, to, "Proof");
+  await a.clock.skip(minutes(10));
+  await b.app.controls.queue(atB, { op: "disappear", sec: 60, at: a.clock.now() - hours(24) });
+  await a.clock.skip(minutes(5));
+  await tablet.app.book.askOthers();
+  await a.clock.skip(minutes(5));
+  for (const phone of [a, tablet]) {
+    expect(phone.app.disappearing.chosenFor(chatOf(phone, b).contact.id)).toBe(60);
+    expect((await textsAt(phone, b)).filter((text) => text === "Proof")).toHaveLength(2);
+  }
+});

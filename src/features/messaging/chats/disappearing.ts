@@ -104,7 +104,8 @@ export class Disappearing extends Family {
     await this.put(id, seconds);
     this.#enter(conversation, seconds, made.at);
     if (!isNews) return;
-    await this.#holdSince(conversation, made.at);
+    // Whoever dates it back mustn't take away what was there before they could have told it.
+    await this.#holdSince(conversation, Math.max(made.at, made.takenAt ?? made.at));
     this.app.outgoing.insertSystemNotice(conversation, `${who} ${change(seconds)}`);
     this.app.changed(conversation);
   }
@@ -146,13 +147,11 @@ export class Disappearing extends Family {
   }
 
   /** What was chosen before this device had the chat. */
-  async recall(conversation: Conversation, seconds: number, at: number): Promise<void> {
-    const { id } = conversation.contact;
+  async recall({ contact: { id } }: Conversation, seconds: number, at: number): Promise<void> {
     const { rows } = this.app;
     if ((rows.timerSetAt.get(id) ?? 0) > at) return;
     if (at > 0) rows.timerSetAt.set(id, at);
     await this.put(id, seconds);
-    if (at > 0) await this.#holdSince(conversation, at);
   }
 
   /**
