@@ -24,6 +24,7 @@ import { Disappearing } from "#features/messaging/chats/disappearing.ts";
 import { Protection } from "#features/messaging/chats/protection.ts";
 import { ReadMarks } from "#features/messaging/chats/read-marks.ts";
 import { Typing } from "#features/messaging/chats/typing.ts";
+import { Absence } from "#features/messaging/connection/absence.ts";
 import { Endings } from "#features/messaging/connection/endings.ts";
 import { RelayConnection } from "#features/messaging/connection/relay-connection.ts";
 import { MessagePins } from "#features/messaging/messages/message-pins.ts";
@@ -194,6 +195,7 @@ export class AppState extends AppStateBase {
   readonly formerKeys = new FormerKeys(this);
   readonly newWords = new NewWords(this);
   readonly connection = new RelayConnection(this);
+  readonly absence = new Absence(this);
   readonly endings = new Endings(this);
   /** Loads after `connection`: a slow start shows the lock early, and the wake line must know its relay by then. */
   readonly notices = new Notices(this);

@@ -8,7 +8,6 @@ import {
   type ToldDecision,
   toldDecision,
 } from "#features/messaging/receiving/book-letter.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import type { Timer } from "#platform/clock.ts";
 import { isOver } from "#platform/over.ts";
 import type { Json } from "#platform/platform.ts";
@@ -19,9 +18,6 @@ import { decisionKinds } from "./decisions.ts";
 
 /** A new device speaks first, so that no two begin a session at once. */
 const untilHeard = 10_000;
-const day = 86_400_000;
-/** The relay may have dropped some of what the others told a device that was off for longer. */
-const longestAway = retentionWindow / 2;
 /** An upload may have failed. */
 const retryAfter = 5 * 60_000;
 const comparePause = 60 * 60_000;
@@ -186,7 +182,7 @@ export class Book extends Family {
   }
 
   async #meet(): Promise<void> {
-    const { clock, connection, conversations, devices, losses, profile, secureStore, storeBoot } = this.app;
+    const { absence, devices, secureStore, storeBoot } = this.app;
     if (!storeBoot.isOpen || !devices.deviceRecordKnown) return;
     const known = await secureStore.bookDevices.read();
     const ids = devices.siblingDevices().map(({ device_id }) => device_id);
@@ -196,23 +192,10 @@ export class Book extends Family {
     if (ids.some((id) => !known.has(id)) || ids.length !== known.size)
       await secureStore.bookDevices.save(new Set(ids));
     const kinds = Object.keys(decisionKinds).sort().join();
-    const now = connection.toldByRelay;
-    const metAt = await secureStore.bookMetAt.read();
-    const away = Math.abs(now - metAt);
     const isNew = (await secureStore.bookKinds.read()) !== kinds;
-    if (ids.length > 0 && (isNew || away > longestAway)) await this.askOthers();
+    if (ids.length > 0 && (isNew || absence.wasTooLong)) await this.askOthers();
     if (isNew) await secureStore.bookKinds.save(kinds);
-    if (metAt > 0 && away > retentionWindow) {
-      if (ids.length > 0) await losses.note("missed_chats");
-      // What the relay still has comes first, or friends would send that again.
-      await clock.sleep(untilHeard);
-      // It may be locked by now, or have asked after another refresh.
-      if (!storeBoot.isOpen || (await secureStore.bookMetAt.read()) !== metAt) return;
-      // The relay has dropped what they told this device meanwhile, and they take it for told.
-      const peopleOf = ({ contact, group }: Conversation) => group?.members ?? contact.accountId ?? [];
-      await profile.ask(conversations.all.flatMap(peopleOf));
-    }
-    if (away > day) await secureStore.bookMetAt.save(now);
+    await absence.makeUp();
   }
 
   /** From another device of the user. */

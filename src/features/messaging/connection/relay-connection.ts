@@ -413,6 +413,7 @@ export class RelayConnection extends Family {
     this.letInAt = clock.steady();
     if (Math.abs(now - this.#lastJoin) > moments) this.backAt = this.letInAt;
     this.#lastJoin = now;
+    this.app.absence.noteBack();
     this.#noteRemoved(false);
     this.signInNeeded = false;
     this.eraseAt = undefined;

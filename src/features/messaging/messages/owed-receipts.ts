@@ -5,14 +5,14 @@ export const mostReceipts = 1000;
 export const owedFor = 24 * 3_600_000;
 const mostAtOnce = 50;
 
-/** The wire ids of what came in lately, by what its senders should know; the newest ones if there are many. */
+/** The wire ids of what has come since then, by what its senders should know; the newest ones if there are many. */
 export function owedReceipts(
   messages: readonly Message[],
-  now: number,
+  since: number,
 ): { delivered: string[]; read: string[] } {
   const owed = { delivered: [] as string[], read: [] as string[] };
   for (const { mine, deleted, wireId, ts, readReceiptSent } of messages) {
-    if (mine || deleted || !wireId || now - ts >= owedFor) continue;
+    if (mine || deleted || !wireId || ts <= since) continue;
     owed[readReceiptSent ? "read" : "delivered"].push(wireId);
   }
   return { delivered: owed.delivered.slice(-mostAtOnce), read: owed.read.slice(-mostAtOnce) };

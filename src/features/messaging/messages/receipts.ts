@@ -164,7 +164,7 @@ export class Receipts extends Family {
     await this.#tellAgain(recent.filter(({ group, unread }) => group && !group.echo && unread > 0));
   }
 
-  /** The same for somebody who has a new device, or one that couldn't open what it was sent. */
+  /** The same, however old, for somebody who has a new device, or one that was away or couldn't open what it was sent. */
   tellPeerAgain(peer: string): Promise<void> {
     const { all } = this.app.conversations;
     const shared = all.filter((chat) => !chat.group?.echo && isInChat(chat, peer));
@@ -172,7 +172,7 @@ export class Receipts extends Family {
   }
 
   async #tellAgain(chats: Conversation[], only?: string): Promise<void> {
-    const { log } = this.app;
+    const { clock, log } = this.app;
     let peers = 0;
     let skipped = 0;
     for (const chat of chats) {
@@ -180,7 +180,8 @@ export class Receipts extends Family {
         skipped++;
         continue;
       }
-      for (const [peer, { delivered, read }] of await this.#owedIn(chat)) {
+      const since = only === undefined ? clock.now() - owedFor : 0;
+      for (const [peer, { delivered, read }] of await this.#owedIn(chat, since)) {
         if (delivered.length + read.length === 0 || peers === mostPeersAgain) continue;
         if (only !== undefined && peer !== only) continue;
         peers++;
@@ -193,16 +194,16 @@ export class Receipts extends Family {
   }
 
   /** By who wrote there, the last one first. What was read in a group waits in the outbox, and goes another way. */
-  async #owedIn({ contact, group, messages }: Conversation) {
-    const { clock, gate } = this.app;
+  async #owedIn({ contact, group, messages }: Conversation, since: number) {
+    const { gate } = this.app;
     const latest = await this.#latest(contact.id, messages);
-    if (!group) return [[contact.accountId, owedReceipts(latest, clock.now())]] as const;
+    if (!group) return [[contact.accountId, owedReceipts(latest, since)]] as const;
     const writers = new Set(latest.flatMap(({ senderId }) => senderId ?? []).reverse());
     return [...writers]
       .filter((writer) => gate.admits(writer, "member"))
       .map((writer) => {
         const theirs = latest.filter(({ senderId }) => senderId === writer);
-        return [writer, { delivered: owedReceipts(theirs, clock.now()).delivered, read: [] }] as const;
+        return [writer, { delivered: owedReceipts(theirs, since).delivered, read: [] }] as const;
       });
   }
 

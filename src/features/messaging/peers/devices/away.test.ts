@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { decodePayRequest } from "#records/cards/pay-request.ts";
 import { decodePoll } from "#records/cards/poll.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { importFile } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
@@ -187,4 +188,34 @@ test("a chat that was emptied stays so when a friend is back who never heard tha
   await b.clock.skip(minutes(10));
   expect(chatOf(a, b).messages.map(({ status }) => status)).toEqual(["delivered"]);
   expect(await storedAt(b, a)).toEqual([]);
+});
+
+test("what two friends have written and read arrives when they were away one after the other", async () => {
+  const { a, atA, b } = await friends();
+  const idOfA = idOf(a);
+  const pass = async (weeks: number) => {
+    for (let week = 0; week < weeks; week++) {
+      await a.clock.jump(days(7));
+      await a.clock.skip(minutes(2));
+    }
+  };
+  await say(a, b, "Hello");
+  await a.clock.skip(minutes(1));
+  await b.stop();
+  await a.app.outgoing.sendMessage(atA, "Are you there?");
+  await pass(5);
+  await a.stop();
+  await b.start();
+  const atB = b.app.conversations.byAccount(idOfA) as Conversation;
+  b.app.readMarks.markRead(atB);
+  await b.app.outgoing.sendMessage(atB, "I am back");
+  await pass(6);
+  await a.start();
+  await a.clock.skip(minutes(20));
+  expect((await storedAt(b, a)).map(({ text }) => text).sort()).toEqual([
+    "Are you there?",
+    "Hello",
+    "I am back",
+  ]);
+  expect((await storedAt(a, b)).map(({ status }) => status)).toEqual(["read", "read", "read"]);
 });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { newMessage } from "#records/message.ts";
 import { hours, seconds } from "#test/clock.ts";
-import { owedReceipts } from "../../messages/owed-receipts.ts";
+import { owedFor, owedReceipts } from "../../messages/owed-receipts.ts";
 import { mayGoAgain } from "./redrive-rules.ts";
 import { isStuck } from "./stuck.ts";
 
@@ -40,7 +40,7 @@ test("after a start, the newest messages of the last day are confirmed again", (
     newMessage("in1", false, "", now, { wireId: "gone", deleted: true }),
     newMessage("in2", false, "", now - hours(24), { wireId: "old" }),
   ];
-  const { delivered, read } = owedReceipts([...others, ...messages], now);
+  const { delivered, read } = owedReceipts([...others, ...messages], now - owedFor);
   expect([delivered.length, delivered[0], delivered.at(-1)]).toEqual([50, "w8", "w57"]);
   expect(read).toEqual(["w58", "w59"]);
 });

@@ -1,0 +1,71 @@
+import { Family } from "#core/family.ts";
+import { Rounds } from "#core/serial.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
+import type { Conversation } from "#records/conversation.ts";
+
+/** What the relay still has comes first, or friends would send that again. */
+const untilHeard = 10_000;
+const day = 86_400_000;
+
+/**
+ * Was this device away for too long? Then the relay has dropped some of what was for it, or has lost that itself, and nobody says it again
+ * unasked.
+ */
+export class Absence extends Family {
+  /** When the relay last had this device in, by its clock and to about a day; 0 before the first time. */
+  #lastIn = 0;
+  /** It is back from such an absence, and has yet to ask for what it has missed. */
+  wasTooLong = false;
+  readonly #makingUp = new Rounds(() => this.#makeUp());
+
+  override async load(): Promise<void> {
+    const { clock, connection, secureStore } = this.app;
+    this.#lastIn = await secureStore.lastIn.read();
+    // Asleep, a computer may still seem connected. Its next connection tells how long that was.
+    clock.every(day, () => connection.channelJoined && !this.#isTooLong && this.#noteIn());
+  }
+
+  /** The relay has let this device in. */
+  noteBack(): void {
+    this.wasTooLong ||= this.#isTooLong;
+    if (!this.wasTooLong) this.app.aside("absence_fail", this.#noteIn());
+  }
+
+  /** Once the user's other devices are known. */
+  makeUp(): Promise<void> {
+    return this.#makingUp.run();
+  }
+
+  get #isTooLong(): boolean {
+    const { relayPutBackAt = 0, toldByRelay } = this.app.connection;
+    const away = Math.abs(toldByRelay - this.#lastIn);
+    return this.#lastIn > 0 && (away > retentionWindow || relayPutBackAt > this.#lastIn);
+  }
+
+  async #noteIn(): Promise<void> {
+    const { relayPutBackAt = 0, toldByRelay } = this.app.connection;
+    if (Math.abs(toldByRelay - this.#lastIn) < day && relayPutBackAt <= this.#lastIn) return;
+    this.#lastIn = Math.max(toldByRelay, relayPutBackAt);
+    await this.app.secureStore.lastIn.save(this.#lastIn);
+  }
+
+  async #makeUp(): Promise<void> {
+    const { clock, conversations, devices, losses, outbox, profile, receipts, storeBoot } = this.app;
+    if (!this.wasTooLong) return;
+    if (devices.siblingDevices().length > 0) await losses.note("missed_chats");
+    await clock.sleep(untilHeard);
+    // It may be locked by now. The next connection goes on with it.
+    if (!storeBoot.isOpen) return;
+    const peopleOf = ({ contact, group }: Conversation) => group?.members ?? contact.accountId ?? [];
+    const people = new Set(conversations.all.flatMap(peopleOf));
+    people.delete(this.app.relayAccountId ?? "");
+    await profile.ask(people);
+    // They may have asked as well, while nobody was here.
+    for (const account of people) {
+      await outbox.missed.send(account);
+      await receipts.tellPeerAgain(account);
+    }
+    this.wasTooLong = false;
+    await this.#noteIn();
+  }
+}
