@@ -1,4 +1,4 @@
-import { asInteger, asMap, asText } from "#core/json.ts";
+import { asInteger, asMap, asText, asTexts } from "#core/json.ts";
 import type { LinkPreview } from "./cards/link-preview.ts";
 import { forwardHopsOfWire } from "./forward-hops.ts";
 import type { ChangeTimes } from "./last-change.ts";
@@ -270,6 +270,7 @@ export function messageToJson(message: Message): Json {
     ch: changeTimesToJson(message),
     rx: message.reaction,
     rb: message.reactionsBy.size > 0 ? Object.fromEntries(message.reactionsBy) : undefined,
+    dlb: message.deliveredBy.size > 0 ? [...message.deliveredBy] : undefined,
     mk: mediaKinds.indexOf(message.mediaKind),
     bid: message.blobId,
     ct: message.contentType,
@@ -346,6 +347,7 @@ export function messageFromJson(json: Json): Message {
     changedAt: asMap(json.ch, asInteger),
     reaction: text("rx"),
     reactionsBy: asMap(json.rb, asText),
+    deliveredBy: new Set(asTexts(json.dlb)),
     mediaKind: mediaKindOfIndex(integer("mk") ?? 0),
     blobId: text("bid"),
     contentType: text("ct"),

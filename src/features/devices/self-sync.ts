@@ -169,10 +169,9 @@ export class SelfSync extends Family {
     this.app.media.arrivals.handleIncomingMedia(conversation, message, read.poster);
   }
 
-  /** Under the name of a device that stays, the words of one that is removed would go on to the friend. */
+  /** Under the name of another device, the words of one that is lost would go on to the friend. */
   #isAnothers(wire = "", device = ""): boolean {
-    const { peerDevices, relayAccountId = "" } = this.app;
-    return peerDevices.hasGiven(relayAccountId, wire) && !wire.endsWith(`-${device}`);
+    return this.app.peerDevices.isFromUser(wire) && !wire.endsWith(`-${device}`);
   }
 
   /** Also when it isn't loaded, or was deleted since. */

@@ -216,7 +216,7 @@ export abstract class RowCatalogue extends Family {
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing", "here");
   /** Groups by their ids, until they are forgotten. */
   readonly groupWelcomes = this.byPerson("velmura.group_welcomes", mark, "nothing", "here");
-  /** Contacts with a new device that has yet to be told of the groups in which they are with the user. */
+  /** Contacts who have yet to be told again of the groups in which they are with the user. */
   readonly groupsUntold = this.byPerson("velmura.groups_untold", mark, "nothing", "here");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing", "here");

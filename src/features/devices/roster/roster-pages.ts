@@ -39,6 +39,8 @@ const groupEntryForm = v.object({
   w: maybe(v.literal(true)),
   /** For a private Varo: the group through which the user came to follow it. */
   v: maybe(groupForm),
+  /** Since when each member has been in it. */
+  j: maybe(v.record(accountForm, v.number())),
 });
 
 export type GroupEntry = v.InferOutput<typeof groupEntryForm>;

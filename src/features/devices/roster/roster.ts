@@ -94,7 +94,15 @@ export class Roster extends Family {
     return conversations.all.flatMap(({ group }) => {
       if (!group || group.epoch === 0 || group.ended || !isMember(group, relayAccountId)) return [];
       const { e, meta, sig } = groups.states.forOwnDevice(group);
-      return { g: group.id, e, meta, sig, w: groups.isWelcome(group) || undefined, v: group.echo?.v };
+      return {
+        g: group.id,
+        e,
+        meta,
+        sig,
+        w: groups.isWelcome(group) || undefined,
+        v: group.echo?.v,
+        j: group.joined,
+      };
     });
   }
 
@@ -133,11 +141,12 @@ export class Roster extends Family {
     const entries = readGroups(body);
     if (!entries || !me || !storeBoot.isOpen) return;
     let added = 0;
-    for (const { e, g: id, meta, sig, v: via, w } of entries) {
+    for (const { e, g: id, j: joined, meta, sig, v: via, w } of entries) {
       if (w) groups.welcome.admit(id);
       const isKnown = groups.groupConvo(id) !== undefined;
       if (via !== undefined && !isKnown) rows.varoVias.set(id, { via });
       await groups.adoption.adoptGroupMeta(me, { id, e }, { meta, sig, relayAt: undefined });
+      await groups.known.noteJoined(id, joined);
       if (!isKnown && groups.groupConvo(id)) added++;
     }
     await secureStore.rosterAsked.save("answered_groups" satisfies RosterProgress);

@@ -27,9 +27,9 @@ import { type GroupOp, inKeptForm, readState, signedTextOf, writeState } from ".
 export class GroupStates extends Family {
   /** What was forwarded or asked for in this run. */
   readonly #nudges = new RecentMap<true>(5000);
-  readonly #tellings = new Rounds(() => this.#tellNewDevices());
+  readonly #tellings = new Rounds(() => this.#tellAll());
 
-  /** The lock or the end may have come before a contact's new device was told. */
+  /** The lock or the end may have come before a contact was told. */
   override joined(): void {
     this.app.aside("group_told_fail", this.#tellings.run());
   }
@@ -110,15 +110,15 @@ export class GroupStates extends Family {
   }
 
   /**
-   * A contact has a new device. If their others are lost, nobody else tells it of their groups, and it can open nothing from one that it
-   * doesn't know. What they write there would also stay for ever.
+   * A contact has a new device, or has missed much. Perhaps nobody else tells them of their groups, and they can open nothing from one that
+   * they don't know. What they write there would also stay for ever.
    */
-  async tellNewDevice(contact: string): Promise<void> {
+  async tellAgain(contact: string): Promise<void> {
     this.app.rows.groupsUntold.set(contact, true);
     await this.#tellings.run();
   }
 
-  async #tellNewDevices(): Promise<void> {
+  async #tellAll(): Promise<void> {
     const { calls, clock, connection, disappearing, groups, outbox } = this.app;
     const { relayAccountId: me, rows, storeBoot } = this.app;
     const { groupsUntold } = rows;

@@ -58,7 +58,8 @@ export class KnownGroups extends Family {
     const { clock, connection, groups, messageStore, outbox, outgoing, storeBoot } = this.app;
     const group = groups.groupOf(changed.id);
     // Whoever was out in between has joined anew.
-    const joinedAt = (member: string) => [member, group?.joined?.[member] ?? connection.sharedNow];
+    const now = connection.sharedNow;
+    const joinedAt = (member: string) => [member, group?.joined?.[member] ?? now];
     const next = { ...changed, joined: Object.fromEntries(changed.members.map(joinedAt)) };
     const hadChat = groups.groupConvo(next.id) !== undefined;
     if (group && !hadChat && !this.#goesOn(next)) return void (await this.#drop(next.id));
@@ -93,6 +94,7 @@ export class KnownGroups extends Family {
     const group = hasLeft ? { ...stored, ...peopleWithout(stored, me) } : stored;
     return groups.inTurn(group.id, async () => {
       const known = groups.groupOf(group.id);
+      if (known) await this.#noteJoined(known, group.joined);
       if (known && known.epoch >= group.epoch) return;
       if (known) {
         await this.keep({ ...group, avatarPath: known.avatarPath }, { course: settledAt(group) });
@@ -102,6 +104,25 @@ export class KnownGroups extends Family {
       }
       if (this.#goesOn(group)) groups.exchange.gkAsk(group.id);
     });
+  }
+
+  /** Another device of the user has known the group for longer. */
+  noteJoined(id: string, joined: Group["joined"]): Promise<void> {
+    const { groups } = this.app;
+    return groups.inTurn(id, async () => {
+      const group = groups.groupOf(id);
+      if (group) await this.#noteJoined(group, joined);
+    });
+  }
+
+  /** Of those who were in it when this device first heard of it. Whoever has come since wasn't there for what was said before. */
+  async #noteJoined(group: Group, before: Group["joined"] = {}): Promise<void> {
+    const known = Object.entries(group.joined ?? {});
+    const first = Math.min(...known.map(([, at]) => at));
+    const joinedAt = (member: string, at: number) => (at === first ? Math.min(at, before[member] ?? at) : at);
+    const joined = Object.fromEntries(known.map(([member, at]) => [member, joinedAt(member, at)]));
+    await this.app.messageStore.upsertGroup({ ...group, joined });
+    group.joined = joined;
   }
 
   /** The chats of these groups have been read from the history. Only from them it shows where the user has written, and so may ask. */

@@ -61,9 +61,12 @@ export class Profile extends Family {
 
   /** Whoever asks again too soon gets it with the user's next message, or after the next join. */
   answerProfileRequest(peer: string): void {
-    this.app.protection.askAgain(peer);
-    if (this.#answered.take(peer)) this.sendAgain(peer);
-    else this.#forget(peer);
+    const { groups, protection } = this.app;
+    protection.askAgain(peer);
+    if (this.#answered.take(peer)) {
+      this.sendAgain(peer);
+      this.app.aside("group_told_fail", groups.states.tellAgain(peer));
+    } else this.#forget(peer);
   }
 
   /**

@@ -38,13 +38,10 @@ export function loadForgotten(
   );
 }
 
-/**
- * Own messages in a group since then of which this member hasn't said that they came. Of those that came here with a backup or a sync, nobody
- * knows any more who has them, only whether anybody has.
- */
+/** Own messages in a group since then of which this member hasn't said that they came. */
 export function loadUnconfirmed(db: Database, group: string, member: string, since: number): OwnMessage[] {
   return db.all(
-    `${ownOf} AND status > 0 AND sent_ts >= ? AND (status = 1 OR delivered_by IS NOT NULL)
+    `${ownOf} AND status > 0 AND sent_ts >= ?
       AND NOT EXISTS (SELECT 1 FROM json_each(COALESCE(delivered_by, '[]')) WHERE value = ?) ORDER BY sent_ts, id`,
     ...[group, since, member],
   );

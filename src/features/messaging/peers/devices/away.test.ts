@@ -7,6 +7,7 @@ import { hours, minutes } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { chainedTrio, groupChat, makeGroup, sayIn, textsAt, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import { copyOfRelay } from "#test/older-copies.ts";
 import type { Phone } from "#test/phone.ts";
 import { sendPicture } from "#test/send-media.ts";
 
@@ -218,4 +219,47 @@ test("what two friends have written and read arrives when they were away one aft
     "I am back",
   ]);
   expect((await storedAt(a, b)).map(({ status }) => status)).toEqual(["read", "read", "read"]);
+});
+
+test("a group that was made before the relay was put back from a copy reaches whoever was off, and their other computer says that chats are missing", async () => {
+  const { a, atA, b } = await friends();
+  const desktop = await b.another();
+  await a.clock.skip(minutes(2));
+  const putBack = await copyOfRelay(a);
+  await desktop.stop();
+  await b.stop();
+  await a.app.groups.admin.createGroup("Sailors", [atA.contact.accountId ?? ""]);
+  await a.clock.skip(minutes(1));
+  await putBack();
+  await b.start();
+  await desktop.start();
+  await a.clock.skip(minutes(5));
+  expect(b.app.conversations.all.map(({ contact }) => contact.nickname)).toContain("Sailors");
+  expect(desktop.app.losses.has("missed_chats")).toBe(true);
+});
+
+test("what was written on a computer that is gone since reaches friends who were off until the relay had forgotten it", async () => {
+  const { a, b, atA } = await friends();
+  const gid = await makeGroup(a, [b]);
+  await sayIn(a, gid, "Hello");
+  await a.clock.skip(minutes(1));
+  let newer = a;
+  await whileOff(b, [10, 5], async (day) => {
+    if (day === 1) await sayIn(a, gid, "Before the new one");
+    if (day === 11) {
+      newer = await a.another();
+      await a.clock.skip(minutes(2));
+      await importFile(newer, await a.app.backups.archives.exportBackupToFile());
+      await a.app.outgoing.sendMessage(atA, "On the old one");
+      await sayIn(a, gid, "On the old one");
+    }
+    if (day === 21) {
+      expect(await newer.app.devices.revokeDevice(a.app.devices.deviceId ?? "")).toBeUndefined();
+      await a.stop();
+    }
+  });
+  expect(await textsAt(b, gid)).toEqual(["Hello", "Before the new one", "On the old one"]);
+  expect((await storedAt(b, newer)).map(({ text }) => text)).toEqual(["On the old one"]);
+  const states = [...(await storedAt(newer, b)), ...(await writtenAt(newer, gid))];
+  expect(states.map(({ status }) => status)).toEqual(Array(4).fill("delivered"));
 });

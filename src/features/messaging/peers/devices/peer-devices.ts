@@ -84,6 +84,17 @@ export class PeerDevices extends Family {
     return [...(this.devicesOf(account)?.keys() ?? [])].some((device) => wire.endsWith(`-${device}`));
   }
 
+  /**
+   * Whether the user has sent it, on a device that they have or had. Whoever found a lost one may have told the others of texts that the user
+   * never wrote.
+   */
+  isFromUser(wire: string): boolean {
+    const { relayAccountId: me = "" } = this.app;
+    const { lost, revoked = new Map() } = this.signedListOf(me) ?? {};
+    const hasWritten = (device: string) => wire.endsWith(`-${device}`) && !lost?.has(device);
+    return this.hasGiven(me, wire) || [...revoked.keys()].some(hasWritten);
+  }
+
   /** What that list says. */
   signedListOf(account: string): DeviceListParts | undefined {
     return deviceCertMsg.parseList(this.peerDeviceLists.get(account) ?? "");
@@ -263,7 +274,7 @@ export class PeerDevices extends Family {
     if (added.length === 0) return;
     profile.sendAgain(peer);
     if (rows.sealAnnounced.has(peer)) this.app.aside("seal_announce_fail", sealing.announceSealedAgain(peer));
-    if (contacts.hasContact(peer)) this.app.aside("group_told_fail", groups.states.tellNewDevice(peer));
+    if (contacts.hasContact(peer)) this.app.aside("group_told_fail", groups.states.tellAgain(peer));
     for (const { id } of added) {
       const joinedAt = (this.peerDevSeen.get(peer)?.get(id)?.issuedAt ?? 0) * 1000;
       const bringing = storeBoot.whileOpen(() => bringUpToDate(this.app, peer, id, joinedAt, joinedAt));

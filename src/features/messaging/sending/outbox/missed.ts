@@ -28,14 +28,10 @@ export class Missed {
 
   /** What those who are back still lack. This device knows by now what the user's others have changed and taken back. */
   async sendRest(): Promise<void> {
-    const { clock, peerDevices, relayAccountId = "", rows } = this.app;
+    const { clock, peerDevices, rows } = this.app;
     for (const [account, since] of [...rows.lacking.all]) {
       if (Math.abs(clock.now() - since) < copyAge * 1000) continue;
-      // A device that was removed may have told this one of texts that it never sent.
-      await this.#send(
-        account,
-        ({ id, wire }) => !isCopy({ id }) || peerDevices.hasGiven(relayAccountId, wire),
-      );
+      await this.#send(account, ({ id, wire }) => !isCopy({ id }) || peerDevices.isFromUser(wire));
       rows.lacking.delete(account);
     }
   }

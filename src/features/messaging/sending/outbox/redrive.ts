@@ -70,8 +70,7 @@ export class Redrive extends Family {
 
   /** The history has an index of such messages, so a pass costs next to nothing while there are none. */
   async redriveUndelivered({ onlyPeer, minAgeSec = 20 }: RedriveOptions = {}): Promise<void> {
-    const { clock, connection, conversations, gate, log, media, messageStore } = this.app;
-    const { peerDevices, relayAccountId = "" } = this.app;
+    const { clock, connection, conversations, gate, log, media, messageStore, peerDevices } = this.app;
     if (!connection.channelJoined) return;
     await this.#sendOwed();
     const now = clock.now();
@@ -81,8 +80,7 @@ export class Redrive extends Family {
       const peer = chat?.group ? undefined : chat?.contact.accountId;
       if (!chat || !peer || (onlyPeer !== undefined && peer !== onlyPeer) || !this.#mayGet(peer)) continue;
       const { wireId: wire } = message;
-      // A removed device may have told this one of texts that it never sent. What it did send still counts for whoever hasn't read it.
-      if (isCopy(message) && !peerDevices.hasGiven(relayAccountId, wire)) continue;
+      if (isCopy(message) && !peerDevices.isFromUser(wire)) continue;
       // An earlier pass is taking its file to the relay.
       if (media.uploads.isInFlight(wire) || this.#awaitsReceipt(message)) continue;
       const pass = { now, minAgeSec: this.#askedFor.has(wire) ? 0 : minAgeSec };
