@@ -35,7 +35,7 @@ export async function pruneBackups(
   }
 }
 
-/** What places say that have no room. OpenSSH, vsftpd, lighttpd and nginx have no word for that. */
+/** What places say that have no room. Many servers have no word for that. */
 const mayBeFull: ReadonlySet<BackupDestCode> = new Set(["space", "refused", "network", "cut"]);
 
 /** What a place is about to get. */
@@ -83,8 +83,10 @@ async function olderChains(
   for (const chain of BackupChain.group(await destination.list()))
     if (await backups.deletion.isOwn(chain)) own.push(chain);
   const { keep } = backups.schedule.backupPlan;
-  // Unless the place says that it is full, only those go that a new chain would take the place of anyway.
-  const spared = isFull ? 1 : Math.max(1, isWhole ? keep - 1 : keep);
+  // It may be full without a word for that, and would never get a backup again.
+  const isStuck = own[0] !== undefined && backups.deletion.isQuiet(own[0]);
+  // Of any other place, only those go that a new chain would take the place of anyway.
+  const spared = isFull || isStuck ? 1 : Math.max(1, isWhole ? keep - 1 : keep);
   // The newest may have been cut off.
   return own.slice(spared).filter(({ id }) => id !== (sound ?? own[1]?.id));
 }

@@ -1,11 +1,16 @@
 import { watch } from "node:fs";
-import { rm, symlink } from "node:fs/promises";
+import { readdir, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { expect, test } from "vitest";
 import { backsUpToFolder, shareDownloads } from "#test/backups.ts";
 import { hours } from "#test/clock.ts";
 import { Drive } from "#test/disk.ts";
 import { friends, say } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { hasServers } from "#test/servers/debian-servers.ts";
+import { before } from "#test/servers/front.ts";
+import { serve } from "#test/servers/server.ts";
+import { webDavServer } from "#test/servers/webdav-server.ts";
 import { UserHome } from "#test/user-home.ts";
 import { madeAt } from "../chains/backup-chain.ts";
 // The clock can't see it being loaded by the first run.
@@ -65,6 +70,44 @@ test("small places have a fresh backup in each week of a year, and a new compute
         expect([folder, await restoredFrom(a, folder)]).toEqual([folder, week]);
   }
 });
+
+test.skipIf(!hasServers).each([
+  ["500", 500],
+  ["405", 405],
+  ["that it has a file of which it keeps only the start", 201],
+] as const)(
+  "a server that answers %s where it is full never goes without a new backup for long",
+  async (_, status) => {
+    const { a, b } = await friends();
+    await fillWithCalls(a);
+    const { folder, url } = await webDavServer();
+    const room = 2 * whole + megabyte;
+    const used = async () => {
+      const files = await Promise.all((await readdir(folder)).map((name) => stat(join(folder, name))));
+      return files.reduce((sum, { size }) => sum + size, 0);
+    };
+    const full = before(url, async ({ headers, method, url: path = "" }) => {
+      const isRefused = method === "PUT" && (await used()) + Number(headers["content-length"]) > room;
+      if (isRefused && status === 201) await writeFile(join(folder, basename(path)), "VLMB2");
+      return isRefused ? status : undefined;
+    });
+    const { places, run, schedule } = a.app.backups;
+    const place = await places.addBackupPlace("webdav", { url: (await serve(full)).url, user: "u" }, "pw");
+    await schedule.setBackupPlan({ ...usualPlan, freq: "weekly" });
+    const weeks: number[] = [];
+    for (let week = 1; week <= 26; week++) {
+      await say(a, b, `week ${week}`);
+      await a.clock.jump(hours(7 * 24));
+      await run.underWay;
+      const [newest] = await (await places.destinationOf(place)).list();
+      weeks.push(newest ? (a.clock.now() - madeAt(newest)) / hours(7 * 24) : Infinity);
+    }
+    // It was full for a while, and has made room.
+    expect(Math.max(...weeks)).toBeGreaterThan(4);
+    expect(Math.max(...weeks)).toBeLessThan(6);
+  },
+  120_000,
+);
 
 /** Resolves once this has happened so many times in a folder. */
 function once(folder: string, isIt: (name: string) => boolean, times: number): Promise<void> {

@@ -95,6 +95,8 @@ export class WebDavDestination implements BackupDestination {
       await this.#ensureFolder();
       return [];
     }
+    // What web pages answer, and servers that want "https:".
+    if ([301, 302, 307, 308, 405].includes(status)) throw new BackupDestError("config", noFolder);
     if (status !== 207) throw refusalOf(status);
     return elementsOf(body, "response").flatMap((response) => {
       const inside = (name: string) => elementsOf(response, name)[0]?.text.trim();
@@ -296,14 +298,10 @@ function lastSegmentOf(href: string): string | undefined {
   }
 }
 
-const noFolder = [
-  "config",
-  "There is no WebDAV folder at that address. Copy the one that your server shows for WebDAV, from https:// on.",
-] as const;
+const noFolder =
+  "There is no WebDAV folder at that address. Copy the one that your server shows for WebDAV, from https:// on.";
 
 const refusals: Readonly<Record<number, readonly [BackupDestCode, string]>> = {
-  // What web pages answer, and servers that want "https:".
-  ...{ 301: noFolder, 302: noFolder, 307: noFolder, 308: noFolder, 405: noFolder },
   401: ["auth", "Your server did not accept the user name or password."],
   403: ["auth", "Your server did not accept the user name or password."],
   404: ["not_found", "That folder or backup is not on your server."],
