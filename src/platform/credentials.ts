@@ -13,6 +13,8 @@ export interface PasskeyResult {
   readonly credId: Uint8Array;
   /** Some providers give none, and some only on an assertion. */
   readonly prf: Uint8Array | undefined;
+  /** No passkey manager has a copy elsewhere. */
+  readonly isOnlyHere: boolean;
 }
 
 /** The computer's own check of its user. The system decides whether that is a face, a finger or its passcode. */

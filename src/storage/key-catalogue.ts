@@ -154,6 +154,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly heldShares = this.value("velmura.held_shares", objectList, "nothing", "here");
   readonly shareHolders = this.value("velmura.share_holders", objectList, "nothing", "pieces");
   readonly passkeyCred = this.value("velmura.passkey_cred", text, "nothing", "here");
+  /** The passkey is on this computer alone. */
+  readonly passkeyOnlyHere = this.value("velmura.passkey_only_here", mark, "nothing", "here");
   /** What the relay wants to see before it deletes the words that this passkey has parked. */
   readonly passkeyTag = this.value("velmura.passkey_tag", text, "nothing", "here");
   /** The same words as the relay has them, by their place there. It may go back to an older copy of its files. */

@@ -64,7 +64,8 @@ export class Credentials {
 }
 
 function resultOf(credId: Uint8Array, salt: Uint8Array, length: number) {
-  return { credId, prf: length > 0 ? hmacSha256(credId, salt).subarray(0, length) : undefined };
+  const prf = length > 0 ? hmacSha256(credId, salt).subarray(0, length) : undefined;
+  return { credId, prf, isOnlyHere: false };
 }
 
 interface Authenticator {
@@ -73,14 +74,18 @@ interface Authenticator {
   unplug(): Promise<unknown>;
 }
 
-/** Gives a window a built-in authenticator with PRF, whose user passes its check until told otherwise. */
-export async function addAuthenticator(page: Page): Promise<Authenticator> {
+/**
+ * Gives a window a built-in authenticator with PRF, whose user passes its check until told otherwise. A passkey manager has copies of what
+ * it makes, unless told otherwise.
+ */
+export async function addAuthenticator(page: Page, { isSynced = true } = {}): Promise<Authenticator> {
   const session = await page.context().newCDPSession(page);
   await session.send("WebAuthn.enable");
   const { authenticatorId } = await session.send("WebAuthn.addVirtualAuthenticator", {
     options: {
       ...{ protocol: "ctap2", ctap2Version: "ctap2_1", transport: "internal" },
       ...{ hasResidentKey: true, hasUserVerification: true, isUserVerified: true, hasPrf: true },
+      ...{ defaultBackupEligibility: isSynced, defaultBackupState: isSynced },
     },
   });
   // Only the answer's flag: a check that really fails uses up the authenticator's tries for good.

@@ -6,6 +6,8 @@ import { PlatformError } from "../platform.ts";
 const [es256, rs256] = [-7, -257];
 /** Flags of the authenticator data: the user was present, and was verified. */
 const presentAndVerified = 0b101;
+/** The flag of a passkey that is kept elsewhere, too. */
+const backedUp = 0b10000;
 
 export const pagePasskeys: Passkeys = {
   supported: async () => "PublicKeyCredential" in window,
@@ -36,11 +38,11 @@ export const browserCheck: Biometrics = {
   async verify(key) {
     const [id = "", algorithm, publicKey = ""] = key.split(".");
     const challenge = random(32);
-    const response = (await get(challenge, unb64u(id), {})).response as AuthenticatorAssertionResponse;
+    const credential = await get(challenge, unb64u(id), {});
+    const response = credential.response as AuthenticatorAssertionResponse;
     const client = JSON.parse(fromUtf8(new Uint8Array(response.clientDataJSON)));
-    const flags = new Uint8Array(response.authenticatorData)[32] ?? 0;
-    if (client.challenge !== b64u(challenge) || (flags & presentAndVerified) !== presentAndVerified)
-      return false;
+    const isVerified = (flagsOf(credential) & presentAndVerified) === presentAndVerified;
+    if (client.challenge !== b64u(challenge) || !isVerified) return false;
     return isSigned(response, Number(algorithm), unb64u(publicKey));
   },
 };
@@ -91,7 +93,19 @@ function prfOf(salt: Uint8Array): AuthenticationExtensionsClientInputs {
 
 function passkeyOf(credential: PublicKeyCredential): PasskeyResult {
   const prf = credential.getClientExtensionResults().prf?.results?.first as ArrayBuffer | undefined;
-  return { credId: new Uint8Array(credential.rawId), prf: prf && new Uint8Array(prf) };
+  // One on a security key or a phone isn't here.
+  const isHere = credential.authenticatorAttachment === "platform";
+  return {
+    credId: new Uint8Array(credential.rawId),
+    prf: prf && new Uint8Array(prf),
+    isOnlyHere: isHere && (flagsOf(credential) & backedUp) === 0,
+  };
+}
+
+function flagsOf({ response }: PublicKeyCredential): number {
+  const answer = response as AuthenticatorAttestationResponse | AuthenticatorAssertionResponse;
+  const data = "authenticatorData" in answer ? answer.authenticatorData : answer.getAuthenticatorData();
+  return new Uint8Array(data)[32] ?? 0;
 }
 
 async function isSigned(

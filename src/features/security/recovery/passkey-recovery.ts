@@ -28,13 +28,17 @@ const lookPause = 60 * 60_000;
  */
 export class PasskeyRecovery extends Family {
   #cred: string | undefined;
+  /** No other computer has it, as the browser says: it brings the user back on this one only. */
+  isOnlyHere = false;
   #last: { prf: Uint8Array; at: number } | undefined;
   /** One change at the relay at a time, or a late deletion could undo a new registration. */
   readonly #turns = new Serial();
   readonly #looks = new OncePer(this.app.clock, lookPause);
 
   override async load(): Promise<void> {
-    this.#cred = await this.app.secureStore.passkeyCred.read();
+    const { passkeyCred, passkeyOnlyHere } = this.app.secureStore;
+    this.#cred = await passkeyCred.read();
+    this.isOnlyHere = await passkeyOnlyHere.read();
   }
 
   override joined(): void {
@@ -76,7 +80,7 @@ export class PasskeyRecovery extends Family {
       await this.#turns.run(async () => {
         // Should any of this fail or be cut off, the relay may have the words, and nobody would know which to delete.
         await this.#owe({ key: passkeySeal.blobKey(made.credId), tag });
-        await this.#park(made.credId, prf, words);
+        await this.#park(made, prf, words);
         await secureStore.passkeyTag.save(tag);
         await this.#keep(cred);
       });
@@ -150,7 +154,7 @@ export class PasskeyRecovery extends Family {
       if (!prf) {
         return "This passkey did not give the key Velmura needs. Turn passkey recovery off and on again in Settings.";
       }
-      await this.#park(proof.credId, prf, words);
+      await this.#park(proof, prf, words);
       log("security", "passkey_resealed");
       return undefined;
     } catch (error) {
@@ -245,12 +249,14 @@ export class PasskeyRecovery extends Family {
     return { credId: proof.credId, prf };
   }
 
-  async #park(credId: Uint8Array, prf: Uint8Array, words: string): Promise<void> {
+  async #park({ credId, isOnlyHere }: PasskeyResult, prf: Uint8Array, words: string): Promise<void> {
     const { blobKey, ownerTag, seal } = passkeySeal;
     const [key, blob] = [blobKey(credId), seal(prf, words)];
     // First, since what is kept here takes the place of what the relay has.
     await this.app.secureStore.passkeyParked.save(new Map([[key, blob]]));
     await this.app.relay.putRecoveryBlob(key, ownerTag(prf), blob);
+    await this.app.secureStore.passkeyOnlyHere.save(isOnlyHere);
+    this.isOnlyHere = isOnlyHere;
   }
 
   /**

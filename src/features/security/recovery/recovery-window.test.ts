@@ -63,6 +63,20 @@ test("a browser's passkey brings the words back and replaces the PIN, and so doe
     .toBe(account);
 });
 
+test("a passkey that no passkey manager keeps isn't said to bring the user back elsewhere", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await atHome();
+  await addAuthenticator(page, { isSynced: false });
+  await goToSettings(page, "Security", "Come back with a passkey");
+  await page.getByText("Passkey recovery is on. It is on this computer only").waitFor();
+  await page.reload();
+  await launched(page);
+  await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
+  await goToSettings(page, "Security");
+  await page.getByText("This passkey is on this computer only").waitFor();
+});
+
 test("only the finger that was enrolled opens the lock or lets the words out, and its check isn't simply switched off", {
   timeout: 120_000,
 }, async () => {

@@ -27,10 +27,7 @@ export const recoveryRows: readonly SettingsRow[] = [
   {
     icon: "key",
     title: "Come back with a passkey",
-    subtitle: ({ recovery }) =>
-      recovery.passkey.passkeyRecovery
-        ? "A passkey in your passkey manager brings you back on any computer signed in to the same account — no 12 words needed, and it replaces a forgotten Velmura PIN"
-        : "Create a passkey that seals your recovery phrase. It syncs with your passkey manager; Velmura keeps only a locked copy it cannot open.",
+    subtitle: passkeySubtitle,
     isOn: ({ recovery }) => recovery.passkey.passkeyRecovery,
     turn: (here, on) => (on ? turnPasskeyOn(here) : turnPasskeyOff(here)),
   },
@@ -75,6 +72,15 @@ function comeBackSubtitle(app: AppState): string {
     : `Reinstall Velmura on this ${word} and get back in with your face or fingerprint instead of the 12 words. Your seed stays on this ${word} only.`;
 }
 
+function passkeySubtitle(app: AppState): string {
+  const { isOnlyHere, passkeyRecovery } = app.recovery.passkey;
+  if (!passkeyRecovery)
+    return "Create a passkey that seals your recovery phrase. It syncs with your passkey manager; Velmura keeps only a locked copy it cannot open.";
+  return isOnlyHere
+    ? `This passkey is on this ${wordOf(app)} only. It brings you back here without your 12 words, and replaces a forgotten Velmura PIN`
+    : "A passkey in your passkey manager brings you back on any computer signed in to the same account — no 12 words needed, and it replaces a forgotten Velmura PIN";
+}
+
 function heldSubtitle({ recovery }: AppState): Words {
   const { length } = recovery.pieces.heldShares;
   return length === 1
@@ -95,6 +101,11 @@ async function turnPasskeyOn(here: Place): Promise<void> {
   if (!(await mayTakeWords(here))) return;
   const problem = await here.app.recovery.passkey.setupPasskeyRecovery();
   if (problem) return tellOutcome(here, problem);
+  if (here.app.recovery.passkey.isOnlyHere)
+    return inform(
+      here,
+      `Passkey recovery is on. It is on this ${wordOf(here.app)} only, so keep your 12 words for any other.`,
+    );
   inform(
     here,
     isPinUncovered(here.app)
