@@ -41,6 +41,10 @@ export async function securely(server: string): Promise<{ url: string; certifica
 export const habits: Record<string, () => Front> = {
   'refuses names that end in ".part"': () => refusing(/\.(file)?part$/, 400),
   "refuses hidden names": () => refusing(/^\./, 403),
+  "can't make the folder in which all others lie":
+    () =>
+    ({ method, url }) =>
+      method === "MKCOL" && url === "/" ? 500 : undefined,
   "looks at each new file for a while": () => {
     const answers = [503, 425, 423];
     return ({ method }) => (method === "MOVE" ? answers.shift() : undefined);

@@ -120,7 +120,8 @@ export class FtpSession {
   async names(folder: string, { hidden = false } = {}): Promise<string[]> {
     const command = ["NLST", hidden ? "-a" : "", folder].filter(Boolean).join(" ");
     const data = await this.#data(command, { mayBeMissing: true });
-    if (!data) return [];
+    // Some take the option for the name of a folder.
+    if (!data) return hidden ? this.names(folder) : [];
     const lines = new LineReader(data);
     const names: string[] = [];
     await closing(data, async () => {

@@ -1,5 +1,6 @@
+import { once } from "node:events";
 import { mkdir, writeFile } from "node:fs/promises";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
 import ssh2, { type ServerChannel, type Session } from "ssh2";
 import { describe, expect, onTestFinished, test } from "vitest";
@@ -8,6 +9,7 @@ import { type FileServer, ftpServer, sshServer } from "#test/servers/backup-serv
 import { hasServers } from "#test/servers/debian-servers.ts";
 import { archive, keepsItsPromises, ownChains, type PlaceToTry } from "#test/servers/destination-promises.ts";
 import { Wire } from "#test/wire.ts";
+import { BackupNames } from "../backup-names.ts";
 import { destinationFor } from "../destination-for.ts";
 import type { PlaceSettings } from "../place.ts";
 import type { ServerKey } from "../place-kind.ts";
@@ -171,6 +173,28 @@ describe.skipIf(!hasServers)("with real servers:", () => {
         message: expect.stringContaining("identity changed"),
       });
     });
+  });
+
+  test("what was cut off goes also from an FTP server that takes no options for its list", async () => {
+    const server = await ftp({ tls: false });
+    // As Pure-FTPd does, which looks for a folder of that name.
+    const plain = createServer((near) => {
+      const far = connect(server.port, "127.0.0.1");
+      for (const socket of [near, far]) socket.on("error", () => {});
+      far.pipe(near);
+      near.on("close", () => far.destroy());
+      near.on("data", (line) => {
+        if (line.toString().startsWith("NLST -")) near.write("550 Can't check for file existence\r\n");
+        else far.write(line);
+      });
+    }).listen(0, "127.0.0.1");
+    await once(plain, "listening");
+    onTestFinished(() => void plain.close());
+    const { port } = plain.address() as AddressInfo;
+    const { phone, place } = await reached({ ...server, port });
+    await place.leave?.(BackupNames.unfinished(backup.replace("0930", "0830")));
+    await (await place.destination()).upload((await archive(phone, 6)).path, backup);
+    expect(await place.stored()).toEqual([backup]);
   });
 
   describe("what goes wrong is said", () => {

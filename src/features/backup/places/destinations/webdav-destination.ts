@@ -111,7 +111,7 @@ export class WebDavDestination implements BackupDestination {
 
   /** It gets its name only when it is whole. */
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
-    await this.#ensureFolder();
+    // It looks into the folder, which makes one that is missing.
     await this.#removeAbandoned();
     const size = (await this.platform.files.stat(path))?.size ?? 0;
     if (size > largestAtOnce && (await this.#uploadInParts({ name, path, size }, onProgress))) return;
