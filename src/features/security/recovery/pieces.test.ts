@@ -224,41 +224,77 @@ test("trusted contacts who have moved to new computers can bring back a friend w
   expect(a.app.recovery.pieces.stillHolding).toHaveLength(3);
 });
 
-test("a piece counts as lost once no device that had it belongs to its holder", async () => {
+test("trusted contacts who come back by their words get their pieces again, from any device of the owner, and no chat tells of it", async () => {
   const { a, holders, handOut } = await ownerAndHolders();
-  const [b] = holders as [Phone, Phone, Phone];
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  await handOut();
+  await a.clock.skip(minutes(1));
+  const other = await a.another();
+  for (const holder of holders) await add(other, holder, "friend");
+  await a.clock.skip(minutes(1));
+  await a.stop();
+  const back: Phone[] = [];
+  for (const old of holders.slice(0, 2)) {
+    const device = await old.another();
+    await old.kill();
+    await device.app.contacts.addContact("Ann", "", idOf(other));
+    back.push(device);
+  }
+  const counts = () =>
+    Promise.all(
+      back
+        .flatMap((one) => [storedAt(one, other), storedAt(other, one)])
+        .map(async (all) => (await all).length),
+    );
+  const before = await counts();
+  await other.clock.jump(hours(4 * 24));
+  await other.clock.skip(minutes(1));
+  expect(mnemonicFromShares(back.flatMap(heldBy))).toBe(words);
+  // It sends them as well.
+  await a.start();
+  await a.clock.skip(minutes(1));
+  expect(wordsOf([...back, ...holders.slice(2)])).toEqual([words, words, words]);
+  expect(await counts()).toEqual(before);
+});
+
+test("a piece counts as lost once no device that had it belongs to its holder, who gets it again unless they are blocked", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const [b, c] = holders as [Phone, Phone, Phone];
   const tablet = await b.another();
   await a.clock.skip(minutes(1));
   await tablet.stop();
   await handOut();
   await a.clock.skip(minutes(1));
   const computer = await b.another();
-  await a.clock.jump(hours(24 * 7));
+  await a.clock.jump(hours(24 * 2));
   await tablet.start();
   await a.clock.skip(minutes(1));
-  const lost = () => {
-    const { pieces } = a.app.recovery;
-    return pieces.shareHolders.map((holder) => pieces.mayBeLost(holder));
-  };
+  const { blocks, recovery } = a.app;
+  await blocks.setBlocked(idOf(b), true);
+  await a.clock.jump(hours(24 * 2));
+  const lost = () => recovery.pieces.shareHolders.map((holder) => recovery.pieces.mayBeLost(holder));
   async function lostWithout(phone: Phone): Promise<boolean[]> {
     const device = phone.app.devices.deviceId ?? "";
     await phone.stop();
     expect(await computer.app.devices.revokeDevice(device)).toBeUndefined();
     await a.clock.skip(minutes(1));
-    await a.app.recovery.pieces.lookAfterHolders();
+    await recovery.pieces.lookAfterHolders();
     return lost();
   }
   expect(await lostWithout(b)).toEqual([false, false, false]);
   expect(await lostWithout(tablet)).toEqual([true, false, false]);
-  const { pieces } = a.app.recovery;
-  expect([pieces.stillHolding.length, pieces.areTooFew]).toEqual([2, false]);
-  await add(computer, a, "Ann");
-  await handOut();
+  expect([recovery.pieces.stillHolding.length, recovery.pieces.areTooFew]).toEqual([2, false]);
+
+  expect(await c.app.accounts.deleteAccountEverywhere()).toBeUndefined();
+  await a.clock.jump(hours(25));
   await a.clock.skip(minutes(1));
-  expect([ticksOf(a), lost()]).toEqual([
-    [true, true, true],
-    [false, false, false],
-  ]);
+  await a.restart();
+  const { pieces } = a.app.recovery;
+  expect([pieces.stillHolding.length, pieces.areTooFew]).toEqual([1, true]);
+  await a.app.blocks.setBlocked(idOf(computer), false);
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(1));
+  expect([pieces.stillHolding.length, pieces.areTooFew]).toEqual([2, false]);
 });
 
 test("pieces that don't arrive count as missing after two weeks, until they do", async () => {
@@ -272,7 +308,9 @@ test("pieces that don't arrive count as missing after two weeks, until they do",
   await a.clock.jump(hours(14 * 24));
   expect(pieces.areTooFew).toBe(true);
   await away[0]?.start();
-  await a.clock.jump(hours(2));
+  await a.clock.skip(minutes(5));
+  // What the two have said while both began a session may be lost, and is said again after days.
+  await a.clock.jump(hours(4 * 24));
   await a.clock.skip(minutes(1));
   expect([pieces.stillHolding.length, pieces.areTooFew]).toEqual([2, false]);
 });

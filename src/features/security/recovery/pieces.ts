@@ -1,16 +1,26 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { DirectControl } from "#features/messaging/sending/controls.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import type { Json } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Former } from "#records/former-keys.ts";
 import { keysOnTheirWay } from "../pin/account/pin-change.ts";
 import { withoutWords } from "../words/without-words.ts";
-import { type RecoveryShare, shareFields, shareFp, sharesOf, thresholdFor } from "./recovery-share.ts";
+import {
+  openShare,
+  type RecoveryShare,
+  sealShare,
+  shareFields,
+  shareFp,
+  sharesOf,
+  thresholdFor,
+} from "./recovery-share.ts";
 
 const holderFields = v.object({
   acc: v.string(),
@@ -24,6 +34,12 @@ const holderFields = v.object({
   fp: v.optional(v.string()),
   /** The devices that have said so. One that comes later may lack it. */
   devs: v.optional(v.array(v.string())),
+  /** The piece, sealed with the words, for a device of theirs that lacks it. */
+  piece: v.optional(v.string()),
+  /** When such a device was last sent it. */
+  sentAt: v.optional(v.number()),
+  /** They have deleted their account. */
+  isGone: v.optional(v.boolean()),
   /** While a set is under way, the disk says who is to get a piece and who to lose theirs. */
   due: v.optional(v.picklist(["out", "back"])),
 });
@@ -42,6 +58,15 @@ export const handedOut = v.object({
 });
 type HandedOut = v.InferOutput<typeof handedOut>;
 const mostPast = 20;
+
+interface Replacement {
+  /** So many people can bring the user back. */
+  readonly t?: number;
+  /** Who loses their piece. */
+  readonly before?: readonly ShareHolder[];
+  /** Further sets that this one replaces. */
+  readonly past?: readonly number[];
+}
 
 /** Somebody has said that they have the piece of this number. `device` isn't known of a friend whose devices share one session. */
 interface Acknowledgement {
@@ -67,8 +92,12 @@ const mostPerOwner = 3;
 const mostWithStrangers = 50;
 /** What goes along to a new device has to fit into one answer of the relay. */
 const mostAlong = 200;
+const hour = 3_600_000;
+const day = 24 * hour;
+/** How long a device has to say that it has its piece before it is sent it again. */
+const againAfter = 3 * day;
 /** How long people have to receive a piece before it counts as missing. */
-const arrivesWithin = 14 * 24 * 3_600_000;
+const arrivesWithin = 14 * day;
 
 export type ShareHolder = Readonly<v.InferOutput<typeof holderFields>>;
 export type HeldShare = Readonly<v.InferOutput<typeof heldFields>>;
@@ -91,11 +120,14 @@ export class Pieces extends Family {
   #acknowledgements: readonly Acknowledgement[] = [];
   /** A list changes in memory only once it is on the disk, so changes take turns. */
   readonly #turns = new Serial();
+  readonly #looks = new OncePer(this.app.clock, day);
 
   override async load(): Promise<void> {
     const { heldShares, shareHolders } = this.app.secureStore;
     this.#holders = readable(holderFields, await shareHolders.read());
     this.#held = readable(heldFields, await heldShares.read());
+    // One connection may last for weeks.
+    this.app.clock.every(hour, () => this.#lookDaily());
   }
 
   /** The chats are there, and somebody was killed while pieces were handed out or taken back. */
@@ -106,6 +138,7 @@ export class Pieces extends Family {
   /** Again, for a disk that was full then. */
   override joined(): void {
     this.#catchUp();
+    this.#lookDaily();
   }
 
   get shareHolders(): readonly ShareHolder[] {
@@ -125,7 +158,9 @@ export class Pieces extends Family {
   get areTooFew(): boolean {
     const { shareHolders, shareThreshold, stillHolding } = this;
     const now = this.app.clock.now();
-    const onTheirWay = shareHolders.filter(({ at, held }) => !held && now - at < arrivesWithin);
+    const onTheirWay = shareHolders.filter(
+      ({ at, held, isGone }) => !held && !isGone && now - at < arrivesWithin,
+    );
     return shareHolders.length > 0 && stillHolding.length + onTheirWay.length < shareThreshold;
   }
 
@@ -163,12 +198,12 @@ export class Pieces extends Family {
     }
     if (!isValidMnemonic(words)) return "Could not read the recovery phrase.";
     const people = chats.map((chat) => ({ acc: chat.contact.accountId ?? "", name: this.#nameOf(chat) }));
-    await this.#turns.run(() => this.#replaceSet(people, sharesOf(words, chats.length, t)));
+    await this.#turns.run(() => this.#replaceSet(people, words, { t }));
     return undefined;
   }
 
   removeTrustedContacts(): Promise<void> {
-    return this.#turns.run(() => this.#replaceSet([], []));
+    return this.#turns.run(() => this.#replaceSet([], undefined));
   }
 
   /** The pieces of the former words open nothing any more. A set that was handed out since stays. */
@@ -223,23 +258,57 @@ export class Pieces extends Family {
     if (!words) return;
     await this.#turns.run(async () => {
       const people = this.#holders.map(({ acc, name }) => ({ acc, name }));
-      const { length } = people;
-      const pieces = length > 0 ? sharesOf(words, length, thresholdFor(length)) : [];
-      await this.#replaceSet(people, pieces, [...this.#holders, ...late.holders], [late.at]);
+      await this.#replaceSet(people, words, {
+        before: [...this.#holders, ...late.holders],
+        past: [late.at],
+      });
     });
   }
 
   /** Whether none of the devices that had the piece is among the holder's any more. */
-  mayBeLost({ acc, devs }: ShareHolder): boolean {
+  mayBeLost({ acc, devs, isGone = false }: ShareHolder): boolean {
     const listed = this.#listedDevices(acc);
-    return !!devs?.length && listed.length > 0 && !devs.some((device) => listed.includes(device));
+    return isGone || (!!devs?.length && listed.length > 0 && !devs.some((device) => listed.includes(device)));
   }
 
-  /** People tell of their devices when they write, and a holder may not have written for long. */
+  #lookDaily(): void {
+    if (this.#holders.length > 0 && this.app.connection.channelJoined && this.#looks.take(""))
+      void this.lookAfterHolders();
+  }
+
+  /**
+   * Gives their piece again to those who have a device without it: one that came later, maybe in place of the one that had it. People tell
+   * of their devices when they write, and a holder may not have written for long. Never fails.
+   */
   async lookAfterHolders(): Promise<void> {
-    const { peerDevices } = this.app;
-    await Promise.all(this.#holders.map(({ acc }) => peerDevices.ensurePeerDeviceBundles(acc)));
-    this.app.changed();
+    const { bundles } = this.app.peerDevices;
+    const asked = this.#holders.map(async ({ acc }) => [acc, await bundles.renew(acc)] as const);
+    const renewals = new Map(await Promise.all(asked));
+    const looking = this.#turns.run(async () => {
+      const looked = this.#holders.map(async (one) => {
+        const stillGone = one.isGone && renewals.get(one.acc) === "none";
+        const isGone = bundles.gone.has(one.acc) || stillGone;
+        return { ...one, isGone, sentAt: await this.#giveAgain(one) };
+      });
+      await this.#keepHolders(await Promise.all(looked));
+    });
+    await this.app.aside("rshare_fail", looking);
+  }
+
+  /**
+   * To each of the holder's devices that hasn't said that it has the piece. It is the same piece as before, so it fits those of the others,
+   * and two devices of the user may both send it. Gives when that was last done.
+   */
+  async #giveAgain({ acc, at, devs, due, piece, sentAt }: ShareHolder): Promise<number | undefined> {
+    const { clock, controls, devices, secureStore } = this.app;
+    const lacking = this.#listedDevices(acc).filter((device) => !devs?.includes(device));
+    const isDue = lacking.length > 0 && clock.now() - (sentAt ?? at) >= againAfter;
+    if (!isDue || due || !piece || devices.wordsRetired) return sentAt;
+    const opened = openShare(piece, (await secureStore.mnemonic.read()) ?? "");
+    if (!opened) return sentAt;
+    const ctl = { op: "rshare", ...opened, set: at, again: true };
+    const sending = lacking.map((onlyDev) => controls.sendControl(acc, ctl, { late: noLimit, onlyDev }));
+    return (await Promise.all(sending)).some(Boolean) ? clock.now() : sentAt;
   }
 
   /**
@@ -248,16 +317,19 @@ export class Pieces extends Family {
    */
   async #replaceSet(
     people: readonly Pick<ShareHolder, "acc" | "name">[],
-    pieces: readonly RecoveryShare[],
-    before = this.#holders,
-    past: readonly number[] = [],
+    words: string | undefined,
+    { t = thresholdFor(people.length), before = this.#holders, past = [] }: Replacement = {},
   ): Promise<void> {
     const { book, clock, controls, devices, handles, log, outbox, secureStore } = this.app;
     // One that arrives while this goes on isn't taken back by it.
     const [fp, name, last] = [this.#ownFp(), handles.myHandle, this.#lastSet()];
     // It also tells the sets apart, so no two may have the same.
     const at = Math.max(clock.now(), ...before.map((one) => one.at + 1));
-    const set = people.map((one, index): ShareHolder => ({ ...one, i: index + 1, held: false, at, fp }));
+    const pieces = words && people.length > 0 ? sharesOf(words, people.length, t) : [];
+    const set = people.map((one, index): ShareHolder => {
+      const piece = words && pieces[index] && sealShare(pieces[index], words);
+      return { ...one, i: index + 1, held: false, at, fp, piece };
+    });
     await secureStore.shareHolders.save([
       ...before.map((one) => ({ ...one, due: "back" })),
       ...set.map((one) => ({ ...one, due: "out" })),
@@ -321,8 +393,7 @@ export class Pieces extends Family {
     const words = await this.app.secureStore.mnemonic.read();
     const due = this.#holders.filter((one) => one.due === "out" && one.fp === this.#ownFp());
     const people = words ? due.map(({ acc, name }) => ({ acc, name })) : [];
-    const { length } = people;
-    await this.#replaceSet(people, words && length > 0 ? sharesOf(words, length, thresholdFor(length)) : []);
+    await this.#replaceSet(people, words);
   }
 
   #lacksDevices({ acc, devs, held }: ShareHolder): boolean {

@@ -3,7 +3,10 @@ import { wordlist } from "@scure/bip39/wordlists/english.js";
 import * as v from "valibot";
 import { orNone } from "#core/or-none.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { toBase64, unb64u } from "#crypto/primitives/encoding.ts";
+import { seedOf } from "#crypto/identity/word-keys.ts";
+import { aesBox } from "#crypto/primitives/aes-box.ts";
+import { fromBase64, fromUtf8, toBase64, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
+import { hkdf } from "#crypto/primitives/primitives.ts";
 import { shamir } from "#crypto/primitives/shamir.ts";
 
 const magic = "VLMS1.";
@@ -45,6 +48,22 @@ export function sharesOf(words: string, n: number, t: number): RecoveryShare[] {
     const d = toBase64(share).replaceAll("+", "-").replaceAll("/", "_");
     return { fp, t, n, i: index + 1, d };
   });
+}
+
+/** All devices of the user learn who has a piece. Only those that keep the words can open it, or enough of them would give them away. */
+export function sealShare(piece: RecoveryShare, words: string): string {
+  return toBase64(aesBox.seal(sealingKey(words), utf8(JSON.stringify(piece))));
+}
+
+/** Nothing when it was sealed with other words. */
+export function openShare(sealed: string, words: string): RecoveryShare | undefined {
+  return orNone(() =>
+    v.parse(shareFields, JSON.parse(fromUtf8(aesBox.open(sealingKey(words), fromBase64(sealed))))),
+  );
+}
+
+function sealingKey(words: string): Uint8Array {
+  return hkdf(seedOf(words), "velmura/recovery-pieces/v1");
 }
 
 /**

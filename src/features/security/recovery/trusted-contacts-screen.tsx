@@ -80,10 +80,13 @@ function Holders() {
 }
 
 function HolderRow({ holder }: { holder: ShareHolder }) {
-  const { held, i, name } = holder;
+  const { held, i, isGone, name } = holder;
   const isLost = useApp(({ recovery }) => recovery.pieces.mayBeLost(holder));
+  const lost = isGone
+    ? "Piece {0} · gone, their account was deleted"
+    : "Piece {0} · may be lost with their old device";
   const [icon, state]: [IconName, string] = isLost
-    ? ["warning", "Piece {0} · may be lost with their old device"]
+    ? ["warning", lost]
     : held
       ? ["checkCircle", "Piece {0} · held"]
       : ["schedule", "Piece {0} · sent, waiting for their device"];
