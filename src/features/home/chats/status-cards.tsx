@@ -91,12 +91,8 @@ const backupsEnded: Status = {
   body: "Your account moved to new recovery words on another device of yours, and this one does not keep them. Type them here, and it makes backups again.",
 };
 
-const tooFewPieces: Status = {
-  icon: "warning",
-  tone: "danger",
-  title: "Too few people hold a piece of your recovery key",
-  body: "As it is, your trusted contacts can’t bring you back. Hand out a new set of pieces.",
-};
+/** What would keep the account from coming back if this computer broke tonight. */
+const gapCards = { words: PhraseNudgeCard, backups: BackupsFailCard, pieces: FewPiecesCard };
 
 const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
   offline: {
@@ -182,6 +178,7 @@ export const StatusCards = memo(function StatusCards() {
     }),
   );
   const renewal = renewalWarning(due.daysLinked);
+  const GapCard = due.gap && gapCards[due.gap];
   return (
     <div className={styles.cards}>
       {due.fromFuture && <StatusCard {...futureDatabase} />}
@@ -224,16 +221,7 @@ export const StatusCards = memo(function StatusCards() {
           onTap={() => attempt(here, () => showNumberVerify(here))}
         />
       )}
-      {due.gap === "words" && <PhraseNudgeCard />}
-      {due.gap === "backups" && <BackupsFailCard />}
-      {due.gap === "pieces" && (
-        <StatusCard {...tooFewPieces}>
-          <VelmuraRowAction
-            label="Trusted contacts"
-            onTap={() => attempt(here, () => openTrustedContacts(here))}
-          />
-        </StatusCard>
-      )}
+      {GapCard && <GapCard />}
       {due.rules && <RulesNoticeCard onRead={readRules} onClose={closeRules.run} />}
     </div>
   );
@@ -297,6 +285,23 @@ function BackupsFailCard() {
       <VelmuraRowAction
         label={["Open {0}", placeTitle(place)]}
         onTap={() => attempt(here, () => showPlace(here, place.id))}
+      />
+    </StatusCard>
+  );
+}
+
+function FewPiecesCard() {
+  const here = usePlace();
+  return (
+    <StatusCard
+      icon="warning"
+      tone="danger"
+      title="Too few people hold a piece of your recovery key"
+      body="As it is, your trusted contacts can’t bring you back. Hand out a new set of pieces."
+    >
+      <VelmuraRowAction
+        label="Trusted contacts"
+        onTap={() => attempt(here, () => openTrustedContacts(here))}
       />
     </StatusCard>
   );
