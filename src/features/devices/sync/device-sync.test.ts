@@ -170,12 +170,13 @@ test("planned calls come along with a sync, as they stand and not as they were p
     Array.from(app.calls.vidovArs.callSchedules.values(), ({ cancelled, name }) => [name, cancelled]).sort();
   for (const phone of [a, b]) {
     const tablet = await phone.another();
-    expect(listed(tablet)).toEqual([]);
-    await sync("linked", phone, tablet);
     const expected = [
       ["Choir", true],
       ["Late chess", false],
     ];
+    // Friends tell a new device of those that are still to come, and nobody of the others.
+    expect(listed(tablet)).not.toContainEqual(["Choir", true]);
+    await sync("linked", phone, tablet);
     expect([listed(phone), listed(tablet)]).toEqual([expected, expected]);
   }
 });
