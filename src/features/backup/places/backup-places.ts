@@ -95,7 +95,7 @@ export class BackupPlaces extends Family {
     const { note } = this.app.backups.orgRule;
     if (note) throw new BackupDestError("config", note);
     const known = this.backupPlaces.find((one) => leadToSame(one, { kind, s }));
-    if (known) return this.#renew(known, s, secret);
+    if (known) return this.renew(known, s, secret);
     const place = { id: newPlaceId(), kind, on: true, s };
     if (secret) await this.app.secureStore.backupSecret(place.id).save(secret);
     // Where the disk has no room for it, it must not stay in the list, since the user tries again.
@@ -120,11 +120,10 @@ export class BackupPlaces extends Family {
     return true;
   }
 
-  /** The region of the cloud isn't the user's to choose. */
-  async #renew(known: BackupPlace, s: PlaceSettings, secret?: string): Promise<BackupPlace> {
+  /** The same place is reached in a new way. Check it first. The region of the cloud isn't the user's to choose. */
+  async renew(known: BackupPlace, s: PlaceSettings, secret?: string): Promise<BackupPlace> {
     const renewed = { ...known, on: true, s: known.kind === "cloud" ? known.s : { ...known.s, ...s } };
     if (secret) await this.app.secureStore.backupSecret(known.id).save(secret);
-    // It was checked just now.
     await this.forgetFailure(known.id);
     await this.#savePlaces(this.backupPlaces.map((one) => (one.id === known.id ? renewed : one)));
     return renewed;

@@ -1,4 +1,4 @@
-import { cp, mkdir, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
@@ -228,6 +228,35 @@ test("the user is told why a backup hasn't begun, and that several may come from
   await page.getByTestId("backup-now").click();
   await page.getByText("Chats are coming in on this device right now.").waitFor();
   await shown(page, "busy");
+});
+
+test("whoever has renamed their login chooses the folder of their backups again", async () => {
+  const { page, velmura } = await atHome({ width: 390, height: 800 });
+  const home = new UserHome(velmura);
+  await home.picks("ana/Safe");
+  await goToSettings(page, "Back-Up & Storage", "Back-up & Restore");
+  await page.getByTestId("backup-add-place").click();
+  await page.getByTestId("add-folder").click();
+  await page.getByTestId("place-pick-folder").click();
+  await page.getByText(join(home.home, "ana/Safe")).waitFor();
+  await page.getByTestId("place-add").click();
+  await expect.poll(() => home.saved()).toEqual([expect.stringMatching(/^ana\/Safe\/velmura-backup/)]);
+  await rename(join(home.home, "ana"), join(home.home, "anna"));
+  // Nobody may make a folder there.
+  await writeFile(join(home.home, "ana"), "");
+  await home.picks("anna/Safe");
+
+  await settingsRow(page, "Safe · This device").click();
+  await page.getByRole("alert").getByText("Choose it again.").waitFor();
+  await shown(page, "gone-narrow");
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await shown(page, "gone-wide");
+  await button(page, "Choose a folder").click();
+  await button(page, "Delete").waitFor();
+  expect(await button(page, "Choose a folder").count()).toBe(0);
+  await page.getByText(join(home.home, "anna/Safe")).waitFor();
+  expect(await inWindow(page, ({ backups }) => backups.run.backupNow())).toBe(true);
+  expect(await inWindow(page, ({ backups }) => backups.places.backupPlaces.length)).toBe(1);
 });
 
 test("a window whose words went with a move says that nothing is backed up, and lets its place be removed", {

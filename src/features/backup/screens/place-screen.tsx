@@ -17,6 +17,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { BackupDestError, type RemoteBackup } from "../places/destination.ts";
+import { destinationFor } from "../places/destination-for.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { placeDetail, placeIcon, placeTitle, showsBackups } from "../places/place-kinds.ts";
 import type { KeptBackup } from "../restore/backup-restore.ts";
@@ -38,9 +39,10 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
   // Only the words find what lies in Velmura's own cloud.
   const canList = showsBackups(place.kind) && (canSeal || place.kind !== "cloud");
   const isKept = useApp(({ backups }) => backups.restore.isKeptFor(place));
-  const isFull = useApp(({ backups }) => backups.places.placeStatus.get(place.id)?.code === "space");
+  const lastCode = useApp(({ backups }) => backups.places.placeStatus.get(place.id)?.code);
   const [backups, setBackups] = useState<readonly KeptBackup[]>();
-  const [error, setError] = useState<Words>();
+  const [error, setError] = useState<{ text: string; code?: string }>();
+  const isFolderGone = place.s.path !== undefined && [error?.code, lastCode].includes("config");
 
   const look = useAction(async () => {
     if (!canList) return;
@@ -49,11 +51,26 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
       setBackups(await restore.backupsIn(await places.destinationOf(place)));
     } catch (failure) {
       const name = failure instanceof Error ? failure.name : "unknown";
-      setError(failure instanceof BackupDestError ? failure.message : `Could not look there (${name}).`);
+      const isTold = failure instanceof BackupDestError;
+      setError(
+        isTold ? { text: failure.message, code: failure.code } : { text: `Could not look there (${name}).` },
+      );
     }
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the page opens
-  useEffect(() => void look.run(), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when the page opens, and once another folder is chosen
+  useEffect(() => void look.run(), [place.s.path]);
+
+  const chooseAgain = useAction(async () => {
+    const { media, program } = here.app;
+    const folder = await media.saving.chooseFolder();
+    if (!folder) return;
+    const s = { ...place.s, ...(await program.platform.backupFolders.passFor(folder)) };
+    const moved = { ...place, s };
+    const given = await places.needsOf(moved);
+    const problem = await places.checkBackupPlace(() => destinationFor(moved, given));
+    if (problem !== undefined) return setError({ text: problem, code: "config" });
+    await places.renew(place, s);
+  });
 
   const remove = useAction(async () => {
     const sure = await velmuraConfirm(here, {
@@ -101,7 +118,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
       )}
       {error && (
         <Text as="p" role="alert" className={styles.problem}>
-          {error as string}
+          {error.text}
         </Text>
       )}
       {!look.busy && !error && backups?.length === 0 && (
@@ -120,12 +137,20 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
           ))}
         </ListPanel>
       )}
-      {isFull && backups?.some(({ isOfAccount }) => isOfAccount) && (
+      {lastCode === "space" && backups?.some(({ isOfAccount }) => isOfAccount) && (
         <Text as="p" className={styles.muted}>
           {`There is no room for a new backup beside these. Delete one whose chats are all on this ${here.app.program.platform.device.word}, and back up again.`}
         </Text>
       )}
       <VelmuraButtonBar>
+        {isFolderGone && (
+          <VelmuraButton
+            icon="folder"
+            label="Choose a folder"
+            busy={chooseAgain.busy}
+            onPressed={chooseAgain.run}
+          />
+        )}
         <VelmuraButton
           kind="danger"
           icon="delete"
