@@ -29,6 +29,21 @@ function remindersOf({ screen }: Phone): string[] {
     .flatMap(({ title, body }) => (title.includes("VidovAr ·") ? `${title}: ${body}` : []));
 }
 
+/** Gives the new computer of somebody whose old one broke two weeks ago. Their friend has heard of it by then. */
+async function replaced(old: Phone, friend: Phone, backup?: string): Promise<Phone> {
+  const words = old.app.onboarding.recoveryPhrase.join(" ");
+  await old.stop();
+  await old.clock.jump(2 * week);
+  const computer = await old.beside();
+  await computer.app.recovery.restoreFromPhrase(words);
+  computer.app.onboarding.completeOnboarding();
+  if (backup) await importFile(computer, backup);
+  await old.clock.skip(minutes(1));
+  friend.app.presence.polls.refreshAllPresence();
+  await old.clock.skip(minutes(10));
+  return computer;
+}
+
 test("a weekly call reminds everybody each week, on each device, and whoever is invited can begin it", {
   timeout: 120_000,
 }, async () => {
@@ -124,16 +139,7 @@ test.each([
   const chat = gid ? groupChat(a, gid) : chatOf(a, b);
   await a.app.calls.vidovArs.scheduleCall(planAt(start, { repeat: "weekly" }), [chat]);
   await a.clock.skip(minutes(1));
-  const words = old.app.onboarding.recoveryPhrase.join(" ");
-  await old.stop();
-  await a.clock.jump(2 * week);
-  const computer = await old.beside();
-  await computer.app.recovery.restoreFromPhrase(words);
-  computer.app.onboarding.completeOnboarding();
-  if (how !== "with the words alone") await importFile(computer, before);
-  await a.clock.skip(minutes(1));
-  friend.app.presence.polls.refreshAllPresence();
-  await a.clock.skip(minutes(10));
+  const computer = await replaced(old, friend, how === "with the words alone" ? undefined : before);
   const request = computer.app.conversations.byAccount(idOf(friend));
   if (request) await computer.app.requests.acceptRequest(request);
   const planned = onlyOf(friend);
@@ -142,6 +148,19 @@ test.each([
   expect(await friend.app.calls.vidovArs.startScheduledCall(planned)).toBeUndefined();
   await a.clock.skip(seconds(5));
   expect(computer.app.calls.groupRing.ringing?.gid).toBe(planned.gid);
+});
+
+test("a call that was cancelled doesn't ring on from a backup that somebody made before", async () => {
+  const { a, b } = await friends();
+  const { vidovArs } = a.app.calls;
+  const plan = planAt(a.clock.now() + week, { repeat: "weekly" });
+  await vidovArs.scheduleCall(plan, [chatOf(a, b)]);
+  await a.clock.skip(minutes(1));
+  const before = await b.app.backups.archives.exportBackupToFile();
+  await vidovArs.cancelSchedule(onlyOf(a));
+  await a.clock.skip(minutes(1));
+  await a.clock.jump(3 * week);
+  expect(onlyOf(await replaced(b, a, before)).cancelled).toBe(true);
 });
 
 test.each([

@@ -241,12 +241,13 @@ export class VidovArs extends Family {
 
   /**
    * By chat, the latest card of each call to come that the user has planned with this person, if they have had it. Their next computer knows
-   * nothing of it.
+   * nothing of it, or has a backup in which a cancelled call still stands.
    */
   async cardsFor(account: string): Promise<[chat: string, cards: OwnMessage[]][]> {
-    const { conversations, gate, groups, messageStore, relayAccountId: me } = this.app;
+    const { clock, conversations, gate, groups, messageStore, relayAccountId: me } = this.app;
     const found: [string, OwnMessage[]][] = [];
-    for (const { schedule } of this.schedulesUpcoming) {
+    for (const schedule of this.callSchedules.values()) {
+      if (this.nextOf({ ...schedule, cancelled: false }, clock.now()) === undefined) continue;
       const { gid, id, invitees, isGroup, org } = schedule;
       const isMeant = isGroup
         ? groups.sharedWith(account).some((group) => group.id === gid)
