@@ -30,8 +30,6 @@ export interface LineOwner {
 }
 
 interface InFlight extends Posted {
-  /** There was somebody for whom it could be encrypted. */
-  readonly isPosted: boolean;
   readonly item: OutboxItem;
   readonly parcel: Pick<Parcel, "copy" | "singlyWith">;
 }
@@ -136,10 +134,15 @@ export class OutboxLine {
     return (await this.app.relayChannel?.whenCarrying()) === true;
   }
 
-  /** Until there is news of the peer's devices, which makes a new map of them, or these are due to be looked up again. */
+  /**
+   * Until there is news of the peer's devices, which makes a new map of them, or these are due to be looked up again. A peer without any may
+   * still get what is written to the account as a whole, unless this device has promised that it writes nothing like that.
+   */
   get #isForNobody(): boolean {
-    const known = this.app.peerDevices.peerDeviceSpk.get(this.to);
-    return known !== undefined && known === this.#formerDevices && !this.#lookUps.isDue(this.to);
+    const { peerDevices, sessions } = this.app;
+    const known = peerDevices.peerDeviceSpk.get(this.to);
+    const isOut = known ? known === this.#formerDevices : sessions.certified.isPromised(this.to);
+    return isOut && !this.#lookUps.isDue(this.to);
   }
 
   /**
@@ -211,14 +214,14 @@ export class OutboxLine {
           hasFailed = false;
           return repeat();
         });
-      inFlight.push({ ...posted, isPosted: posted !== undefined, item, parcel, answer, again });
+      inFlight.push({ ...posted, item, parcel, answer, again });
       if (!posted) return true;
     }
     return inFlight.length > 0;
   }
 
   /** "again" when another try is worth it at once. */
-  async #settle({ isPosted, item, parcel, singly = [], ...posted }: InFlight): Promise<Answer | "again"> {
+  async #settle({ item, parcel, singly = [], ...posted }: InFlight): Promise<Answer | "again"> {
     const { log, peerDevices, relayChannel } = this.app;
     const kind = outboxKinds[item.kind];
     const relayAnswer = await posted.answer;
@@ -232,7 +235,7 @@ export class OutboxLine {
       log("msg", "outbox_waits", { to: shortId(this.to), kind: item.kind });
       if (relayAnswer === "no_recipient") this.#formerDevices = peerDevices.peerDeviceSpk.get(this.to);
       // What waits for its reader to be back waits for as long as that takes.
-      else if (isPosted) await this.#countFailure();
+      if (!this.#isForNobody) await this.#countFailure();
     } else if (answer === "taken") {
       this.#lookUps.forget(this.to);
       this.owner.follow(

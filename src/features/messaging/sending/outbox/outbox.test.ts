@@ -381,6 +381,7 @@ test.for(["had no computer", "were off when their move to new words ended"])(
     await a.clock.skip(hours(2));
     const message = atA.messages.findLast(({ mine }) => mine) ?? expect.fail("no message");
     expect([message.status, a.app.outbox.outboxStuck(message)]).toEqual(["sending", false]);
+    expect(a.log.filter((line) => line.includes("outbox_waits")).length).toBeLessThan(6);
     if (why === "had no computer") {
       expect(await b.app.recovery.restoreFromPhrase(words)).toBeUndefined();
       b.app.onboarding.completeOnboarding();
