@@ -91,9 +91,11 @@ const mostPerOwner = 3;
 /** Beyond this many pieces, only those of people whom the user has accepted are kept. */
 const mostWithStrangers = 50;
 /** What goes along to a new device has to fit into one answer of the relay. */
-const mostAlong = 200;
+const mostAlong = 100;
 const hour = 3_600_000;
 const day = 24 * hour;
+/** What another device of the user has taken back meanwhile has to be heard before anybody is sent a piece again. */
+const untilHeard = 60_000;
 /** How long a device has to say that it has its piece before it is sent it again. */
 const againAfter = 3 * day;
 /** How long people have to receive a piece before it counts as missing. */
@@ -138,7 +140,7 @@ export class Pieces extends Family {
   /** Again, for a disk that was full then. */
   override joined(): void {
     this.#catchUp();
-    this.#lookDaily();
+    this.app.clock.after(untilHeard, () => this.#lookDaily());
   }
 
   get shareHolders(): readonly ShareHolder[] {
@@ -444,8 +446,8 @@ export class Pieces extends Family {
     return this.#turns.run(async () => {
       const known = this.#held.find((one) => one.from === from && one.fp === fp);
       if (known?.d === piece.d) return controls.queue(chat, acknowledging(piece));
-      // It comes late, or from a device of theirs that hasn't heard of the newer set.
-      if (known && known.set > set) return;
+      // It comes from a device of theirs that hasn't heard of the newer set.
+      if (again && known && known.set > set) return;
       const others = this.#held.filter((one) => one !== known);
       const outdated = others.filter((one) => one.from === from).slice(0, 1 - mostPerOwner);
       const kept = others.filter((one) => !outdated.includes(one));
