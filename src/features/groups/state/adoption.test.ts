@@ -183,6 +183,27 @@ test("a new admin's change counts although it overtook their promotion", async (
   expect(groupAt(b, gid)).toMatchObject({ name: "Pirates", epoch: 3 });
 });
 
+test("whoever hears of a removal after an addition that followed it reads who was removed", async () => {
+  const [a, b, c, d] = await phones(4, { registered: true });
+  const gid = await makeGroup(a, [b, c, d]);
+  await a.app.groups.admin.groupPromote(groupChat(a, gid), idOf(b));
+  await a.clock.skip(seconds(10));
+  const eve = await a.beside();
+  await eve.register();
+  for (const [phone, handle] of [
+    [a, "ann"],
+    [b, "bob"],
+    [c, "cem"],
+    [eve, "eve"],
+  ] as const)
+    d.app.handles.learnHandle(idOf(phone), handle);
+  const removed = { ...groupAt(b, gid), members: [a, b, d].map(idOf), epoch: 3 };
+  const added = { ...removed, members: [a, b, d, eve].map(idOf), epoch: 4 };
+  await sendBody(a, d, stateBody(a, added, "add"));
+  await sendBody(b, d, stateBody(b, removed, "remove"));
+  expect((await noticesAt(d, gid)).slice(-2)).toEqual([":ann added :eve", ":bob removed :cem"]);
+});
+
 test.for([
   ["two members", 1, 2, [0, 3]],
   ["the admin and their successor", 0, 1, [2, 3]],

@@ -332,12 +332,12 @@ export class Adoption extends Family {
       (step) => !step.one.own && !old.counted.some((known) => known.one === step.one),
     );
     if (!wasIn && op !== "add") return [noticeOfJoining(now.group, op, label(by))];
-    return steps.flatMap((step, place) =>
-      noticesOfChange(step.one.state.op, {
-        ...{ before: place === 0 ? before : step.before, after: step.after },
-        ...{ by: step.one.state.by, label, me },
-      }),
-    );
+    return steps.flatMap(({ after, before, one: { state } }) => {
+      // Who has left by themselves may still be listed, and isn't taken out by this.
+      const isThere = (member: string) => isMember(after, member) || !state.members.includes(member);
+      const people = { members: before.members.filter(isThere), admins: before.admins.filter(isThere) };
+      return noticesOfChange(state.op, { before: { ...before, ...people }, after, by: state.by, label, me });
+    });
   }
 
   /**
