@@ -40,7 +40,9 @@ export class GroupWelcome extends Family {
     calls.vidovArs.remind();
     void groups.photos.fetchLacking();
     zidure.privateVaros.askForGroups();
-    if (groups.envelopes.hasPending(groupId)) groups.exchange.gkAsk(groupId);
+    // Whoever is asked for chains also tells how the group stands, of which a text may be all that is known.
+    const isProvisional = groups.groupOf(groupId)?.epoch === 0;
+    if (isProvisional || groups.envelopes.hasPending(groupId)) groups.exchange.gkAsk(groupId);
     this.app.changed();
   }
 

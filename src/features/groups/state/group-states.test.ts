@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { befriendAll } from "#test/calls/group-calls.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { say } from "#test/friends.ts";
 import { groupAt, stateBody } from "#test/group-states.ts";
@@ -279,3 +280,28 @@ async function backWithWords(lost: Phone): Promise<Phone> {
   await laptop.clock.skip(minutes(1));
   return laptop;
 }
+
+test.each(["a friend", "somebody whom the user lets in then"])(
+  "a group that was begun while somebody was away for 40 days is whole for them with the first text in it, by %s",
+  async (who) => {
+    const [a, b, c] = await phones(3, { registered: true });
+    if (who === "a friend") await befriendAll(c, a, b);
+    await a.clock.skip(minutes(2));
+    const members = [a, b, c].map(idOf);
+    await c.stop();
+    const gid = (await a.app.groups.admin.createGroup("Sailors", members.slice(1)))?.group?.id ?? "";
+    await a.clock.skip(minutes(1));
+    b.app.groups.welcome.admit(gid);
+    await a.clock.jump(hours(40 * 24));
+    await c.start();
+    await a.clock.skip(minutes(10));
+    await sayIn(b, gid, "Dinner?");
+    await a.clock.skip(seconds(10));
+    await c.app.requests.acceptRequest(groupChat(c, gid));
+    await a.clock.skip(seconds(3));
+    expect(groupChat(c, gid).group).toMatchObject({ name: "Sailors", members });
+    await sayIn(c, gid, "Yes!");
+    await a.clock.skip(minutes(1));
+    for (const phone of [a, b, c]) expect(await textsAt(phone, gid)).toEqual(["Dinner?", "Yes!"]);
+  },
+);

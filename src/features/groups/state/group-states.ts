@@ -193,27 +193,36 @@ export class GroupStates extends Family {
   groupEpochCheck(sender: string, { id, e: theirs }: GroupMark): void {
     const { groups, outgoing, relayAccountId: me } = this.app;
     const group = groups.groupOf(id);
-    if (!group || group.epoch === 0 || sender === me) return;
+    if (sender === me) return;
+    if (!group || group.epoch === 0) {
+      this.#askAboutUnknown(sender, { id, e: theirs });
+      return;
+    }
     const { epoch: e } = group;
     if (!isMember(group, sender)) {
       if (theirs < e) this.app.aside("group_told_fail", groups.remaking.tellFormer(group, sender));
       return;
     }
-    const logged = { their: theirs, e };
     if (theirs < e)
       for (const { e: epoch, meta, sig } of groups.courses.signedSince(group, theirs)) {
         const body = { grp: { id, e: epoch }, grp_meta: meta, sig, ...outgoing.idWire() };
-        this.#nudge(sender, `${id}|${sender}|${epoch}|${asText(meta.by)}|out`, body, "meta_forward", logged);
+        const mark = `${id}|${sender}|${epoch}|${asText(meta.by)}|out`;
+        this.#nudge(sender, mark, body, "meta_forward", { their: theirs, e });
       }
-    else if (theirs > e && isMember(group, me))
-      // The request needs no handler: it shows its reader a lower epoch.
-      this.#nudge(
-        sender,
-        `${id}|${sender}|${theirs}|ask`,
-        { grp: groupMark(group), ctl: { op: "grp_sync" } },
-        "meta_ask",
-        logged,
-      );
+    else if (theirs > e && isMember(group, me)) this.#ask(sender, { id, e: theirs }, e);
+  }
+
+  /** It may have begun while the user was away for longer than the relay keeps what told them. The gate keeps strangers from an answer. */
+  #askAboutUnknown(sender: string, mark: GroupMark): void {
+    const { rows, storeBoot, zidure } = this.app;
+    const isOut = rows.groupExits.has(mark.id) || zidure.privateVaros.hasFaded(mark.id);
+    if (mark.e > 0 && storeBoot.isOpen && !isOut) this.#ask(sender, mark, 0);
+  }
+
+  /** The request needs no handler: it shows its reader a lower epoch. */
+  #ask(sender: string, { id, e: theirs }: GroupMark, e: number): void {
+    const body = { grp: { id, e }, ctl: { op: "grp_sync" } };
+    this.#nudge(sender, `${id}|${sender}|${theirs}|ask`, body, "meta_ask", { their: theirs, e });
   }
 
   #nudge(to: string, mark: string, body: Json, event: string, fields: { their: number; e: number }): void {
