@@ -1,4 +1,4 @@
-import { asObject } from "#core/json.ts";
+import { asInteger, asObject } from "#core/json.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Json } from "./message.ts";
@@ -31,6 +31,8 @@ export interface GroupExit {
   readonly admins: readonly string[];
   /** By themselves. */
   readonly hasLeft: boolean;
+  /** When the relay took the word of it. */
+  readonly at?: number | undefined;
 }
 
 /** Somebody who isn't in a group any more. */
@@ -135,9 +137,9 @@ export function peopleWithout(group: Group, account: string): Pick<Group, "membe
 }
 
 export function groupExitFromJson(value: unknown): GroupExit | undefined {
-  const { admins, e, hasLeft } = (value ?? {}) as Record<string, unknown>;
+  const { admins, at, e, hasLeft } = (value ?? {}) as Record<string, unknown>;
   if (typeof e !== "number" || !Array.isArray(admins)) return undefined;
-  return { e, admins: admins.map(String), hasLeft: hasLeft === true };
+  return { e, admins: admins.map(String), hasLeft: hasLeft === true, at: asInteger(at) };
 }
 
 export function formerMemberFromJson(value: unknown): FormerMember | undefined {

@@ -117,10 +117,14 @@ export class GroupLetters extends Family {
     return undefined;
   }
 
-  /** Whoever doesn't know yet that the user is out still writes to them, and isn't read any more. */
-  #concernsUser(group: Group, { e }: GroupMark, { from }: Letter): boolean {
-    const { relayAccountId: me } = this.app;
-    return from === me || isMember(group, me) || e < group.epoch;
+  /**
+   * Whoever doesn't know yet that the user is out still writes to them, and isn't read any more. What they wrote before may have an earlier
+   * epoch, and so has what somebody writes who was away since.
+   */
+  #concernsUser(group: Group, { e }: GroupMark, { from, relayAt = 0 }: Letter): boolean {
+    const { relayAccountId: me, rows } = this.app;
+    const { at = Number.POSITIVE_INFINITY } = rows.groupExits.get(group.id) ?? {};
+    return from === me || isMember(group, me) || (e < group.epoch && relayAt <= at);
   }
 
   async #beginProvisional(groupId: string, { body, from }: Letter): Promise<Group | undefined> {

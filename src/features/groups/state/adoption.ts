@@ -279,7 +279,7 @@ export class Adoption extends Family {
     const [wasIn, isIn] = [isMember(groups.groupOf(id), me), isMember(after, me)];
     await groups.known.keep(after, change);
     if (isIn && !wasIn) rows.groupExits.delete(id);
-    if (!isIn && wasIn) groups.courses.noteExit(id, { e, admins, hasLeft });
+    if (!isIn && wasIn) groups.courses.noteExit(id, { e, admins, hasLeft, at: change.at });
   }
 
   /** What nobody has heard of yet is made again on top of what has come from others meanwhile. Gives the items that would tell of it. */

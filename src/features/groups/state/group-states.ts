@@ -5,6 +5,7 @@ import { RecentMap } from "#core/recent-map.ts";
 import { Rounds } from "#core/serial.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
+import { noLimit } from "#net/channel/relay-item.ts";
 import type { Conversation } from "#records/conversation.ts";
 import {
   callOnly,
@@ -13,6 +14,7 @@ import {
   groupIdOf,
   isAdmin,
   isMember,
+  othersExcept,
   type SignedState,
 } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
@@ -107,6 +109,19 @@ export class GroupStates extends Family {
       group ? gate.admitsIn(group, account) : gate.admits(account),
     );
     if (meant.length > 0) await outbox.add(meant.map((to) => newItem("groupState", { chat, to }, body)));
+  }
+
+  /**
+   * Asks all members how the user's groups stand, after an absence for which the relay has kept nothing. Whoever knows of something later
+   * answers with it.
+   */
+  async ask(): Promise<void> {
+    const { groups, outgoing, relayAccountId: me, storeBoot } = this.app;
+    await storeBoot.whenOpen();
+    for (const group of groups.all.filter((one) => !groups.sending.refusalFor(one))) {
+      const body = { grp: groupMark(group), ctl: { op: "grp_sync" } };
+      await outgoing.sendOnce(othersExcept(group, me), body, { late: noLimit, exception: "member" });
+    }
   }
 
   /**

@@ -6,6 +6,8 @@ import type { Conversation } from "#records/conversation.ts";
 /** What the relay still has comes first, or friends would send that again. */
 const untilHeard = 10_000;
 const day = 86_400_000;
+/** Members who are there have said by then how a group stands. */
+export const answersTake = 15_000;
 
 /**
  * Was this device away for too long? Then the relay has dropped some of what was for it, or has lost that itself, and nobody says it again
@@ -16,6 +18,8 @@ export class Absence extends Family {
   #lastIn = 0;
   /** It is back from such an absence, and has yet to ask for what it has missed. */
   wasTooLong = false;
+  /** After such an absence, nobody has said yet who is in the user's groups by now. */
+  isAskingGroups = false;
   readonly #makingUp = new Rounds(() => this.#makeUp());
 
   override async load(): Promise<void> {
@@ -27,8 +31,18 @@ export class Absence extends Family {
 
   /** The relay has let this device in. */
   noteBack(): void {
-    this.wasTooLong ||= this.#isTooLong;
+    const { clock, connection, groups } = this.app;
+    if (!this.wasTooLong && this.#isTooLong) {
+      this.wasTooLong = true;
+      this.isAskingGroups = true;
+      this.app.aside("group_ask_fail", groups.states.ask());
+    }
     if (!this.wasTooLong) this.app.aside("absence_fail", this.#noteIn());
+    if (!this.isAskingGroups) return;
+    const { letInAt } = connection;
+    clock.after(answersTake, () => {
+      if (connection.channelJoined && connection.letInAt === letInAt) this.isAskingGroups = false;
+    });
   }
 
   /** Once the user's other devices are known. */

@@ -263,3 +263,43 @@ test("what was written on a computer that is gone since reaches friends who were
   const states = [...(await storedAt(newer, b)), ...(await writtenAt(newer, gid))];
   expect(states.map(({ status }) => status)).toEqual(Array(4).fill("delivered"));
 });
+
+test("the first words in a group after a long absence reach whoever was added meanwhile, and nobody who was removed", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const newcomer = await a.beside();
+  await newcomer.register();
+  await c.stop();
+  for (let week = 0; week < 6; week++) {
+    if (week === 0) {
+      const { admin } = a.app.groups;
+      await admin.groupRemoveMember(groupChat(a, gid), idOf(b));
+      await admin.groupAddMembers(groupChat(a, gid), [idOf(newcomer)]);
+      await a.clock.settle();
+      newcomer.app.groups.welcome.admit(gid);
+    }
+    await a.clock.jump(days(7));
+    await a.clock.skip(minutes(2));
+  }
+  await c.start();
+  await sayIn(c, gid, "I am back!");
+  await c.clock.skip(minutes(2));
+  expect(await textsAt(b, gid)).toEqual([]);
+  expect(await textsAt(a, gid)).toEqual(["I am back!"]);
+  expect(await textsAt(newcomer, gid)).toEqual(["I am back!"]);
+});
+
+test("whoever was removed reads nothing that a member writes who was away, and whom nobody could tell", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await c.stop();
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(b));
+  await a.clock.skip(minutes(1));
+  await a.stop();
+  await b.stop();
+  await c.clock.jump(days(40));
+  await c.start();
+  await sayIn(c, gid, "I am back!");
+  await c.clock.skip(minutes(2));
+  await b.start();
+  await b.clock.skip(minutes(2));
+  expect(await textsAt(b, gid)).toEqual([]);
+});

@@ -1,5 +1,7 @@
 import type { AppState } from "#core/hall.ts";
+import { groupIdOf } from "#records/group.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
+import { answersTake } from "../../connection/absence.ts";
 
 /** Whoever was away hears first what has waited for them, and then tells what they have written and changed meanwhile. */
 const listeningFor = 4000;
@@ -21,7 +23,7 @@ export class Listening {
   joined(): void {
     const { clock, connection } = this.app;
     const { letInAt } = connection;
-    clock.after(listeningFor, () => {
+    clock.after(this.#needed, () => {
       if (connection.channelJoined && connection.letInAt === letInAt) this.#returns.clear();
     });
   }
@@ -29,7 +31,11 @@ export class Listening {
   /** What others have changed while this device was away may not all be here yet. */
   get isCatchingUp(): boolean {
     const backFor = this.#backFor;
-    return backFor <= longestListening && (backFor < listeningFor || this.app.incoming.isBehind);
+    return backFor <= longestListening && (backFor < this.#needed || this.app.incoming.isBehind);
+  }
+
+  get #needed(): number {
+    return this.app.absence.isAskingGroups ? answersTake : listeningFor;
   }
 
   get #backFor(): number {
@@ -38,16 +44,18 @@ export class Listening {
 
   /**
    * Who is in a group may have changed while this device was away, and what an answer quotes may be taken back. So what it has to say waits until
-   * that is here: for a moment if it was written before this device came back, and always while something that came is being placed.
+   * that is here: for a moment if it was written before this device came back, or is for a group after a long absence, and always while
+   * something that came is being placed.
    */
   keepsBack(item: OutboxItem): boolean {
-    const { connection, incoming, outbox } = this.app;
+    const { absence, connection, incoming, outbox } = this.app;
     const { backAt } = connection;
     if (!this.isCatchingUp) return false;
     const returns = (this.#returns.get(item.chat) ?? new Set()).add(backAt);
     this.#returns.set(item.chat, returns);
-    const isDue = outbox.wasWrittenSince(item, backAt) || returns.size > mostReturns;
-    const moment = isDue ? 0 : listeningFor - this.#backFor;
+    const mayWait = absence.isAskingGroups && groupIdOf(item.chat) !== undefined;
+    const isDue = (!mayWait && outbox.wasWrittenSince(item, backAt)) || returns.size > mostReturns;
+    const moment = isDue ? 0 : this.#needed - this.#backFor;
     if (moment <= 0 && !incoming.isBehind) return false;
     if (this.#chats.has(item.chat)) return true;
     this.#chats.add(item.chat);
