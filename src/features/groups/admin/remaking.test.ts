@@ -279,7 +279,7 @@ test("an addition that was lost in a crossing can be repeated at once, together 
 });
 
 test.each(["was away for longer than the relay keeps that", "has blocked its only admin, and they them,"])(
-  "whoever was put out and %s hears so from the others once they write, and nothing of who has come since",
+  "whoever was put out and %s hears so from the others, and nothing of who has come since",
   async (why) => {
     const [ann, bob, cem, eve] = await phones(4, { registered: true });
     const gid = await makeGroup(ann, [bob, cem]);
@@ -302,8 +302,8 @@ test.each(["was away for longer than the relay keeps that", "has blocked its onl
       await ann.stop();
       await cem.start();
     }
-    await cem.clock.skip(minutes(2));
-    await sayIn(cem, gid, "I am back!");
+    // Whoever is back after so long asks by themselves.
+    else await sayIn(cem, gid, "I am back!");
     await cem.clock.skip(minutes(2));
     expect((await noticesAt(cem, gid)).at(-1)).toMatch(/ removed you$/);
     expect(groupChat(cem, gid).group.members).toEqual(others);
