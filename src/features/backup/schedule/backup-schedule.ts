@@ -9,6 +9,8 @@ export const backupTask = "app.velmura.backup";
 const hour = 3_600_000;
 const day = 24 * hour;
 const week = 7 * day;
+/** Two weeks, less what two weekly tries may lack of them when the clocks change. */
+const longFailure = 2 * week - 2 * hour;
 const lowBattery = 15;
 /** How long a place is left alone after a failure, by its code. After any other, it is tried again as if it hadn't been. */
 const pauses: ReadonlyMap<string | undefined, number> = new Map([
@@ -121,7 +123,7 @@ export class BackupSchedule extends Family {
    */
   get placeToMend(): BackupPlace | undefined {
     const { places } = this.app.backups;
-    if (this.backupPlan.freq === "off" || (this.#failFor ?? 0) < 2 * week) return undefined;
+    if (this.backupPlan.freq === "off" || (this.#failFor ?? 0) < longFailure) return undefined;
     const lastOkOf = ({ id }: BackupPlace) => places.placeStatus.get(id)?.lastOk ?? 0;
     const failing = places.placesOn.filter(({ id }) => places.isFailing(id));
     return failing.sort((one, other) => lastOkOf(other) - lastOkOf(one))[0];

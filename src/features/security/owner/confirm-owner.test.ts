@@ -194,3 +194,14 @@ test("a finger is asked for only where it was switched on, and where it can't an
   await addAuthenticator(page);
   await byPin();
 });
+
+test("pieces that nobody has are no way back for an account whose words were never saved", async () => {
+  const { page } = await atHome();
+  await inWindow(page, async ({ recovery, secureStore }) => {
+    const holder = { held: false, at: 0 };
+    await secureStore.shareHolders.save([1, 2, 3].map((i) => ({ ...holder, i, acc: `friend ${i}` })));
+    await recovery.pieces.load();
+  });
+  await goToSettings(page, "Account", "Delete my identity on this device");
+  await page.getByRole("dialog").getByText("its 12 words were never saved").waitFor();
+});

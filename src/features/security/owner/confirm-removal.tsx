@@ -52,7 +52,8 @@ async function hasNoWayBack({ app }: Place, { slot }: AccountEntry): Promise<boo
     store.passkeyCred.read(),
     store.shareHolders.read(),
   ]);
-  if (code !== undefined || passkey !== undefined || holders.length > 0) return false;
+  const arePiecesLost = isOpen && app.recovery.pieces.areTooFew;
+  if (code !== undefined || passkey !== undefined || (holders.length > 0 && !arePiecesLost)) return false;
   return !isOpen || (await app.devices.wordsAreElsewhere()) !== true;
 }
 

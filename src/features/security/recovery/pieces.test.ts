@@ -309,6 +309,8 @@ test("a piece counts as lost once no device that had it belongs to its holder, w
   expect(await c.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   await a.clock.jump(hours(25));
   await a.clock.skip(minutes(1));
+  expect([recovery.pieces.stillHolding.length, recovery.pieces.areTooFew]).toEqual([1, false]);
+  await a.clock.jump(hours(24 * 14));
   await a.restart();
   const { pieces } = a.app.recovery;
   expect([pieces.stillHolding.length, pieces.areTooFew]).toEqual([1, true]);

@@ -38,6 +38,8 @@ const holderFields = v.object({
   piece: v.optional(v.string()),
   /** When such a device was last sent it. */
   sentAt: v.optional(v.number()),
+  /** When none of the devices that had it was theirs any more. */
+  lostSince: v.optional(v.number()),
   /** They have deleted their account. */
   isGone: v.optional(v.boolean()),
   /** While a set is under way, the disk says who is to get a piece and who to lose theirs. */
@@ -98,7 +100,7 @@ const day = 24 * hour;
 const untilHeard = 60_000;
 /** How long a device has to say that it has its piece before it is sent it again. */
 const againAfter = 3 * day;
-/** How long people have to receive a piece before it counts as missing. */
+/** How long people have to receive a piece, or to get a lost one again, before the user has to see to it. */
 const arrivesWithin = 14 * day;
 
 export type ShareHolder = Readonly<v.InferOutput<typeof holderFields>>;
@@ -160,9 +162,10 @@ export class Pieces extends Family {
   get areTooFew(): boolean {
     const { shareHolders, shareThreshold, stillHolding } = this;
     const now = this.app.clock.now();
-    const onTheirWay = shareHolders.filter(
-      ({ at, held, isGone }) => !held && !isGone && now - at < arrivesWithin,
-    );
+    const onTheirWay = shareHolders.filter((one) => {
+      const lackingSince = one.held ? (one.lostSince ?? now) : one.at;
+      return !stillHolding.includes(one) && !one.isGone && now - lackingSince < arrivesWithin;
+    });
     return shareHolders.length > 0 && stillHolding.length + onTheirWay.length < shareThreshold;
   }
 
@@ -290,7 +293,8 @@ export class Pieces extends Family {
       const looked = this.#holders.map(async (one) => {
         const stillGone = one.isGone && renewals.get(one.acc) === "none";
         const isGone = bundles.gone.has(one.acc) || stillGone;
-        return { ...one, isGone, sentAt: await this.#giveAgain(one) };
+        const lostSince = this.mayBeLost(one) ? (one.lostSince ?? this.app.clock.now()) : undefined;
+        return { ...one, isGone, lostSince, sentAt: await this.#giveAgain(one) };
       });
       await this.#keepHolders(await Promise.all(looked));
     });
