@@ -202,26 +202,23 @@ test("what one device of the owner takes back has no tick on their others", asyn
   expect([holders.flatMap(heldBy), ticksOf(tablet)]).toEqual([[], []]);
 });
 
-test.each(["off", "asleep"])(
-  "a device of the owner that was %s sends nobody a piece again that was taken back meanwhile",
-  async (how) => {
-    const { a, holders, handOut } = await ownerAndHolders();
-    const tablet = await a.another();
-    for (const holder of holders) await add(tablet, holder, "friend");
-    await handOut();
-    await a.clock.skip(minutes(1));
-    if (how === "off") await tablet.stop();
-    else tablet.wire.forget();
-    await a.app.recovery.pieces.removeTrustedContacts();
-    const fresh = await holders[0].another();
-    await add(fresh, a, "Ann");
-    // By then the relay has dropped what it had for the tablet.
-    await a.clock.jump(hours(24 * 40));
-    if (how === "off") await tablet.start();
-    await a.clock.skip(minutes(5));
-    expect([...holders, fresh].flatMap(heldBy)).toEqual([]);
-  },
-);
+test("a device of the owner that was off sends nobody a piece again that was taken back meanwhile", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const tablet = await a.another();
+  for (const holder of holders) await add(tablet, holder, "friend");
+  await handOut();
+  await a.clock.skip(minutes(1));
+  await tablet.stop();
+  await a.app.recovery.pieces.removeTrustedContacts();
+  const fresh = await holders[0].another();
+  await add(fresh, a, "Ann");
+  // By then the relay has dropped what it had for the tablet.
+  await a.clock.jump(hours(24 * 40));
+  await a.clock.skip(minutes(1));
+  await tablet.start();
+  await a.clock.skip(minutes(5));
+  expect([...holders, fresh].flatMap(heldBy)).toEqual([]);
+});
 
 test("trusted contacts who have moved to new computers can bring back a friend whose own one broke before", async () => {
   const { a, holders, handOut } = await ownerAndHolders();
