@@ -3,13 +3,13 @@ import type { ArchiveToWrite, DeltaToWrite, ListedFile, WrittenDelta } from "#pl
 import type { Database, SqlValue } from "#platform/database.ts";
 import type { Json } from "#platform/platform.ts";
 import type { Contact } from "#records/conversation.ts";
-import { byUser, messageStatuses } from "#records/message.ts";
+import { byUser, changeable, messageStatuses } from "#records/message.ts";
 import { reactionTimes } from "#records/reactions.ts";
 import type { ArchiveMachine } from "../archive/archive-machine.ts";
 import { ArchiveWriter, type Chosen } from "../archive/write-archive.ts";
 import { timesOf } from "../history/columns.ts";
 import { safeName } from "../velmura-storage.ts";
-import { authorOf, editTime, pickMessages, SyncPeer, sharedChats, syncWanted } from "./manifest.ts";
+import { authorOf, pickMessages, rewrittenAt, SyncPeer, sharedChats, syncWanted } from "./manifest.ts";
 
 /** Seals what another device of the user lacks. Leaves no file when that is nothing. */
 export async function writeDelta(
@@ -83,7 +83,10 @@ function lackingMessages(db: Database, peer: SyncPeer, { now, official, requests
   return { changed, contacts, messages };
 }
 
-/** What was done to messages that the device has: edits, and which of those that may be seen once were opened. Each as it was told, and by whom. */
+/**
+ * What was done to messages that the device has: edits, which requests were paid, and which of those that may be seen once were opened. Each as it
+ * was told, and by whom.
+ */
 function lackingChanges(db: Database, peer: SyncPeer, chat: string, contact: Contact): Json[] {
   const held = peer.chats.get(chat);
   const which = "wire_id <> '' AND deleted = 0 AND (changed_at IS NOT NULL OR view_once AND viewed)";
@@ -96,10 +99,13 @@ function lackingChanges(db: Database, peer: SyncPeer, chat: string, contact: Con
       return peer.unopened.get(chat)?.has(target)
         ? { by: byUser, ctl: { op: "burnt", target, by } }
         : undefined;
-    const edited = editTime(timesOf(changedAt));
-    const [at] = edited.values();
-    if (at === undefined || !peer.lacksSome(chat, target, edited)) return undefined;
-    return { by, ctl: { op: "edit", target, text, at } };
+    const rewritten = rewrittenAt(timesOf(changedAt));
+    const [[name, at] = []] = rewritten;
+    if (at === undefined || !peer.lacksSome(chat, target, rewritten)) return undefined;
+    // Whoever was asked for money says that it is paid.
+    return name === changeable.paid
+      ? { by: authorOf(mine === 0, undefined, contact), ctl: { op: "pay_done", target, at } }
+      : { by, ctl: { op: "edit", target, text, at } };
   });
 }
 

@@ -61,7 +61,7 @@ export function manifestOf(
     const wires = pickMessages(db, id, named, ([wire, changedAt, isUnopened, needsFile, path = null]) => {
       if (needsFile && !isThere(path)) return undefined;
       const changes = changedAt ? timesOf(String(changedAt)) : new Map<string, number>();
-      const told = [...reactionTimes(changes), ...editTime(changes)];
+      const told = [...reactionTimes(changes), ...rewrittenAt(changes)];
       if (told.length > 0) times[String(wire)] = Object.fromEntries(told);
       if (isUnopened) waiting.push(String(wire));
       return String(wire);
@@ -96,9 +96,9 @@ export function manifestOf(
   );
 }
 
-/** When the words of a message were changed last. */
-export function editTime(changedAt: ChangeTimes): ChangeTimes {
-  return new Map([...changedAt].filter(([name]) => name === changeable.text));
+/** When the words of a message were changed last, or a request was marked as paid. */
+export function rewrittenAt(changedAt: ChangeTimes): ChangeTimes {
+  return new Map([...changedAt].filter(([name]) => name === changeable.text || name === changeable.paid));
 }
 
 /**
@@ -131,7 +131,7 @@ export class SyncPeer {
   readonly chats: ReadonlyMap<string, ReadonlySet<string>>;
   readonly cleared: ReadonlyMap<string, number>;
   readonly recordings: ReadonlySet<string>;
-  /** When people have reacted, and when they have edited their words, by chat and message. */
+  /** When people have reacted, edited their words and paid, by chat and message. */
   readonly #changes: ReadonlyMap<string, ReadonlyMap<string, ChangeTimes>>;
   /** Messages that may be seen once, and weren't opened there, by chat. */
   readonly unopened: ReadonlyMap<string, ReadonlySet<string>>;

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
-import { asInteger, asMap, asObject, asText } from "#core/json.ts";
+import { asMap, asObject, asText } from "#core/json.ts";
 import { applyControl } from "#features/messaging/receiving/control-kinds.ts";
-import { byUser, changeable } from "#records/message.ts";
+import { byUser } from "#records/message.ts";
 import type { RestoredChats } from "../archive/sections.ts";
 
 /**
@@ -33,7 +33,7 @@ export async function followChanges(
       // The user may keep what their friends have changed as it was.
       const stored = await messageStore.messagesNamed(contact.id, [asText(target) ?? ""]);
       const hasChanged = stored.some(
-        ({ changedAt, viewed }) => viewed || changedAt.get(changeable.text) === asInteger(at),
+        ({ changedAt, viewed }) => viewed || [...changedAt.values()].some((time) => time === at),
       );
       if (hasChanged) count++;
     }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { decodePayRequest } from "#records/cards/pay-request.ts";
 import type { Message } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
@@ -64,7 +65,7 @@ test.each(["transfer", "sync"] as const)(
   },
 );
 
-test("a sync brings edits to a computer that was off for over a month, and uses up there what was opened here", async () => {
+test("a sync brings edits and payments to a computer that was off for over a month, and uses up there what was opened here", async () => {
   const { a, atA, atB, b } = await friends();
   const gid = await makeGroup(a, [b]);
   const tablet = await a.another();
@@ -72,10 +73,13 @@ test("a sync brings edits to a computer that was off for over a month, and uses 
   const [mine, theirs] = [await say(a, b, "Kpet"), await say(b, a, "Teh end")];
   const inGroup = [await sayIn(a, gid, "Kpet"), await sayIn(b, gid, "Teh end")] as const;
   await say(b, a, "As it was");
+  await b.app.cards.payments.sendPayRequest(atB, "Rent", "b@okbank", 150);
   for (const chat of [atB, groupChat(b, gid)])
     await b.app.outgoing.sendMessage(chat, "Read once", { viewOnce: true });
   await a.clock.skip(minutes(1));
   await tablet.stop();
+  for (const request of atA.messages.filter(({ mediaKind }) => mediaKind === "pay"))
+    await a.app.cards.payments.markPaid(atA, request);
   await a.app.messages.editMessage(atA, mine, "Kept");
   await a.app.messages.editMessage(groupChat(a, gid), inGroup[0], "Kept");
   await b.app.messages.editMessage(atB, theirs, "The end");
@@ -93,10 +97,12 @@ test("a sync brings edits to a computer that was off for over a month, and uses 
 
   await ways.sync(tablet, a);
   await a.clock.settle();
-  const textsOf = (messages: readonly Message[]) => messages.map(({ text }) => text).sort();
-  expect(textsOf(await storedAt(tablet, b))).toEqual(["", "As it was", "Kept", "The end"]);
+  const textOf = ({ mediaKind, text }: Message) =>
+    mediaKind === "pay" ? `paid: ${decodePayRequest(text).paid}` : text;
+  const textsOf = (messages: readonly Message[]) => messages.map(textOf).sort();
+  expect(textsOf(await storedAt(tablet, b))).toEqual(["", "As it was", "Kept", "The end", "paid: true"]);
   expect(textsOf(await writtenAt(tablet, gid))).toEqual(["", "Kept", "The end"]);
-  expect(textsOf(chatOf(tablet, b).messages)).toEqual(["", "As it was", "Kept", "The end"]);
+  expect(textsOf(chatOf(tablet, b).messages)).toEqual(["", "As it was", "Kept", "The end", "paid: true"]);
 
   await ways.sync(tablet, a);
   const { deviceSync } = tablet.app.linking.sync;

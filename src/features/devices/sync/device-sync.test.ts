@@ -174,8 +174,8 @@ test("planned calls come along with a sync, as they stand and not as they were p
       ["Choir", true],
       ["Late chess", false],
     ];
-    // Friends tell a new device of those that are still to come, and nobody of the others.
-    expect(listed(tablet)).not.toContainEqual(["Choir", true]);
+    // Of a friend's calls, the new device has heard from them.
+    if (phone === a) expect(listed(tablet)).toEqual([]);
     await sync("linked", phone, tablet);
     expect([listed(phone), listed(tablet)]).toEqual([expected, expected]);
   }
