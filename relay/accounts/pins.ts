@@ -52,11 +52,16 @@ export class Pins {
       const pin = this.#of(device.account);
       // Before the PIN is compared, or a new device could guess it here without its tries being counted.
       this.relay.devices.refuseNew(device);
-      if (pin && sameBytes(pin.verifier, verifier)) return this.#shares(device.account);
+      if (pin && sameBytes(pin.verifier, verifier)) {
+        // A change that was still to come may have gone with the move.
+        this.#goesWithMove(device, call.body);
+        return this.#shares(device.account);
+      }
       // The change had to wait on its device, and mustn't take the place of a newer one.
       if (pin && call.body.has("old")) this.expect(device, call.body.text("old"));
       if (pin) {
-        this.#replace(device.account, verifier, { renews: lacksShare(pin, call.body) });
+        const movesOn = this.#goesWithMove(device, call.body);
+        this.#replace(device.account, verifier, { renews: lacksShare(pin, call.body), movesOn });
         this.#signOutOthers(device);
         this.#endRecoveryBy(device.account, (by) => this.#isOut(device.account, by));
         this.relay.notices.write(device.account, "pin_changed", {});
@@ -131,10 +136,11 @@ export class Pins {
       devices.refuseNew(device);
       if (!other || other.id === device.id) throw new Refusal(404, "no_device");
 
+      const movesOn = this.#goesWithMove(device, call.body);
       const until = blocks.putOut("not_me", { account, id: other.id, proof: readProofs(call.body) });
       this.cancelReset(account);
       this.#endRecoveryBy(account, (by) => this.#isOut(account, by));
-      this.#replace(account, verifier, { renews: true });
+      this.#replace(account, verifier, { renews: true, movesOn });
       // The blocked device keeps its token: it has to hear that it is to erase itself.
       this.#signOutOthers(device, other.id);
       tokens.endDevice(account, device.id);
@@ -327,9 +333,14 @@ export class Pins {
     return this.relay.devices.addressed(account, device).length === 0;
   }
 
-  /** A move that waits has the old one with it, and would bring that back. With the new PIN, the share may be renewed too. */
-  #replace(account: string, verifier: Uint8Array, { renews = false } = {}): void {
-    this.relay.rotations.stop(account, "pin");
+  /** Whoever waits for a move tells a new PIN also as the new words make it, and the move brings that. */
+  #goesWithMove(device: Device, body: Given): boolean {
+    return body.has("moved_pin") && this.relay.rotations.takePin(device, readVerifier(body, "moved_pin"));
+  }
+
+  /** A move that has the old one with it would bring that back. With the new PIN, the share may be renewed too. */
+  #replace(account: string, verifier: Uint8Array, { renews = false, movesOn = false } = {}): void {
+    if (!movesOn) this.relay.rotations.stop(account, "pin");
     // Nobody has guessed this one yet, and the account's devices have to sign in with it.
     this.#tries.forgetStrangers(account);
     const before = this.#existing(account);
@@ -410,9 +421,9 @@ function resetFacts(pin: Pin | undefined): Fields {
 }
 
 /** Only the digest of a verifier is kept. */
-export function readVerifier(body: Given, name: "pin" | "new_pin"): Uint8Array {
+export function readVerifier(body: Given, name: "pin" | "new_pin" | "moved_pin"): Uint8Array {
   const text = body.has(name) ? body.text(name) : "";
-  if (readBase64(text)?.length !== 32) throw new Refusal(422, name === "pin" ? "bad_pin" : "bad_new_pin");
+  if (readBase64(text)?.length !== 32) throw new Refusal(422, `bad_${name}`);
   return digestOf(text);
 }
 

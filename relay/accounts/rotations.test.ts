@@ -116,6 +116,29 @@ test("whoever can't show enough gets no move", async () => {
   expect((await owner.call("GET /api/rotation")).body).toEqual({ seq: 0 });
 });
 
+test("a new PIN ends a move, unless the device that waits for it says what the PIN is with the new words", async () => {
+  const { clock, owner } = await settled();
+  const other = owner.sibling();
+  await other.signIn({ pin });
+  await other.register();
+  await clock.jump(days(4));
+  const fresh = wordsFor(owner);
+  const change = (device: PlainDevice, to: string) =>
+    device.call("PUT /api/pin", { pin: to, moved_pin: pinOf(4) });
+  const waits = async () => "pending" in (await other.call("GET /api/rotation")).body;
+  await owner.call("POST /api/rotation", move(owner, fresh, clock.now()));
+  await change(other, otherPin);
+  expect(await waits()).toBe(false);
+
+  await owner.signIn({ pin: otherPin });
+  await owner.call("POST /api/rotation", { ...move(owner, fresh, clock.now()), pin: otherPin });
+  // It is in force already, and the move has another one with it.
+  await change(owner, otherPin);
+  await clock.skip(hours(24));
+  const moved = Object.assign(owner.sibling(), { account: fresh });
+  expect((await moved.signIn({ pin: pinOf(4) })).status).toBe(200);
+});
+
 test("a move is stopped by its asker, by the PIN, and by what turns the asker away", async () => {
   const { clock, owner } = await settled();
   const other = owner.sibling();

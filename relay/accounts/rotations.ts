@@ -105,6 +105,12 @@ export class Rotations {
     if (this.#of(account)?.device === device) this.stop(account, why);
   }
 
+  /** The device that waits for a move can say which PIN that is to bring. Gives whether it is the one. */
+  takePin({ account, id }: Device, pin: Uint8Array): boolean {
+    const sql = "UPDATE pending_rotations SET pin = ? WHERE account = ? AND device = ?";
+    return this.relay.store.run(sql, pin, account, id).changes > 0;
+  }
+
   #request(call: Call): Answer {
     const { clock, features, notices, pins, store } = this.relay;
     if (!features.has("rotation")) throw new Refusal(403, "rotation_off");

@@ -29,13 +29,18 @@ export interface BackupShares {
 export const pinCalls = {
   /**
    * Gives the shares. With the `old` verifier, only that one is replaced. `shareId` is that of the share that this device has: a
-   * device without the one in force gets a new one.
+   * device without the one in force gets a new one. `moved` is the same PIN with the words that this device's move is to bring; without it,
+   * the move ends.
    */
-  putPin: (pin: string, shareId: string, old?: string) =>
+  putPin: (
+    pin: string,
+    shareId: string,
+    { moved, old }: { moved?: string | undefined; old?: string | undefined } = {},
+  ) =>
     call({
       to: "PUT /api/pin",
       as: "device",
-      body: { pin, share_id: shareId, old },
+      body: { pin, share_id: shareId, old, moved_pin: moved },
       limit: 15_000,
       read: sharesIn,
       errors: [pinError, notByRelay, failed("pin set")],
@@ -140,11 +145,11 @@ export const pinCalls = {
     }),
 
   /** Turns away a device that isn't the user's. This one gets new tokens, and the account a new PIN. */
-  notMe: ({ deviceId, pin, newPin, proofs }: NotMe) =>
+  notMe: ({ deviceId, pin, newPin, moved, proofs }: NotMe) =>
     call({
       to: "POST /api/security/not-me",
       as: "device",
-      body: { device_id: deviceId, pin, new_pin: newPin, ...proofs },
+      body: { device_id: deviceId, pin, new_pin: newPin, moved_pin: moved, ...proofs },
       limit: 20_000,
       read: ({ fields }) => ({
         token: fields.text("token"),
@@ -160,6 +165,8 @@ interface NotMe {
   deviceId: string;
   pin: string;
   newPin: string;
+  /** As in `putPin`. */
+  moved?: string | undefined;
   /** The other device checks them before it erases itself. */
   proofs?: Proofs;
 }

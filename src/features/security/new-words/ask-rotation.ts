@@ -49,22 +49,6 @@ function noteFailure({ log }: AppState, error: unknown): void {
   else log("security", "rotation_fail", { e: errorText(error) });
 }
 
-/**
- * Asks once more for a move that the relay has ended with a new PIN. Where it refuses, the record stays as it was, and the next refresh
- * takes the move for stopped.
- */
-export async function askAgain(app: AppState, { id, mnemonic }: RotationRecord, pin: string): Promise<void> {
-  const { identity, relay, relayAccountId } = app;
-  if (!identity || !relayAccountId) return;
-  try {
-    // It goes on where the same PIN was chosen again.
-    if (readPending((await relay.rotationStatus()).pending)?.id === id) return;
-    await send(app, identity, relayAccountId, mnemonic, pin, false);
-  } catch (error) {
-    noteFailure(app, error);
-  }
-}
-
 async function send(
   app: AppState,
   identity: VelmuraIdentity,
@@ -105,8 +89,9 @@ async function send(
     at: Math.floor(clock.now() / 1000),
     ...(seed && deviceId && { device: { id: deviceId, keys: ed25519Pair(seed) } }),
   });
-  const verifier = await accountPin.verifierFor(pin);
-  if (!verifier) return accountPin.noIdentity;
+  // The relay may still expect the PIN before this one.
+  const [verifier, chosen] = [await accountPin.verifierFor(pin), await accountPin.newVerifierFor(pin)];
+  if (!verifier || !chosen) return accountPin.noIdentity;
   const newVerifier = await pinVerifier(next, pin, program.platform.jobs);
   const { pq_signed_prekey, signed_prekey } = await publishedKeys(next);
   let recoveryKey: string | undefined;
@@ -119,7 +104,10 @@ async function send(
       throw error;
     }
   // From here the words could get lost: they are kept before anybody hears of them.
-  const record: RotationRecord = { mnemonic: phrase, verifier: newVerifier, seq, lane, at: clock.now() };
+  const record: RotationRecord = {
+    ...{ mnemonic: phrase, verifier: newVerifier, pins: { [chosen]: newVerifier } },
+    ...{ seq, lane, at: clock.now() },
+  };
   const body = {
     ...{ rs: statement, pin: verifier, new_pin: newVerifier, signed_prekey },
     ...(recoveryKey && { recovery: recoveryKey }),

@@ -7,7 +7,7 @@ import { RelayPinRequired, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { SecureStore } from "#storage/secure-store.ts";
-import { giveWay } from "../pin/account/pending-pin.ts";
+import { takeAlong } from "../pin/account/pending-pin.ts";
 import { answerChallenge, keepPinShare } from "../sign-in/challenge.ts";
 import { endedWaysBack, type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
 import type { RotationRecord } from "./rotation-record.ts";
@@ -121,15 +121,15 @@ async function noteWhatIsOwed(app: AppState, old: VelmuraIdentity, seq: number):
 async function changeWords(
   app: AppState,
   old: VelmuraIdentity,
-  { mnemonic, verifier }: RotationRecord,
+  record: RotationRecord,
   { former = [], share }: { former?: readonly string[]; share?: string | undefined } = {},
 ): Promise<void> {
   const { recovery, secureStore, storeBoot } = app;
+  const { mnemonic, verifier } = record;
   if (old.isHolder) await recovery.comingBack.followMove(old.phrase, mnemonic);
   if (share && verifier) await keepPinShare(app, verifier, { former, share });
   else await secureStore.pinVerifier.save(verifier);
-  // It was made with the old words, and would lock the user out.
-  if (await secureStore.pinPending.read()) await giveWay(app);
+  await takeAlong(app, record);
   await storeBoot.keepDbKeyFor(mnemonic, { was: old.phrase });
   await secureStore.mnemonic.save(mnemonic);
 }

@@ -2,18 +2,20 @@ import { Family } from "#core/family.ts";
 import { asInteger, asText, readTime } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { pinVerifier } from "#crypto/identity/identity-codes.ts";
 import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { isRefusal, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import type { Timer } from "#platform/clock.ts";
 import { errorText } from "#platform/log-text.ts";
 import { plainWhen } from "#ui/language/time-labels.ts";
-import { askAgain, cancelRotation, requestRotation, vetoRotation } from "./ask-rotation.ts";
+import { cancelRotation, requestRotation, vetoRotation } from "./ask-rotation.ts";
 import { carryOutRotation } from "./carry-out.ts";
 import type { RotationNews } from "./rotation-news.ts";
 import { type RotationOutcome, readRotationOutcome } from "./rotation-outcome.ts";
 import {
   adoptRotation,
+  keepRotationRecord,
   type PendingRotation,
   type RotationRecord,
   readPending,
@@ -235,9 +237,26 @@ export class NewWords extends Family {
     return requestRotation(this.app, words, pin, how);
   }
 
-  /** The new PIN has ended this device's move: asks for the same words again. `record` was read before the change. */
-  async askAgain(record: RotationRecord | undefined, pin: string): Promise<void> {
-    if (record?.id) await askAgain(this.app, record, pin);
+  /** Call it before the relay hears of a new PIN: the move for which this device waits is to bring it. */
+  async preparePin(verifier: string, pin: string): Promise<void> {
+    const record = await this.rotationRecord();
+    // Typed words belong to a move that is complete.
+    if (!record?.verifier) return;
+    const { jobs } = this.app.program.platform;
+    const next = await pinVerifier(VelmuraIdentity.fromMnemonic(record.mnemonic), pin, jobs);
+    await keepRotationRecord(this.app, { ...record, pins: { ...record.pins, [verifier]: next } });
+  }
+
+  /** A PIN that was prepared, as the new words make it. */
+  async pinWithNewWords(verifier: string): Promise<string | undefined> {
+    return (await this.rotationRecord())?.pins?.[verifier];
+  }
+
+  /** The relay has taken it, also for the move. */
+  async notePinTaken(verifier: string): Promise<void> {
+    const record = await this.rotationRecord();
+    const next = record?.pins?.[verifier];
+    if (next) await keepRotationRecord(this.app, { ...record, verifier: next });
   }
 
   /** Takes this device's own request back. Gives why it didn't work. */
@@ -325,22 +344,22 @@ export class NewWords extends Family {
       // It was asked for after the relay had answered, and that says nothing about it.
     } else if (record.seq === seq + 1 && (record.id || clock.now() - record.at > lostAfter)) {
       await secureStore.rotationPending.remove();
-      this.rotationStoppedText = this.#whyStopped(record);
+      this.rotationStoppedText = await this.#whyStopped(record);
       log("security", "rotation_stopped");
     }
     this.app.changed();
   }
 
   /** Nothing for a move that the user has taken back. */
-  #whyStopped({ at, id }: RotationRecord): string | undefined {
+  async #whyStopped({ id, pins }: RotationRecord): Promise<string | undefined> {
     if (this.rotationLockedUntil !== undefined)
       return `Your move to new recovery words was stopped: another request competed with it. Moving is locked until ${plainWhen(this.rotationLockedUntil)}.`;
     // They have read that it may have been done.
     if (id === undefined)
       return "Your move to new recovery words did not reach the relay. Your 12 words stay as they are until you start it again.";
     if (id === this.#cancelledId) return undefined;
-    // The relay ends a move with each new PIN, since the old one would come back with it.
-    if ((this.app.accountPin.pinSetAt ?? 0) > at)
+    // The relay ends a move with each PIN that wasn't prepared for it, since the old one would come back.
+    if (!pins?.[(await this.app.accountPin.knownVerifier()) ?? ""])
       return "Your move to new recovery words was stopped, since your Velmura PIN was changed. Your 12 words stay as they are until you start it again.";
     return "Your move to new recovery words was stopped from another of your devices. Your 12 words stay as they are.";
   }

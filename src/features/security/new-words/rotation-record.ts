@@ -8,8 +8,13 @@ import { type RotationLane, rotationStatement } from "#crypto/identity/rotation.
  */
 export interface RotationRecord {
   readonly mnemonic: string;
-  /** The PIN's, as the new words make it. For typed words, the sign-in asks for the PIN. */
+  /** The PIN's, as the new words make it and the relay has it. For typed words, the sign-in asks for the PIN. */
   readonly verifier?: string | undefined;
+  /**
+   * Each PIN that was chosen here since, in the same form, found by the verifier that the words in force make. Without the digits,
+   * nobody could make it later.
+   */
+  readonly pins?: Readonly<Record<string, string>>;
   readonly seq: number;
   readonly lane: string;
   /** When it was prepared. */
@@ -36,9 +41,14 @@ export function readRotationRecord(stored: string | undefined): RotationRecord |
   const [mnemonic, verifier] = [asText(json?.mnemonic), asText(json?.verifier)];
   if (!json || !mnemonic) return undefined;
   const [id, commitAt] = [asText(json.id), asText(json.commit_at)];
+  const pins = Object.entries(asObject(json.pins) ?? {}).flatMap(([now, next]) => {
+    const text = asText(next);
+    return text ? [[now, text] as const] : [];
+  });
   return {
     ...{ mnemonic, verifier, lane: asText(json.lane) ?? "slow" },
     ...{ seq: asInteger(json.seq) ?? 0, at: asInteger(json.at) ?? 0 },
+    pins: Object.fromEntries(pins),
     ...(id && { id }),
     ...(commitAt && { commit_at: commitAt }),
   };

@@ -109,11 +109,8 @@ export async function notMe(
   const newVerifier = await accountPin.newVerifierFor(newPin);
   if (!verifier || !newVerifier) return accountPin.noIdentity;
   const lockRecord = await appLock.recordOf(newPin);
-  // A move that another device has stopped isn't asked for again.
-  await newWords.refreshRotation();
-  const move = await newWords.rotationRecord();
   // What comes of it has to be kept here, so nothing is sent that the disk has no room for.
-  if (!(await notedBefore(app, newVerifier, lockRecord))) return diskIsFull;
+  if (!(await notedBefore(app, newPin, newVerifier, lockRecord))) return diskIsFull;
   const taken = () => appLock.takeRecord(lockRecord);
   const problem = await controlAccount(app, () =>
     turnAway(app, deviceId, verifier, { pin: newVerifier, taken }).catch((error: Error) => {
@@ -129,7 +126,7 @@ export async function notMe(
   // The relay has also cancelled a reset of the PIN. Alerts about anything else still want their answer.
   securityAlerts.settle(({ kind, detail }) => detail.device_id === deviceId || kind === "pin_reset_started");
   log("security", "not_me", { id: shortId(deviceId) });
-  await newWords.askAgain(move, newPin);
+  await newWords.notePinTaken(newVerifier);
   await app.backups.run.afterBackupShareChanged("not_me");
   app.changed();
   // The relay has ended what was signed in with the old tokens.
@@ -142,12 +139,14 @@ export async function notMe(
 
 /** A record whose verifier isn't pending counts for nothing. */
 async function notedBefore(
-  { secureStore }: AppState,
+  { newWords, secureStore }: AppState,
+  pin: string,
   verifier: string,
   lockRecord: string,
 ): Promise<boolean> {
   const records = await secureStore.pinPendingLock.read();
   try {
+    await newWords.preparePin(verifier, pin);
     await secureStore.pinPendingLock.save(new Map([...records, [verifier, lockRecord]]));
     return true;
   } catch (error) {
@@ -157,11 +156,18 @@ async function notedBefore(
 }
 
 async function turnAway(app: AppState, deviceId: string, pin: string, next: TypedPin): Promise<void> {
-  const { devices, lost, relay, relayAccountId, secureStore } = app;
+  const { devices, lost, newWords, relay, relayAccountId, secureStore } = app;
   const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
   const proofs = await lost.lostProofs();
+  const moved = await newWords.pinWithNewWords(next.pin);
   try {
-    const { token, deviceToken, shares } = await relay.notMe({ deviceId, pin, newPin: next.pin, proofs });
+    const { token, deviceToken, shares } = await relay.notMe({
+      deviceId,
+      pin,
+      newPin: next.pin,
+      moved,
+      proofs,
+    });
     await next.taken();
     await secureStore.saveAccount(account, token);
     await devices.keepDeviceToken(deviceToken);

@@ -244,19 +244,22 @@ export class AccountPin extends Family {
     return identity && pinVerifier(identity, pin, this.app.program.platform.jobs);
   }
 
-  /** Whether it is the PIN that the relay took last, or that it is to take next. */
-  async pinMatchesHere(pin: string): Promise<boolean> {
+  /** Of the PIN that the relay took last, or that it is to take next. */
+  async knownVerifier(): Promise<string | undefined> {
     const { pinPending, pinVerifier } = this.app.secureStore;
-    const known = (await pinPending.read()) ?? (await pinVerifier.read());
+    return (await pinPending.read()) ?? (await pinVerifier.read());
+  }
+
+  async pinMatchesHere(pin: string): Promise<boolean> {
+    const known = await this.knownVerifier();
     return known !== undefined && known === (await this.newVerifierFor(pin));
   }
 
   /** The relay has refused the PIN that opens Velmura here: it was changed on another device, and isn't known here yet. */
   async isRefused(): Promise<boolean> {
     const { quiet, secureStore } = this.app;
-    const { pinPending, pinShare, pinVerifier } = secureStore;
-    const known = (await pinPending.read()) ?? (await pinVerifier.read());
-    return !quiet.decoyActive && known === undefined && (await pinShare.read()) !== undefined;
+    const known = await this.knownVerifier();
+    return !quiet.decoyActive && known === undefined && (await secureStore.pinShare.read()) !== undefined;
   }
 
   /** The account's PIN opens the application here too. Gives why it can't. */

@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { RelayDeviceTooNew, RelayPinWrong } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
+import type { RotationRecord } from "../../new-words/rotation-record.ts";
 
 /**
  * A changed PIN is on the disk before the relay hears of it, and until it is known to have it. So whatever gets lost between them,
@@ -30,9 +31,7 @@ export async function sendPendingPin(app: AppState, verifier: string): Promise<v
   if ((await secureStore.pinPending.read()) !== verifier || (await hasOldKeys(app))) return;
   try {
     await putPin(app, verifier, await secureStore.pinVerifier.read());
-    await dropPending(app);
-    accountPin.pinWaits = false;
-    accountPin.pinSettlesInSec = 0;
+    await endWait(app);
     accountPin.pinSetAt = clock.now();
     log("security", "pin_change_sent");
     app.changed();
@@ -43,16 +42,35 @@ export async function sendPendingPin(app: AppState, verifier: string): Promise<v
   }
 }
 
+async function endWait(app: AppState): Promise<void> {
+  const { accountPin } = app;
+  await dropPending(app);
+  accountPin.pinWaits = false;
+  accountPin.pinSettlesInSec = 0;
+}
+
+/**
+ * This device takes the new words into use. What waits was made with the old ones, and could never be typed again: the move has brought
+ * the same PIN, or it waits on as the new words make it. A second time it changes nothing.
+ */
+export async function takeAlong(app: AppState, { pins = {}, verifier }: RotationRecord): Promise<void> {
+  const { pinPending, pinPendingLock } = app.secureStore;
+  const pending = await pinPending.read();
+  if (pending === undefined || Object.values(pins).includes(pending)) return;
+  const next = pins[pending];
+  if (!next) await giveWay(app);
+  else if (next === verifier) await endWait(app);
+  else await notePending(app, next, (await pinPendingLock.read()).get(pending) ?? "");
+}
+
 /**
  * Another device has changed the PIN since, or has moved the account to new words, with which nobody can make this one without its digits.
  * The account's PIN counts, so the user is asked for it here.
  */
 export async function giveWay(app: AppState): Promise<void> {
   const { accountPin, log, secureStore } = app;
-  await dropPending(app);
+  await endWait(app);
   await secureStore.pinVerifier.remove();
-  accountPin.pinWaits = false;
-  accountPin.pinSettlesInSec = 0;
   accountPin.pinSetupDue = true;
   log("security", "pin_change_outdated");
   app.changed();
@@ -66,15 +84,18 @@ export async function hasOldKeys({ devices, newWords }: AppState): Promise<boole
 
 /** With `old`, only if that still is the account's PIN. */
 export async function putPin(app: AppState, verifier: string, old?: string): Promise<void> {
-  const { accountPin, relay, secureStore } = app;
+  const { accountPin, newWords, relay, secureStore } = app;
   const shareId = (await accountPin.shareId()) ?? "";
-  const share = await relay.putPin(verifier, shareId, old).catch(async (unanswered) => {
+  const moved = await newWords.pinWithNewWords(verifier);
+  const put = () => relay.putPin(verifier, shareId, { moved, old });
+  const share = await put().catch(async (unanswered) => {
     if (unanswered instanceof RelayException) throw unanswered;
     // The relay may have taken it, and only the answer was lost. For the same PIN it gives the share again.
-    return relay.putPin(verifier, shareId, old).catch((error) => {
+    return put().catch((error) => {
       throw error instanceof RelayDeviceTooNew || error instanceof RelayPinWrong ? error : unanswered;
     });
   });
   await secureStore.pinVerifier.save(verifier);
+  await newWords.notePinTaken(verifier);
   await accountPin.takeShare(share);
 }

@@ -68,7 +68,7 @@ async function change(
   // A first PIN can't wait: nothing would guard the account meanwhile, and it may have got one elsewhere.
   const mayWait = !first && (await secureStore.pinVerifier.read()) !== undefined;
   const before = await secureStore.pinPending.read();
-  const move = await newWords.rotationRecord();
+  await newWords.preparePin(verifier, pin);
   if (mayWait) await notePending(app, verifier, lockRecord);
   let outcome: "sent" | "waits" | "here" = "sent";
   try {
@@ -104,7 +104,6 @@ async function change(
     log("security", "pin_change_queued", { h: Math.ceil(accountPin.pinSettlesInSec / 3600) });
   log("security", "account_pin_set", { first, ...(outcome === "waits" && { queued: true }) });
   if (!first && outcome === "sent") app.aside("web_after_fail", website.webAfterSecurityChange("pin_change"));
-  if (outcome === "sent") await newWords.askAgain(move, pin);
   if (first && outcome === "sent") await app.backups.run.afterBackupShareChanged("pin_set");
   app.changed();
   return undefined;
