@@ -25,9 +25,9 @@ export async function readBackupKeys(store: KeyCatalogue): Promise<string[]> {
   return [...new Set([...own, ...former.flatMap(({ backups }) => backups)])];
 }
 
-/** The same for the words that are in force. */
-export async function readKeysOfWords(store: KeyCatalogue): Promise<string[]> {
-  const words = await store.mnemonic.read();
+/** The same for the words that are in force, or for these. */
+export async function readKeysOfWords(store: KeyCatalogue, given?: string): Promise<string[]> {
+  const words = given ?? (await store.mnemonic.read());
   if (!words) return [];
   const shares = [await store.pinShare.read(), ...(await store.pinSharesPrev.read())];
   const keys = shares.flatMap((share) => (share && orNone(() => deriveBackupKeyV2(words, share))) || []);

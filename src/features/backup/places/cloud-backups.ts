@@ -56,6 +56,13 @@ export class CloudBackups extends Family {
     return words ? this.#cloud(region, deriveCloudSeed(words)) : undefined;
   }
 
+  /** Also the places of words that the account has left, from which not all has moved along yet. */
+  async allIn(region: CloudRegion): Promise<CloudDestination[]> {
+    const current = await this.cloudIn(region);
+    const former = current ? await this.app.secureStore.rotationOldCloud.read() : [];
+    return [...(current ? [current] : []), ...former.map((seed) => this.#cloud(region, fromBase64(seed)))];
+  }
+
   /** Places in the cloud follow the account's region. What they have in the former one goes once the new one has a backup. */
   async pinCloudRegion(): Promise<void> {
     const { chains, places, region: known, run } = this.app.backups;
@@ -158,6 +165,8 @@ export class CloudBackups extends Family {
       if (!words || seeds.length === 0 || (emptiedFor >= 0 && emptiedFor < lookAgainAfter)) return true;
       await media.link.refreshLinkType();
       if (media.link.linkMetered) return false;
+      // The user may be about to restore what is there.
+      if (backups.offer.restoreOfferDue || backups.restore.restoring) return false;
       // A run has the lock, and what it needs on the disk is cleared when one ends.
       if (backups.run.backupRunning || (!sent && !this.#lookAlone.take(""))) return false;
       // The account may have got other words since, and has no backup under those.

@@ -64,7 +64,7 @@ test("a backup file from before two moves opens where they were made, and wherev
 
   const later = await a.app.backups.archives.exportBackupToFile();
   const fresh = await joined(a);
-  expect(await importFile(fresh, old)).toMatch(/made with different 12 words/);
+  expect(await importFile(fresh, old)).toMatch(/My old 12 words/);
   expect(await importFile(fresh, later)).toBeGreaterThan(0);
   expect(await importFile(fresh, old)).toBe(0);
   expect((await fresh.app.secureStore.formerKeys.read()).map(({ done }) => done)).toEqual([true, true]);
@@ -76,6 +76,46 @@ test("a backup file from before two moves opens where they were made, and wherev
   const read = await a.platform.archives.read({ keys: [key], paths: [path], history, signal: a.app.ended });
   expect("fields" in read && Object.keys(read.fields)).toContain("contacts");
   expect(JSON.stringify(read)).not.toContain("former_keys");
+});
+
+test("whoever loses their only computer while the move waits finds and opens its backups with the words from before", {
+  timeout: 240_000,
+}, async () => {
+  const [a, f] = await phones(2, { registered: true });
+  expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.contacts.addContact("", "", f.app.relayAccountId ?? "");
+  await say(a, f, "long ago");
+  await a.app.backups.places.addBackupPlace("cloud", { region: "eu" });
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  const old = a.app.onboarding.recoveryPhrase.join(" ");
+  const words = a.app.newWords.newWordsForRotation();
+  await a.app.devices.refreshDevices();
+  expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();
+  await a.clock.skip(minutes(5));
+  const fresh = await a.beside();
+  await a.stop();
+  await fresh.clock.jump(hours(48));
+
+  fresh.app.accountPin.pinAsker = async () => ({ pin });
+  expect(await fresh.app.recovery.restoreFromPhrase(old)).toBeDefined();
+  expect(await fresh.app.recovery.restoreFromPhrase(words.join(" "))).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.skip(minutes(5));
+  const { backups, newWords } = fresh.app;
+  const restored = async () => {
+    for (const cloud of await backups.cloud.allIn("eu"))
+      for (const backup of await backups.restore.backupsIn(cloud))
+        return backups.restore.restoreFrom(cloud, backup);
+    return undefined;
+  };
+  expect([newWords.lacksFormerWords, await restored()]).toEqual([true, undefined]);
+  expect(await newWords.enterFormerWords(words.join(" "))).toMatch(/not the 12 words/);
+  expect(await newWords.enterFormerWords(old)).toBeUndefined();
+  expect([newWords.lacksFormerWords, await restored()]).toEqual([false, 1]);
+  await backups.offer.answer(true);
+  const other = await a.beside();
+  expect(await other.app.recovery.restoreFromPhrase(old)).toBeDefined();
 });
 
 test("what other devices have in the cloud moves along to the new words, also when they send it late", {

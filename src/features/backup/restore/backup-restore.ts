@@ -72,6 +72,13 @@ export class BackupRestore extends Family {
     return `Backups from before your PIN was reset open again on ${plainWhen(oldBackupsAt)}. Keep them.`;
   }
 
+  /** On a device that knows only the words after a move. */
+  get #formerWordsNeeded(): string | undefined {
+    return this.app.newWords.lacksFormerWords
+      ? "This backup was made with other 12 words. If they are those from before your account moved to new ones, enter them under “My old 12 words”."
+      : undefined;
+  }
+
   /** One for each chain: its newest backup, with the size of all. */
   async backupsIn(destination: BackupDestination): Promise<KeptBackup[]> {
     const kept: KeptBackup[] = [];
@@ -294,7 +301,8 @@ export class BackupRestore extends Family {
       log("backup", read.problem === "gap" ? "chain_broken" : "import_fail", { why: read.detail });
       if (read.whole > 0) return this.#import(paths.slice(0, read.whole), until);
       this.lacksKey = read.problem === "unopened";
-      this.importError = (this.lacksKey && this.closedUntil) || problems[read.problem];
+      this.importError =
+        (this.lacksKey && (this.closedUntil ?? this.#formerWordsNeeded)) || problems[read.problem];
       return undefined;
     }
     if (paths.length > 1) log("backup", "chain_merged", { parts: paths.length });

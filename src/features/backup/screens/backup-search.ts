@@ -22,11 +22,11 @@ export interface Found {
   readonly isOthers: boolean;
 }
 
-/** Where backups may lie. It opens to nothing where this device can't look. */
+/** Where backups may lie. It opens to nothing where this device can't look, and to several where the account has changed its words. */
 interface Source {
   readonly key: string;
   readonly label: string;
-  readonly open: () => Promise<BackupDestination | undefined>;
+  readonly open: () => Promise<readonly BackupDestination[]>;
 }
 
 /** What one source has answered. While it is looked in again, its earlier answer stands. */
@@ -51,14 +51,19 @@ export function useBackupSearch() {
         });
       answer({ looking: true });
       try {
-        const destination = await open();
-        if (!destination) return answer({ found: [] });
-        const backups = await app.backups.restore.backupsIn(destination);
-        const areToldApart = backups.some(({ isOfAccount }) => isOfAccount);
-        const found = backups.map((backup) => {
-          const isOthers = areToldApart && backup.isOfAccount === false;
-          return { backup, destination, isOthers, key, label };
-        });
+        const destinations = await open();
+        if (destinations.length === 0) return answer({ found: [] });
+        // One that is just moving along to the new words is in both.
+        const all = new Map<string, Found>();
+        for (const destination of destinations) {
+          const backups = await app.backups.restore.backupsIn(destination);
+          const areToldApart = backups.some(({ isOfAccount }) => isOfAccount);
+          for (const backup of backups) {
+            const isOthers = areToldApart && backup.isOfAccount === false;
+            all.set(backup.name, { backup, destination, isOthers, key, label });
+          }
+        }
+        const found = [...all.values()];
         answer(
           found.length > 0 ? { found } : { found, note: ["Nothing on {0} for these 12 words.", [label]] },
         );
@@ -109,7 +114,7 @@ function cloudSource({ backups }: AppState, region: (typeof cloudRegions)[number
   return {
     key: `cloud-${region}`,
     label: cloudTitle({ region }),
-    open: () => backups.cloud.cloudIn(region),
+    open: () => backups.cloud.allIn(region),
   };
 }
 
@@ -118,6 +123,6 @@ function sourceOf(app: AppState, place: BackupPlace): Source {
   return {
     key: `place-${place.id}`,
     label: placeTitle(place),
-    open: async () => (showsBackups(place.kind) ? app.backups.places.destinationOf(place) : undefined),
+    open: async () => (showsBackups(place.kind) ? [await app.backups.places.destinationOf(place)] : []),
   };
 }

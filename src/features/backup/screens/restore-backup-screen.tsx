@@ -3,6 +3,7 @@ import { backupCloudName } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
 import { askRestoreCode } from "#features/orgs/screen/open-organisation.ts";
+import { askWords } from "#features/security/words/boxes/ask-words.tsx";
 import { logError } from "#platform/log-error.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
@@ -51,11 +52,14 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
   const [restoring, setRestoring] = useState<Restoring>();
   const [restored, setRestored] = useState<number>();
   const [error, setError] = useState<string>();
-  const { closedUntil, isForWork, mayNeedCode } = useApp(({ backups: { restore }, orgs }) => ({
-    closedUntil: restore.closedUntil,
-    isForWork: orgs.isWorkAccount,
-    mayNeedCode: restore.lacksKey && orgs.archiveKey === undefined,
-  }));
+  const { closedUntil, isForWork, lacksFormerWords, mayNeedCode } = useApp(
+    ({ backups: { restore }, newWords, orgs }) => ({
+      closedUntil: restore.closedUntil,
+      isForWork: orgs.isWorkAccount,
+      lacksFormerWords: newWords.lacksFormerWords,
+      mayNeedCode: restore.lacksKey && orgs.archiveKey === undefined,
+    }),
+  );
   useNoWayBack(restoring !== undefined);
 
   /** Whatever goes wrong, the list is there again afterwards. */
@@ -124,6 +128,19 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
   const fromOldDevice = useAction(async () => {
     const added = await showTransfer(here, { send: false });
     if (added !== undefined) setRestored(added);
+  });
+
+  const enterFormerWords = useAction(async () => {
+    const typed = await askWords(here, "My old 12 words", {
+      note: "Enter the 12 words from before your account moved to new ones. They open the backups from then, and nothing else.",
+      hint: "Your old 12 words",
+      lines: 3,
+      enter: "Look for backups",
+    });
+    if (!typed || here.gone) return;
+    const problem = await here.app.newWords.enterFormerWords(typed);
+    setError(problem);
+    if (!problem) await search.lookEverywhere();
   });
 
   const enterCode = useAction(async () => {
@@ -259,6 +276,15 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
       ))}
       <SettingsLabel as="h2" text="LOOK SOMEWHERE ELSE" />
       <ListPanel>
+        {lacksFormerWords && (
+          <PanelRow
+            icon="key"
+            title="My old 12 words"
+            subtitle="They open the backups from before your account moved to new ones"
+            {...whenFree(enterFormerWords.run)}
+            testId="restore-old-words"
+          />
+        )}
         <PanelRow
           icon="dns"
           title="Another place"

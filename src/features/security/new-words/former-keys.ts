@@ -39,17 +39,26 @@ export class FormerKeys extends Family {
 
   /** Call it before anything of the new keys is stored. A second time it changes nothing. */
   async leave(old: VelmuraIdentity, seq: number): Promise<void> {
+    const former = await this.#entryOf(old, seq);
+    await this.#change((list) => [...list, ...(isIn(list, former) ? [] : [former])]);
+  }
+
+  /** The user has typed the words from before a move that this device has missed. */
+  async recall(old: VelmuraIdentity, seq: number): Promise<void> {
+    await this.adopt([await this.#entryOf(old, seq)]);
+  }
+
+  async #entryOf(old: VelmuraIdentity, seq: number): Promise<Former> {
     const { relayAccountId, secureStore } = this.app;
     const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
     const code = lostCode(old);
-    const former: Former = {
+    return {
       ...{ seq, signing: toBase64(old.signingPub), fp: shareFp(old), echo: toBase64(old.echoKey()) },
       ...{ lost: lostProof(code, account), deleted: deletionProof(code, account) },
       ballot: toBase64(old.ballotKey()),
-      backups: old.isHolder ? await readKeysOfWords(secureStore) : [],
+      backups: old.isHolder ? await readKeysOfWords(secureStore, old.phrase) : [],
       done: false,
     };
-    await this.#change((list) => [...list, ...(isIn(list, former) ? [] : [former])]);
   }
 
   /** Takes over those that another device has known, from before this one was in the account or had its history. */
@@ -60,7 +69,7 @@ export class FormerKeys extends Family {
         if (!other) return one;
         // A device that has missed some moves knows only the last of them, which would put these keys among later ones.
         const seq = Math.min(one.seq, other.seq);
-        return { ...one, seq, backups: one.backups.length > 0 ? one.backups : other.backups };
+        return { ...one, seq, backups: [...new Set([...one.backups, ...other.backups])] };
       });
       const added = others.filter((one) => !isIn(list, one)).map((one) => ({ ...one, done: true }));
       const all = [...added, ...known].sort((one, other) => one.seq - other.seq);

@@ -22,7 +22,7 @@ import {
   readRotationRecord,
 } from "./rotation-record.ts";
 import { followOwnChain, keysOf } from "./take-keys.ts";
-import { enterNewWords, hasMovedTo } from "./typed-words.ts";
+import { enterFormerWords, enterNewWords, hasMovedTo } from "./typed-words.ts";
 
 /** A device that has been in the account for so long may vouch for a move, which is quicker then. */
 const trustedAfter = 259_200_000;
@@ -43,6 +43,8 @@ export class NewWords extends Family {
   rotationStoppedText: string | undefined;
   /** The relay has told of its state since the start. */
   rotationStatusSeen = false;
+  /** How often the account has moved. */
+  #moves = 0;
   /** What a move that is complete has left to see to. */
   news: RotationOutcome | undefined;
   #ackedId: string | undefined;
@@ -57,6 +59,7 @@ export class NewWords extends Family {
   #nextCarrying: Timer | undefined;
 
   override async load(): Promise<void> {
+    this.#moves = await this.app.secureStore.identityEpoch.read();
     const news = readRotationOutcome(await this.app.secureStore.rotationNews.read());
     // Until this device's own move is complete here, the relay alone knows of it.
     if (news?.outdatedSince !== undefined || !(await this.rotationRecord())) this.news = news;
@@ -64,6 +67,7 @@ export class NewWords extends Family {
   }
 
   override accountForgotten(): void {
+    this.#moves = 0;
     this.news = undefined;
     this.rotationPending = undefined;
     this.rotationLockedUntil = undefined;
@@ -283,6 +287,16 @@ export class NewWords extends Family {
     return hasMovedTo(this.app, typed);
   }
 
+  /** This device has come in after a move, and lacks what opens the backups from before. */
+  get lacksFormerWords(): boolean {
+    return this.app.identity?.isHolder === true && this.app.formerKeys.all.length < this.#moves;
+  }
+
+  /** Gives why it didn't work. */
+  enterFormerWords(typed: string): Promise<string | undefined> {
+    return enterFormerWords(this.app, typed);
+  }
+
   /** On a device that was left behind. Gives why it didn't work. */
   enterNewWords(typed: string): Promise<string | undefined> {
     return enterNewWords(this.app, typed);
@@ -320,6 +334,7 @@ export class NewWords extends Family {
     const status = await relay.rotationStatus();
     this.rotationStatusSeen = true;
     const seq = asInteger(status.seq) ?? 0;
+    this.#moves = seq;
     const isCurrent = await this.#hasKeysOf(seq);
     if (isCurrent === false) await this.noteOutdated();
     else if (isCurrent && this.keysOutdated) await this.#endWait();

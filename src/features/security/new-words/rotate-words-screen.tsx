@@ -93,6 +93,7 @@ export function RotateWordsScreen({ close }: PageProps) {
 }
 
 function Explanation({ busy, begin }: { busy: boolean; begin: (usePasskey: boolean) => void }) {
+  const { word } = usePlace().app.program.platform.device;
   const { conducts, lane, hasProfile, hasPasskey } = useApp(({ accountPin, newWords, zidure }) => ({
     conducts: [...zidure.communities.memberships.mine.values()].some(Membership.isConductor),
     lane: newWords.rotationLaneHere,
@@ -115,6 +116,7 @@ function Explanation({ busy, begin }: { busy: boolean; begin: (usePasskey: boole
             ? "It finishes in 24 hours. Until then, any of your other devices can stop it."
             : "It finishes in 7 days, because this device joined your account less than 3 days ago. Until then, any of your other devices can stop it."}
         </Text>
+        <Text as="li">{`Keep this ${word} and your old 12 words until it is done.`}</Text>
         <Text as="li">Your contacts are told you moved, and your safety number changes.</Text>
         {hasProfile && (
           <Text as="li">

@@ -78,6 +78,11 @@ export function keysOf({ identityPub, signingPub }: VelmuraIdentity): Keys {
   return { signing: toBase64(signingPub), identity: toBase64(identityPub), pqHash: "-" };
 }
 
+/** The number of the move with which the account has left these keys. */
+export function endOf({ signing }: Keys, chain: Chain): number | undefined {
+  return readSteps(chain).find(({ fields }) => fields.oldSigningKey === signing)?.fields.seq;
+}
+
 function readSteps(chain: Chain) {
   return chain
     .flatMap((entry) => {

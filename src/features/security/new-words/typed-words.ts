@@ -3,13 +3,15 @@ import { asInteger } from "#core/json.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
 import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
-import { forgetSeed } from "#crypto/identity/word-keys.ts";
+import { deriveCloudSeed, forgetSeed } from "#crypto/identity/word-keys.ts";
 import { errorText } from "#platform/log-text.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { noSession } from "../sign-in/account-control-sentence.ts";
 import { keepRotationRecord } from "./rotation-record.ts";
 import { whyNoRotation } from "./rotation-sentence.ts";
-import { followOwnChain, keysOf } from "./take-keys.ts";
+import { endOf, followOwnChain, keysOf } from "./take-keys.ts";
+
+const notWords = "That doesn't look like a valid 12-word recovery phrase.";
 
 /**
  * Whether the account has moved to these words from the keys that are here. Behind its lock a device hears of no move, and its user may
@@ -37,6 +39,36 @@ export async function hasMovedTo(app: AppState, typed: string): Promise<boolean>
 }
 
 /**
+ * On a device that has come in with the words after a move: those from before open the backups from then, and let nobody in. Gives why it
+ * didn't work.
+ */
+export async function enterFormerWords(app: AppState, typed: string): Promise<string | undefined> {
+  const { backups, formerKeys, identity, log, ownRelay, relayAccountId } = app;
+  if (!identity || !relayAccountId) return noSession;
+  const phrase = recoveryQr.normalise(typed);
+  if (!isValidMnemonic(phrase)) return notWords;
+  const former = VelmuraIdentity.fromMnemonic(phrase);
+  try {
+    const chain = await ownRelay.rotationChain(relayAccountId);
+    const seq = endOf(keysOf(former), chain);
+    const last = asInteger(chain.at(-1)?.seq) ?? 0;
+    const end = followOwnChain(chain, relayAccountId.toLowerCase(), last, keysOf(former));
+    if (seq === undefined || typeof end === "string" || end.signing !== keysOf(identity).signing)
+      return "Those are not the 12 words that your account had before it moved to new ones.";
+    await backups.cloud.noteOldSlot(deriveCloudSeed(phrase));
+    await formerKeys.recall(former, seq);
+    log("security", "former_words", { seq });
+    return undefined;
+  } catch (error) {
+    log("security", "former_words_fail", { e: errorText(error) });
+    return whyNoRotation(error);
+  } finally {
+    forgetSeed();
+    app.changed();
+  }
+}
+
+/**
  * On a device that was left behind: with the new words it takes the new keys itself, and hands them on to the others. Only
  * words count to which the account's own statements lead. Gives why it didn't work.
  */
@@ -44,7 +76,7 @@ export async function enterNewWords(app: AppState, typed: string): Promise<strin
   const { clock, identity, log, newWords, ownRelay, relayAccountId, secureStore } = app;
   if (!identity || !relayAccountId) return noSession;
   const phrase = recoveryQr.normalise(typed);
-  if (!isValidMnemonic(phrase)) return "That doesn't look like a valid 12-word recovery phrase.";
+  if (!isValidMnemonic(phrase)) return notWords;
   if (secureStore.memoryOnly) return storesNothing;
   const next = VelmuraIdentity.fromMnemonic(phrase);
   const { signing, identity: identityKey } = keysOf(next);
