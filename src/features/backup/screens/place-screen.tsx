@@ -42,6 +42,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
   const lastCode = useApp(({ backups }) => backups.places.placeStatus.get(place.id)?.code);
   const [backups, setBackups] = useState<readonly KeptBackup[]>();
   const [error, setError] = useState<{ text: string; code?: string }>();
+  const isFull = lastCode === "space";
   const isFolderGone = place.s.path !== undefined && [error?.code, lastCode].includes("config");
 
   const look = useAction(async () => {
@@ -137,7 +138,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
           ))}
         </ListPanel>
       )}
-      {lastCode === "space" && backups?.some(({ isOfAccount }) => isOfAccount) && (
+      {isFull && backups?.some(({ isOfAccount }) => isOfAccount) && (
         <Text as="p" className={styles.muted}>
           {`There is no room for a new backup beside these. Delete one whose chats are all on this ${here.app.program.platform.device.word}, and back up again.`}
         </Text>

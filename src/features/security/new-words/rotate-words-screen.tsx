@@ -18,6 +18,7 @@ import { useAction } from "#ui/use-action.ts";
 import { refusalOfOwn } from "../owner/own-pin-sheet.ts";
 import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 import { RecoveryWords } from "../words/recovery-words.tsx";
+import { YourRelay } from "../words/your-relay.tsx";
 import styles from "./rotate-words-screen.module.css";
 import { rotationWait } from "./rotation-wait.ts";
 
@@ -73,6 +74,7 @@ export function RotateWordsScreen({ close }: PageProps) {
               revealTitle={tr("recovery_reveal")}
               revealHint={tr("recovery_watch")}
             />
+            <YourRelay />
             <VelmuraButton
               label="I have written them down"
               onPressed={revealed ? () => setChecks(true) : undefined}

@@ -14,6 +14,7 @@ import { useAction } from "#ui/use-action.ts";
 import { RecoveryQrScreen } from "../recovery/recovery-qr-screen.tsx";
 import styles from "./recovery-phrase-screen.module.css";
 import { RecoveryWords } from "./recovery-words.tsx";
+import { YourRelay } from "./your-relay.tsx";
 
 export function RecoveryPhraseScreen({ close }: PageProps) {
   const here = usePlace();
@@ -46,6 +47,7 @@ export function RecoveryPhraseScreen({ close }: PageProps) {
           revealTitle={tr("recovery_reveal")}
           revealHint={tr("recovery_watch")}
         />
+        <YourRelay />
         <label className={styles.saved} data-revealed={revealed}>
           <input
             type="checkbox"

@@ -39,6 +39,7 @@ test("nobody signs out without a way back, and whoever has one finds their own a
   await settingsRow(page, "Log out").click();
   await answer(page, "Save your 12 words first", "Save them now");
   await page.getByTestId("phrase-reveal").click();
+  await page.getByText("Your relay: the relay on this computer").waitFor();
   await page.getByRole("checkbox").check();
   await page.getByTestId("phrase-done").click();
   await answer(page, "You will need your 12 words or", "Cancel");
