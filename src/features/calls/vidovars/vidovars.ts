@@ -245,19 +245,27 @@ export class VidovArs extends Family {
    */
   async cardsFor(account: string): Promise<[chat: string, cards: OwnMessage[]][]> {
     const { clock, conversations, gate, groups, messageStore, relayAccountId: me } = this.app;
+    const expected = [...this.callSchedules.values()].filter(
+      (one) => one.org === me && this.nextOf({ ...one, cancelled: false }, clock.now()) !== undefined,
+    );
+    const own = gate.admits(account) ? conversations.byAccount(account) : undefined;
+    const shared = groups.sharedWith(account).map(({ id }) => groups.groupConvo(id));
     const found: [string, OwnMessage[]][] = [];
-    for (const schedule of this.callSchedules.values()) {
-      if (this.nextOf({ ...schedule, cancelled: false }, clock.now()) === undefined) continue;
-      const { gid, id, invitees, isGroup, org } = schedule;
-      const isMeant = isGroup
-        ? groups.sharedWith(account).some((group) => group.id === gid)
-        : invitees.includes(account) && gate.admits(account);
-      const chat = isGroup ? groups.groupConvo(gid) : conversations.byAccount(account);
-      if (org !== me || !isMeant || !chat) continue;
+    for (const chat of [own, ...shared].flatMap((one) => one ?? [])) {
+      const schedules = expected.filter(({ gid, invitees, isGroup }) =>
+        isGroup ? gid === chat.group?.id : !chat.group && invitees.includes(account),
+      );
+      if (schedules.length === 0) continue;
       const cards = await messageStore.loadScheduleCards(chat.contact.id);
-      const [, card] = cards.findLast(([, one]) => one.mine && decodeScheduleCard(one)?.id === id) ?? [];
-      const hasCome = isGroup ? card?.deliveredBy.has(account) : card?.deliveredAt !== undefined;
-      if (card?.wireId && hasCome) found.push([chat.contact.id, [{ id: card.id, wire: card.wireId }]]);
+      const latest = new Map(
+        cards.flatMap(([, card]) => (card.mine ? [[decodeScheduleCard(card)?.id, card]] : [])),
+      );
+      const had = schedules.flatMap(({ id }) => {
+        const card = latest.get(id);
+        const hasCome = chat.group ? card?.deliveredBy.has(account) : card?.deliveredAt !== undefined;
+        return card?.wireId && hasCome ? { id: card.id, wire: card.wireId } : [];
+      });
+      found.push([chat.contact.id, had]);
     }
     return found;
   }
