@@ -238,31 +238,49 @@ test("a group that was made before the relay was put back from a copy reaches wh
   expect(desktop.app.losses.has("missed_chats")).toBe(true);
 });
 
-test("what was written on a computer that is gone since reaches friends who were off until the relay had forgotten it", async () => {
-  const { a, b, atA } = await friends();
-  const gid = await makeGroup(a, [b]);
-  await sayIn(a, gid, "Hello");
-  await a.clock.skip(minutes(1));
-  let newer = a;
-  await whileOff(b, [10, 5], async (day) => {
-    if (day === 1) await sayIn(a, gid, "Before the new one");
-    if (day === 11) {
-      newer = await a.another();
-      await a.clock.skip(minutes(2));
-      await importFile(newer, await a.app.backups.archives.exportBackupToFile());
-      await a.app.outgoing.sendMessage(atA, "On the old one");
-      await sayIn(a, gid, "On the old one");
-    }
-    if (day === 21) {
-      expect(await newer.app.devices.revokeDevice(a.app.devices.deviceId ?? "")).toBeUndefined();
-      await a.stop();
-    }
-  });
-  expect(await textsAt(b, gid)).toEqual(["Hello", "Before the new one", "On the old one"]);
-  expect((await storedAt(b, newer)).map(({ text }) => text)).toEqual(["On the old one"]);
-  const states = [...(await storedAt(newer, b)), ...(await writtenAt(newer, gid))];
-  expect(states.map(({ status }) => status)).toEqual(Array(4).fill("delivered"));
-});
+const takeAlong = {
+  "with a backup": async (from: Phone, to: Phone) => {
+    await importFile(to, await from.app.backups.archives.exportBackupToFile());
+  },
+  "by a sync": async (from: Phone, to: Phone) => {
+    const syncing = from.app.linking.sync.startLinkedSync(to.app.devices.deviceId ?? "", "New");
+    await from.clock.settle();
+    await to.app.linking.sync.acceptSyncInvite();
+    await syncing;
+    await from.clock.skip(minutes(1));
+  },
+};
+
+test.each(["with a backup", "by a sync"] as const)(
+  "what was written on a computer that is gone since reaches a friend who was off for long, from the next one, which has the chats %s",
+  async (way) => {
+    const { a, b, atA } = await friends();
+    const other = await a.beside();
+    await other.register();
+    const gid = await makeGroup(a, [b, other]);
+    await sayIn(a, gid, "Hello");
+    await a.clock.skip(minutes(1));
+    let newer = a;
+    await whileOff(b, [10, 5], async (day) => {
+      if (day === 1) await sayIn(a, gid, "Before the new one");
+      if (day === 11) {
+        newer = await a.another();
+        await a.clock.skip(minutes(2));
+        await takeAlong[way](a, newer);
+        await a.app.outgoing.sendMessage(atA, "On the old one");
+        await sayIn(a, gid, "On the old one");
+      }
+      if (day === 21) {
+        expect(await newer.app.devices.revokeDevice(a.app.devices.deviceId ?? "")).toBeUndefined();
+        await a.stop();
+      }
+    });
+    expect(await textsAt(b, gid)).toEqual(["Hello", "Before the new one", "On the old one"]);
+    expect((await storedAt(b, newer)).map(({ text }) => text)).toEqual(["On the old one"]);
+    const own = await writtenAt(newer, gid);
+    expect(own.map(({ deliveredBy }) => deliveredBy.size)).toEqual([2, 2, 2]);
+  },
+);
 
 test("the first words in a group after a long absence reach whoever was added meanwhile, and nobody who was removed", async () => {
   const { a, b, c, gid } = await chainedTrio();
