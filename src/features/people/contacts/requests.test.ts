@@ -152,7 +152,7 @@ test("a stranger's words don't wait until another device of the user has got wha
   await b.app.avatars.setMyAvatar(png(2, 2));
   await a.clock.skip(minutes(1));
   await tablet.stop();
-  await a.clock.jump(hours(24 * 20));
+  await a.clock.jump(hours(24 * 35));
   b.relay.test.holdRequests("/api/blobs");
   await tablet.start();
   await a.clock.skip(seconds(15));
