@@ -43,7 +43,8 @@ export type FormEntries = Readonly<Record<string, string>>;
 
 export function emptyForm({ fields = [], switches = [] }: PlaceSetup, preset: PlaceSettings): FormEntries {
   const texts = fields.map(({ key, initial = "" }) => [key, preset[key] ?? initial]);
-  return Object.fromEntries([...texts, ...switches.map(({ key, initial }) => [key, initial ? "1" : "0"])]);
+  const choices = switches.map(({ key, initial }) => [key, preset[key] ?? (initial ? "1" : "0")]);
+  return Object.fromEntries([...texts, ...choices]);
 }
 
 /** What is still to be filled in, by its labels. One of several secrets is enough. */

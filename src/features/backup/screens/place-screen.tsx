@@ -8,6 +8,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
@@ -18,11 +19,13 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { BackupDestError, type RemoteBackup } from "../places/destination.ts";
 import { destinationFor } from "../places/destination-for.ts";
+import { orgPlaceId } from "../places/org-backup-rule.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { placeDetail, placeIcon, placeTitle, showsBackups } from "../places/place-kinds.ts";
 import type { KeptBackup } from "../restore/backup-restore.ts";
 import styles from "./backup.module.css";
 import { backupWhen, bytesLabel, lastTryFailed, openOnlyHere } from "./labels.ts";
+import { type PlaceSetupProps, PlaceSetupScreen } from "./place-setup-screen.tsx";
 
 /** One place: whether backups go there, and which of them it keeps. */
 export function PlaceScreen({ placeId, close }: { placeId: string } & PageProps) {
@@ -72,6 +75,14 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
     if (problem !== undefined) return setError({ text: problem, code: "config" });
     await places.renew(place, s);
   });
+
+  /** The server has got another password since. The form knows the rest, and what it adds stays this place. */
+  const signInAgain = useAction(async () => {
+    const { kind, s: preset } = place;
+    const known = { kind, preset, toRestore: false };
+    if (await openSettingsPage<PlaceSetupProps, BackupPlace>(here, PlaceSetupScreen, known)) await look.run();
+  });
+  const maySignIn = canSeal && place.kind !== "cloud" && place.id !== orgPlaceId;
 
   const remove = useAction(async () => {
     const sure = await velmuraConfirm(here, {
@@ -150,6 +161,14 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
             label="Choose a folder"
             busy={chooseAgain.busy}
             onPressed={chooseAgain.run}
+          />
+        )}
+        {maySignIn && [error?.code, lastCode].includes("auth") && (
+          <VelmuraButton
+            icon="key"
+            label="Sign in again"
+            busy={signInAgain.busy}
+            onPressed={signInAgain.run}
           />
         )}
         <VelmuraButton

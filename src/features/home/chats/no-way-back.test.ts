@@ -21,8 +21,7 @@ async function shown(page: Page, name: string, height = 800): Promise<void> {
 test("what no longer brings the user back is told above the chats, one thing at a time, and each leads to where it is mended", {
   timeout: 120_000,
 }, async () => {
-  const { refusals, url } = await bucket();
-  refusals.PUT = [507, ""];
+  const { url } = await bucket();
   const { page } = await atHome({ width: 390, height: 800 });
   await inWindow(
     page,
@@ -39,7 +38,10 @@ test("what no longer brings the user back is told above the chats, one thing at 
       await program.app.until(() => !run.backupRunning);
       await run.backupNow();
     },
-    [{ endpoint: url, bucket: "backups", access: bucketKey.access }, bucketKey.secret] as const,
+    [
+      { endpoint: url, bucket: "backups", prefix: "velmura/", access: bucketKey.access },
+      "what it was before",
+    ] as const,
   );
   const aWeekLater = () =>
     inWindow(
@@ -57,7 +59,7 @@ test("what no longer brings the user back is told above the chats, one thing at 
   await aWeekLater();
   expect(await noBackup.count()).toBe(0);
   await aWeekLater();
-  await noBackup.getByText("Your storage is out of space.").waitFor();
+  await noBackup.getByText("Last try just now: Your storage did not accept").waitFor();
   expect(await fewPieces.count()).toBe(0);
   await shown(page, "no-backup");
   await goToSettings(page);
@@ -67,8 +69,10 @@ test("what no longer brings the user back is told above the chats, one thing at 
   await page.keyboard.press("Escape");
 
   await noBackup.getByRole("button").click();
-  await page.getByRole("switch", { name: "Back up here" }).waitFor();
-  refusals.PUT = undefined;
+  await page.getByRole("button", { name: "Sign in again" }).click();
+  await page.getByTestId("place-field-pw").fill(bucketKey.secret);
+  await page.getByTestId("place-add").click();
+  await page.getByText("None yet.").waitFor();
   await aWeekLater();
   await page.keyboard.press("Escape");
   await fewPieces.waitFor();
