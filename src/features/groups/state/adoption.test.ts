@@ -204,6 +204,27 @@ test("whoever hears of a removal after an addition that followed it reads who wa
   expect((await noticesAt(d, gid)).slice(-2)).toEqual([":ann added :eve", ":bob removed :cem"]);
 });
 
+test("whoever hears of the last removal alone, after a month away, doesn't read that it took out who had left", async () => {
+  const [a, b, c, d] = await phones(4, { registered: true });
+  const gid = await makeGroup(a, [b, c]);
+  for (const [phone, handle] of [
+    [a, "ann"],
+    [c, "cem"],
+  ] as const)
+    b.app.handles.learnHandle(idOf(phone), handle);
+  await b.stop();
+  await c.app.groups.admin.groupLeave(groupChat(c, gid));
+  await a.clock.jump(days(8));
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(d)]);
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(d));
+  await a.clock.jump(days(35));
+  await b.start();
+  await a.clock.skip(seconds(60));
+  await sayIn(a, gid, "Hi");
+  await a.clock.skip(seconds(60));
+  expect((await noticesAt(b, gid)).slice(1)).toEqual([":cem is no longer in the group"]);
+});
+
 test.for([
   ["two members", 1, 2, [0, 3]],
   ["the admin and their successor", 0, 1, [2, 3]],

@@ -332,11 +332,13 @@ export class Adoption extends Family {
       (step) => !step.one.own && !old.counted.some((known) => known.one === step.one),
     );
     if (!wasIn && op !== "add") return [noticeOfJoining(now.group, op, label(by))];
-    return steps.flatMap(({ after, before, one: { state } }) => {
+    return steps.flatMap(({ after, before: from, one: { e, state } }) => {
       // Who has left by themselves may still be listed, and isn't taken out by this.
       const isThere = (member: string) => isMember(after, member) || !state.members.includes(member);
-      const people = { members: before.members.filter(isThere), admins: before.admins.filter(isThere) };
-      return noticesOfChange(state.op, { before: { ...before, ...people }, after, by: state.by, label, me });
+      const people = { members: from.members.filter(isThere), admins: from.admins.filter(isThere) };
+      const isAfterGap = [before, from].every(({ epoch }) => epoch + 1 !== e);
+      const change = { before: { ...from, ...people }, after, isAfterGap, by: state.by, label, me };
+      return noticesOfChange(state.op, change);
     });
   }
 

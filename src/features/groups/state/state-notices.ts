@@ -11,6 +11,8 @@ export interface Change {
   readonly by: string;
   readonly me: string;
   readonly label: (account: string) => string;
+  /** Others came before it that nobody has told of here, so some of those who are gone may have left, or were removed by somebody else. */
+  readonly isAfterGap?: boolean;
 }
 
 type Notices = (change: Change, actor: string) => string | string[] | false;
@@ -25,8 +27,10 @@ const noticesByOp = new Map<string, Notices>(
       without(after.members, before.members).map((one) =>
         after.echo ? `${capital(label(one))} followed` : `${actor} added ${label(one)}`,
       ),
-    remove: ({ after, before, label }, actor) =>
-      without(before.members, after.members).map((one) => `${actor} removed ${label(one)}`),
+    remove: ({ after, before, isAfterGap, label }, actor) =>
+      without(before.members, after.members).map((one) =>
+        isAfterGap ? `${capital(label(one))} is no longer in the group` : `${actor} removed ${label(one)}`,
+      ),
     leave: (change, actor) => [
       change.after.echo ? `${actor} unfollowed` : `${actor} left`,
       ...newAdmins(change).map((one) =>
