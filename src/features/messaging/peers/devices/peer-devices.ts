@@ -15,7 +15,7 @@ import { shortId } from "#platform/log-text.ts";
 import type { CertifiedKeys, PeerDevice, PeerDeviceList } from "#records/peer.ts";
 import { mostDevices } from "#records/wire-names.ts";
 import { sessionAddress } from "../../sessions/session-address.ts";
-import { PeerBundles } from "../peer-bundles.ts";
+import { PeerBundles, type Renewal } from "../peer-bundles.ts";
 import { SenderChecks } from "../sender-checks.ts";
 import { bringUpToDate } from "./bring-up-to-date.ts";
 import { DeviceHints } from "./device-hints.ts";
@@ -62,9 +62,9 @@ export class PeerDevices extends Family {
   }
 
   /** The same without the usual pause, for whoever has reason to think that they have. */
-  lookUpAnew(peer: string): Promise<boolean> {
+  lookUpAnew(peer: string): Promise<Renewal> {
     this.bundles.markStale(peer);
-    return this.ensurePeerDeviceBundles(peer);
+    return this.bundles.renew(peer);
   }
 
   /**

@@ -259,10 +259,12 @@ export class OutboxLine {
     await outbox.countFailure(this.chat, tried);
   }
 
-  /** The envelopes may have been made for devices that are gone. */
+  /** The envelopes may have been made for devices that are gone. When the relay doesn't tell, the next try asks again. */
   async #hasOtherDevices(): Promise<boolean> {
     if (this.to === wholeGroup || !this.#lookUps.take(this.to)) return false;
-    return this.app.peerDevices.lookUpAnew(this.to);
+    const renewal = await this.app.peerDevices.lookUpAnew(this.to);
+    if (renewal === "none") this.#lookUps.forget(this.to);
+    return renewal === "changed";
   }
 
   #finish(item: OutboxItem, copy?: Json): void {

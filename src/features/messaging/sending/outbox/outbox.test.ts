@@ -287,6 +287,27 @@ test("a chat whose keys can't be had holds up no other, and the tick sends it on
   expect(await textsAt(c, a)).toEqual(["hello"]);
 });
 
+test("a text for somebody who has just moved to new words doesn't wait longer than the relay fails to give their keys", async () => {
+  const { a, b } = await friends();
+  await b.app.accountPin.setVelmuraPin("246813");
+  await b.clock.jump(hours(73));
+  await b.app.devices.refreshDevices();
+  await b.app.newWords.requestRotation(b.app.newWords.newWordsForRotation(), "246813");
+  a.wire.cut();
+  await b.clock.jump(hours(24.1));
+  await b.clock.skip(minutes(2));
+  const release = a.relay.test.holdRequests(`/api/keys/${idOf(b)}`);
+  a.wire.mend();
+  const joined = a.clock.skip(minutes(1));
+  await a.app.until(() => a.app.rows.peerRotations.get(idOf(b)) !== undefined);
+  a.relay.test.answer(`/api/keys/${idOf(b)}`, 503, {}, { times: 8 });
+  release();
+  await joined;
+  await say(a, b, "hello");
+  await a.clock.skip(minutes(10));
+  expect(await textsAt(b, a)).toEqual(["hello"]);
+});
+
 test.for(["deleteForMe", "unsend", "deleteForThem", "clearChat", "deleteConversation"] as const)(
   "nothing is encrypted while offline, so a waiting text and its edit never leave after %s",
   async (deed) => {
