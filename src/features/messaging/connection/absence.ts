@@ -5,7 +5,7 @@ import type { Conversation } from "#records/conversation.ts";
 
 /** What the relay still has comes first, or friends would send that again. */
 const untilHeard = 10_000;
-const day = 86_400_000;
+const hour = 3_600_000;
 /** Members who are there have said by then how a group stands. */
 export const answersTake = 15_000;
 
@@ -26,7 +26,12 @@ export class Absence extends Family {
     const { clock, connection, secureStore } = this.app;
     this.#lastIn = await secureStore.lastIn.read();
     // Asleep, a computer may still seem connected. Its next connection tells how long that was.
-    clock.every(day, () => connection.channelJoined && !this.#isTooLong && this.#noteIn());
+    clock.every(24 * hour, () => connection.channelJoined && !this.#isTooLong && this.#noteIn());
+  }
+
+  /** What it has begun to ask ends with that. The next connection begins anew. */
+  override storeClosed(): void {
+    this.wasTooLong = false;
   }
 
   /** The relay has let this device in. */
@@ -58,7 +63,7 @@ export class Absence extends Family {
 
   async #noteIn(): Promise<void> {
     const { relayPutBackAt = 0, toldByRelay } = this.app.connection;
-    if (Math.abs(toldByRelay - this.#lastIn) < day && relayPutBackAt <= this.#lastIn) return;
+    if (Math.abs(toldByRelay - this.#lastIn) < hour && relayPutBackAt <= this.#lastIn) return;
     this.#lastIn = Math.max(toldByRelay, relayPutBackAt);
     await this.app.secureStore.lastIn.save(this.#lastIn);
   }
