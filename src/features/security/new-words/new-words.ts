@@ -289,7 +289,9 @@ export class NewWords extends Family {
 
   /** This device has come in after a move, and lacks what opens the backups from before. */
   get lacksFormerWords(): boolean {
-    return this.app.identity?.isHolder === true && this.app.formerKeys.all.length < this.#moves;
+    const { formerKeys, identity } = this.app;
+    const known = formerKeys.all.filter(({ backups }) => backups.length > 0);
+    return identity?.isHolder === true && known.length < this.#moves;
   }
 
   /** Gives why it didn't work. */
