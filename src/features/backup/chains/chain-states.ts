@@ -51,7 +51,7 @@ export class ChainStates extends Family {
    */
   async isOfAccount(destination: BackupDestination, chain: RemoteChain): Promise<boolean | undefined> {
     if (!destination.readStart) return true;
-    const { accountPin, backups, log, secureStore } = this.app;
+    const { accountPin, backups, log, newWords, secureStore } = this.app;
     const id = chain.id ?? newestOf(chain).name;
     if ((await secureStore.backupChainsSeen.read()).has(id)) return true;
     try {
@@ -64,8 +64,9 @@ export class ChainStates extends Family {
         await this.noteWhose(id, "account");
         return true;
       }
-      // The relay may be keeping back the key that opens it.
-      return accountPin.oldBackupsClosed || keys.length === 0 ? undefined : false;
+      // The key that opens it may be one that the relay keeps back, or be from before a move to new words.
+      const lacksKeys = accountPin.oldBackupsClosed || newWords.lacksFormerWords || keys.length === 0;
+      return lacksKeys ? undefined : false;
     } catch (error) {
       log("backup", "whose_unknown", { kind: destination.kind, e: errorKind(error) });
       return undefined;

@@ -1,3 +1,4 @@
+import { copyFile, mkdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
@@ -65,7 +66,19 @@ test("a backup file from before two moves opens where they were made, and wherev
   const later = await a.app.backups.archives.exportBackupToFile();
   const fresh = await joined(a);
   expect(await importFile(fresh, old)).toMatch(/My old 12 words/);
+  const downloads = await fresh.platform.backupFolders.passFor("downloads");
+  await mkdir(downloads.path, { recursive: true });
+  await copyFile(old ?? "", `${downloads.path}/velmura-backup-20260105093000-0a1b2c3d.velmura`);
+  const folder = await fresh.app.backups.places.destinationOf({
+    id: "p",
+    kind: "folder",
+    on: true,
+    s: { ...downloads },
+  });
+  // It may be the account's own, as long as this device lacks the keys of before.
+  expect(await fresh.app.backups.restore.backupsIn(folder)).toMatchObject([{ isOfAccount: undefined }]);
   expect(await importFile(fresh, later)).toBeGreaterThan(0);
+  expect(await fresh.app.backups.restore.backupsIn(folder)).toMatchObject([{ isOfAccount: true }]);
   expect(await importFile(fresh, old)).toBe(0);
   expect((await fresh.app.secureStore.formerKeys.read()).map(({ done }) => done)).toEqual([true, true]);
 
