@@ -262,9 +262,13 @@ test("a stranger's message that may be seen once can't be opened again on anothe
   expect((await storedAt(tablet, a)).map(({ text, viewed }) => [text, viewed])).toEqual([["", true]]);
 });
 
-test("what a removed laptop made another computer believe never goes to the friend", async () => {
+test("what a lost laptop made another computer believe never goes to the friend", async () => {
   const { a, b } = await friends();
   const [laptop, desktop] = [await a.another(), await a.another()];
+  await a.app.accountPin.setVelmuraPin("314159");
+  for (const { app } of [laptop, desktop]) await app.accountPin.confirmVelmuraPin("314159");
+  // A newcomer can't say that another device is lost.
+  await a.clock.jump(hours(24 * 4));
   await a.clock.skip(minutes(1));
   await say(laptop, b, "Hello");
   await a.clock.skip(minutes(1));
@@ -275,7 +279,9 @@ test("what a removed laptop made another computer believe never goes to the frie
   }
   await a.clock.skip(seconds(5));
   expect(await storedAt(desktop, b)).toHaveLength(3);
-  expect(await a.app.devices.revokeDevice(laptop.app.devices.deviceId ?? "")).toBeUndefined();
+  const lost = laptop.app.devices.deviceId ?? "";
+  expect(await a.app.accountPin.notMe(lost, "314159", "271828")).toBeUndefined();
+  desktop.app.accountPin.pinAsker = async () => ({ pin: "271828" });
   await a.clock.skip(hours(1));
   expect((await storedAt(b, a)).map(({ text }) => text)).toEqual(["Hello"]);
 });
