@@ -242,7 +242,28 @@ test("whoever was put out learns only that they are out, once from each member, 
     await ann.clock.skip(minutes(2));
   }
   const removal = { op: "remove", name: "Sailors", members: [ann, bob, di].map(idOf) };
-  expect(answers().map(({ grp_meta }) => grp_meta)).toEqual(Array(3).fill(expect.objectContaining(removal)));
+  const words = [ann, bob]
+    .map(idOf)
+    .map((by) => ({ op: "create", name: "", by, members: [by], admins: [by] }));
+  expect(answers().map(({ grp_meta }) => grp_meta)).toEqual(
+    [...words, removal].map((told) => expect.objectContaining(told)),
+  );
+});
+
+test("whoever was put out by somebody who became an admin while they were away hears so from an admin whom they know", async () => {
+  const [ann, bob, cem] = await phones(3, { registered: true });
+  const gid = await makeGroup(ann, [bob, cem]);
+  const removed = idOf(cem);
+  await cem.stop();
+  await ann.app.groups.admin.groupPromote(groupChat(ann, gid), idOf(bob));
+  await ann.clock.skip(seconds(10));
+  await bob.app.groups.admin.groupRemoveMember(groupChat(bob, gid), removed);
+  await ann.clock.jump(hours(40 * 24));
+  await cem.start();
+  await cem.clock.skip(minutes(2));
+  await cem.app.outgoing.sendMessage(groupChat(cem, gid), "I am back!");
+  await cem.clock.skip(minutes(1));
+  expect((await noticesAt(cem, gid)).at(-1)).toBe("You are no longer a member of this group.");
 });
 
 test("whoever has left offline isn't in the group on a device that is linked later either", async () => {

@@ -75,14 +75,11 @@ export class Remaking extends Family {
     const known = rows.formerMembers.get(chat);
     const former = known?.get(account);
     if (!former || former.isTold || !isMember(group, me) || !gate.admitsIn(group, account)) return;
-    // An admin's own word counts as well. It isn't signed: whoever passed it on would put out everybody else.
+    // Whoever has removed them may have become an admin since, and then only the word of another counts. It isn't signed: whoever passed it on
+    // would put out everybody else.
     const alone = newGroup(id, "", [me], [me], epoch, me);
-    const own = isAdmin(group, me) && {
-      e: epoch,
-      meta: writeState(alone, "create", me, new Map()),
-      sig: undefined,
-    };
-    const out = former.out ?? own;
+    const own = { e: epoch, meta: writeState(alone, "create", me, new Map()), sig: undefined };
+    const out = isAdmin(group, me) ? own : former.out;
     if (!out) return;
     rows.formerMembers.set(chat, new Map(known).set(account, { isTold: true }));
     const body = { grp: { id, e: out.e }, grp_meta: out.meta, sig: out.sig };
