@@ -98,22 +98,31 @@ test("a newcomer can't throw out the others, and a removed device is out", async
   ]);
 });
 
-test("a newcomer lets others in only when no older device could do it", async () => {
-  const { device } = await relayAlone();
+test("a newcomer lets others in only when no older device with the words is left", async () => {
+  const { clock, device } = await relayAlone();
   const a = await device().signUp();
+  const link = async (by: PlainDevice, other = a.sibling()) =>
+    (await by.call("POST /api/devices/link", other.record({ role: "linked" }))).body;
+  // This one has no words to hand on.
+  expect(await link(a)).toEqual({});
+  await clock.jump(hours(73));
   const b = a.sibling();
   await b.signIn();
   await b.register();
-  const link = async (other = a.sibling()) =>
-    (await b.call("POST /api/devices/link", other.record({ role: "linked" }))).body;
-  expect((await link()).error).toBe("device_too_new");
-  await a.call(`DELETE /api/devices/${a.id}`);
+  expect((await link(b)).error).toBe("device_too_new");
+  await b.call("POST /api/lost/report", { proof: "proof" });
+  await clock.jump(hours(49));
+  expect((await a.call(`GET /api/lost/check/${a.id}`)).body).toMatchObject({ flag: { targets: [a.id] } });
+  expect((await link(b)).error).toBe("device_too_new");
+  await a.call("POST /api/lost/erased", { device: a.id });
   // The first may have failed half-way.
-  for (const _ of [1, 2]) expect(await link()).toEqual({});
+  for (const _ of [1, 2]) expect(await link(b)).toEqual({});
   const c = a.sibling();
   await c.signIn();
   await c.register();
-  expect((await link(Object.assign(a.sibling(), { id: c.id, keys: c.keys }))).error).toBe("device_too_new");
+  expect((await link(b, Object.assign(a.sibling(), { id: c.id, keys: c.keys }))).error).toBe(
+    "device_too_new",
+  );
 });
 
 test("a removed device stays out until its user wants it back", async () => {

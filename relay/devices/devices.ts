@@ -82,7 +82,7 @@ export class Devices {
       if (!known && call.body.flag("renews")) throw new Refusal(404, "no_device");
       const renewed = known?.cert && sameDevice(JSON.parse(known.cert), record.cert);
       // A newcomer may give no other device new keys, and lets nobody in while an older device could.
-      const mayHarm = known ? !renewed : this.#hasSettled(record.account);
+      const mayHarm = known ? !renewed : this.#hasSettledHolder(record.account);
       if (mayHarm) this.refuseNew(device);
       this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known, { isLetIn: true });
       return {};
@@ -277,12 +277,13 @@ export class Devices {
     online.end(account, (socket) => socket.device === id);
   }
 
-  /** Whether the account has a device that needn't wait. Without one, a computer that is exchanged within days could hand it on to none. */
-  #hasSettled(account: string): boolean {
+  /**
+   * Whether a device with the words is there that needn't wait. Without one, a computer that is exchanged within days could hand the account
+   * on to none. A reported one counts until it has erased itself: the report may be false.
+   */
+  #hasSettledHolder(account: string): boolean {
     const now = this.relay.clock.now();
-    return this.#rows(account).some(
-      ({ id, settles_at }) => settles_at <= now && !this.relay.blocks.of(account, id),
-    );
+    return this.#rows(account).some(({ role, settles_at }) => role === "holder" && settles_at <= now);
   }
 
   #otherHolder({ account, id }: Device): boolean {
