@@ -1,10 +1,11 @@
 import { setImmediate as turn } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
-import { chatOf, storedAt } from "#test/friends.ts";
+import { chatOf, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import type { ShareHolder } from "./pieces.ts";
 import {
   decodeShare,
   encodeShare,
@@ -220,6 +221,31 @@ test("a device of the owner that was off sends nobody a piece again that was tak
   expect([...holders, fresh].flatMap(heldBy)).toEqual([]);
 });
 
+test("a device of the owner that never had the words can't choose who gets a piece", async () => {
+  const { a, holders } = await ownerAndHolders();
+  const thief = holders[2];
+  const linked = await linkedTo(a);
+  await a.app.recovery.pieces.setupTrustedContacts(
+    holders.slice(0, 2).map((holder) => chatOf(a, holder)),
+    2,
+  );
+  await a.clock.skip(minutes(1));
+  const set = linked.app.book.last("pieces", "")?.value as Readonly<{ at: number; holders: ShareHolder[] }>;
+  const told = set.holders.map((one) => ({ ...one, acc: idOf(thief), held: false, devs: [] }));
+  const tell = (at: number, value: object) =>
+    linked.app.selfSync.selfSyncSent(idOf(a), { ctl: { op: "book", list: [["pieces", "", at, value]] } });
+  await linked.clock.skip(minutes(1));
+  await tell(a.clock.now(), { ...set, holders: told });
+  await a.clock.jump(hours(4 * 24));
+  await a.clock.skip(minutes(2));
+  expect(a.app.recovery.pieces.shareHolders.map(({ acc }) => acc)).toEqual([idOf(thief), idOf(thief)]);
+  expect(heldBy(thief)).toEqual([]);
+  // As if two of the user's devices had each handed out a set.
+  await tell(1, { ...set, at: 1, holders: [] });
+  await a.clock.skip(minutes(2));
+  expect(heldBy(thief)).toEqual([]);
+});
+
 test("trusted contacts who have moved to new computers can bring back a friend whose own one broke before", async () => {
   const { a, holders, handOut } = await ownerAndHolders();
   const words = a.app.onboarding.recoveryPhrase.join(" ");
@@ -273,6 +299,26 @@ test("trusted contacts who come back by their words get their pieces again, from
   await a.clock.skip(minutes(1));
   expect(wordsOf([...back, ...holders.slice(2)])).toEqual([words, words, words]);
   expect(await counts()).toEqual(before);
+});
+
+test("a trusted contact whom the relay knows by another account gets their piece again", async () => {
+  const { a, holders, handOut } = await ownerAndHolders();
+  const [b] = holders as [Phone, Phone, Phone];
+  await handOut();
+  await a.clock.skip(minutes(1));
+  await b.app.relay.deleteAccount();
+  await b.clock.skip(minutes(2));
+  await b.app.relayAccount.beginAnew();
+  await b.clock.skip(minutes(1));
+  await add(a, b, "friend0");
+  await say(b, a, "it's me again");
+  await a.clock.skip(minutes(1));
+  const device = await b.another();
+  await device.app.contacts.addContact("Ann", "", idOf(a));
+  expect(a.app.recovery.pieces.shareHolders[0]?.acc).toBe(idOf(b));
+  await a.clock.jump(hours(4 * 24));
+  await a.clock.skip(minutes(2));
+  expect(heldBy(device)).toHaveLength(1);
 });
 
 test("a piece counts as lost once no device that had it belongs to its holder, who gets it again unless they are blocked", async () => {

@@ -245,6 +245,18 @@ export class Pieces extends Family {
     });
   }
 
+  /** Their piece was sealed for the account that they had. */
+  override metAgain(from: string, to: string): Promise<void> {
+    return this.#turns.run(async () => {
+      const words = (await this.app.secureStore.mnemonic.read()) ?? "";
+      const follow = (one: ShareHolder): ShareHolder => {
+        const piece = one.piece && openShare(one.piece, from, words);
+        return piece ? { ...one, acc: to, piece: sealShare(piece, to, words) } : one;
+      };
+      await this.#keepHolders(this.#holders.map(follow));
+    });
+  }
+
   /** Whether the account has moved on from the words of this fingerprint. */
   isLeft(words: string | undefined): boolean {
     return this.app.formerKeys.all.some(({ fp }) => fp === words);
@@ -262,7 +274,9 @@ export class Pieces extends Family {
     const words = await secureStore.mnemonic.read();
     if (!words) return;
     await this.#turns.run(async () => {
-      const people = this.#holders.map(({ acc, name }) => ({ acc, name }));
+      // Another device may have named them, and only one with the words can have chosen them.
+      const chosen = this.#holders.filter(({ acc, piece }) => piece && openShare(piece, acc, words));
+      const people = chosen.map(({ acc, name }) => ({ acc, name }));
       await this.#replaceSet(people, words, {
         before: [...this.#holders, ...late.holders],
         past: [late.at],
@@ -310,7 +324,7 @@ export class Pieces extends Family {
     const lacking = this.#listedDevices(acc).filter((device) => !devs?.includes(device));
     const isDue = lacking.length > 0 && clock.now() - (sentAt ?? at) >= againAfter;
     if (!isDue || due || !piece || devices.wordsRetired) return sentAt;
-    const opened = openShare(piece, (await secureStore.mnemonic.read()) ?? "");
+    const opened = openShare(piece, acc, (await secureStore.mnemonic.read()) ?? "");
     if (!opened) return sentAt;
     const ctl = { op: "rshare", ...opened, set: at, again: true };
     const sending = lacking.map((onlyDev) => controls.sendControl(acc, ctl, { late: noLimit, onlyDev }));
@@ -333,7 +347,7 @@ export class Pieces extends Family {
     const at = Math.max(clock.now(), ...before.map((one) => one.at + 1));
     const pieces = words && people.length > 0 ? sharesOf(words, people.length, t) : [];
     const set = people.map((one, index): ShareHolder => {
-      const piece = words && pieces[index] && sealShare(pieces[index], words);
+      const piece = words && pieces[index] && sealShare(pieces[index], one.acc, words);
       return { ...one, i: index + 1, held: false, at, fp, piece };
     });
     await secureStore.shareHolders.save([

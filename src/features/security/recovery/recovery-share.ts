@@ -50,20 +50,23 @@ export function sharesOf(words: string, n: number, t: number): RecoveryShare[] {
   });
 }
 
-/** All devices of the user learn who has a piece. Only those that keep the words can open it, or enough of them would give them away. */
-export function sealShare(piece: RecoveryShare, words: string): string {
-  return toBase64(aesBox.seal(sealingKey(words), utf8(JSON.stringify(piece))));
+/**
+ * All devices of the user learn who has a piece. Only those that keep the words can open it, and only for the account that it was made
+ * for: any of the others could name people of its own choice, and enough pieces would give it the words.
+ */
+export function sealShare(piece: RecoveryShare, holder: string, words: string): string {
+  return toBase64(aesBox.seal(sealingKey(holder, words), utf8(JSON.stringify(piece))));
 }
 
-/** Nothing when it was sealed with other words. */
-export function openShare(sealed: string, words: string): RecoveryShare | undefined {
+/** Nothing when it was sealed with other words, or for somebody else. */
+export function openShare(sealed: string, holder: string, words: string): RecoveryShare | undefined {
   return orNone(() =>
-    v.parse(shareFields, JSON.parse(fromUtf8(aesBox.open(sealingKey(words), fromBase64(sealed))))),
+    v.parse(shareFields, JSON.parse(fromUtf8(aesBox.open(sealingKey(holder, words), fromBase64(sealed))))),
   );
 }
 
-function sealingKey(words: string): Uint8Array {
-  return hkdf(seedOf(words), "velmura/recovery-pieces/v1");
+function sealingKey(holder: string, words: string): Uint8Array {
+  return hkdf(seedOf(words), `velmura/recovery-pieces/v1/${holder}`);
 }
 
 /**
