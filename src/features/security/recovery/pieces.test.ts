@@ -217,6 +217,8 @@ test("a device of the owner that was off sends nobody a piece again that was tak
   await a.clock.jump(hours(24 * 40));
   await a.clock.skip(minutes(1));
   await tablet.start();
+  // As the page "Trusted contacts" does.
+  await tablet.app.recovery.pieces.lookAfterHolders();
   await a.clock.skip(minutes(5));
   expect([...holders, fresh].flatMap(heldBy)).toEqual([]);
 });

@@ -320,10 +320,11 @@ export class Pieces extends Family {
    * and two devices of the user may both send it. Gives when that was last done.
    */
   async #giveAgain({ acc, at, devs, due, piece, sentAt }: ShareHolder): Promise<number | undefined> {
-    const { clock, controls, devices, secureStore } = this.app;
+    const { clock, connection, controls, devices, secureStore } = this.app;
+    const hasHeard = clock.steady() - connection.letInAt >= untilHeard;
     const lacking = this.#listedDevices(acc).filter((device) => !devs?.includes(device));
     const isDue = lacking.length > 0 && clock.now() - (sentAt ?? at) >= againAfter;
-    if (!isDue || due || !piece || devices.wordsRetired) return sentAt;
+    if (!hasHeard || !isDue || due || !piece || devices.wordsRetired) return sentAt;
     const opened = openShare(piece, acc, (await secureStore.mnemonic.read()) ?? "");
     if (!opened) return sentAt;
     const ctl = { op: "rshare", ...opened, set: at, again: true };
