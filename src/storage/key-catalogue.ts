@@ -194,8 +194,9 @@ export abstract class KeyCatalogue implements Texts {
   /** The other devices of the account that know what was decided before they came, and which kinds of decisions this one can read. */
   readonly bookDevices = this.value("velmura.book_devices", textSet, "nothing", "here");
   readonly bookKinds = this.value("velmura.book_kinds", text, "nothing", "here");
-  /** When the relay last had this device in, to about a day. */
+  /** When this device last had all that the relay had for it, to about a day, and when the relay had been put back from a copy by then. */
   readonly lastIn = this.value("velmura.last_in", integerOr(0), "nothing", "here");
+  readonly lastPutBack = this.value("velmura.last_put_back", integerOr(0), "nothing", "here");
   readonly rosterAsked = this.value("velmura.roster_asked", text, "nothing", "here");
 
   // People, conversations and presence

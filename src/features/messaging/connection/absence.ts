@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -14,19 +15,23 @@ export const answersTake = 15_000;
  * unasked.
  */
 export class Absence extends Family {
-  /** When the relay last had this device in, by its clock and to about a day; 0 before the first time. */
+  /** When this device last had all that the relay had for it, by the relay's clock and to about a day; 0 before the first time. */
   #lastIn = 0;
+  /** What the relay had said by then of when it was put back from a copy; 0 for never. */
+  #putBackAt = 0;
   /** It is back from such an absence, and has yet to ask for what it has missed. */
   wasTooLong = false;
   /** After such an absence, nobody has said yet who is in the user's groups by now. */
   isAskingGroups = false;
   readonly #makingUp = new Rounds(() => this.#makeUp());
+  /** A relay may name another time with each connection, and all friends would be asked each time. */
+  readonly #asked = new OncePer(this.app.clock, 24 * hour);
 
   override async load(): Promise<void> {
-    const { clock, connection, secureStore } = this.app;
+    const { clock, secureStore } = this.app;
     this.#lastIn = await secureStore.lastIn.read();
-    // Asleep, a computer may still seem connected. Its next connection tells how long that was.
-    clock.every(24 * hour, () => connection.channelJoined && !this.#isTooLong && this.#noteIn());
+    this.#putBackAt = await secureStore.lastPutBack.read();
+    clock.every(24 * hour, () => this.#noteIfAllIsHere());
   }
 
   /** What it has begun to ask ends with that. The next connection begins anew. */
@@ -37,16 +42,17 @@ export class Absence extends Family {
   /** The relay has let this device in. */
   noteBack(): void {
     const { clock, connection, groups } = this.app;
-    if (!this.wasTooLong && this.#isTooLong) {
+    if (!this.wasTooLong && this.#isTooLong && this.#asked.isDue("")) {
       this.wasTooLong = true;
       this.isAskingGroups = true;
       this.app.aside("group_ask_fail", groups.states.ask());
     }
-    if (!this.wasTooLong) this.app.aside("absence_fail", this.#noteIn());
-    if (!this.isAskingGroups) return;
+    if (this.#lastIn === 0) this.app.aside("absence_fail", this.#noteIn());
     const { letInAt } = connection;
     clock.after(answersTake, () => {
-      if (connection.channelJoined && connection.letInAt === letInAt) this.isAskingGroups = false;
+      if (!connection.channelJoined || connection.letInAt !== letInAt) return;
+      this.isAskingGroups = false;
+      return this.#noteIfAllIsHere();
     });
   }
 
@@ -56,16 +62,30 @@ export class Absence extends Family {
   }
 
   get #isTooLong(): boolean {
-    const { relayPutBackAt = 0, toldByRelay } = this.app.connection;
+    const { relayPutBackAt = this.#putBackAt, toldByRelay } = this.app.connection;
     const away = Math.abs(toldByRelay - this.#lastIn);
-    return this.#lastIn > 0 && (away > retentionWindow || relayPutBackAt > this.#lastIn);
+    return this.#lastIn > 0 && (away > retentionWindow || relayPutBackAt !== this.#putBackAt);
+  }
+
+  /**
+   * A line may break before all has come that waited, which the relay then drops during the next absence. And a computer that sleeps may
+   * still seem connected: its next connection tells how long that was.
+   */
+  async #noteIfAllIsHere(): Promise<void> {
+    const { connection, incoming } = this.app;
+    if (connection.channelJoined && !incoming.isBehind && !this.#isTooLong) await this.#noteIn();
   }
 
   async #noteIn(): Promise<void> {
-    const { relayPutBackAt = 0, toldByRelay } = this.app.connection;
-    if (Math.abs(toldByRelay - this.#lastIn) < hour && relayPutBackAt <= this.#lastIn) return;
-    this.#lastIn = Math.max(toldByRelay, relayPutBackAt);
-    await this.app.secureStore.lastIn.save(this.#lastIn);
+    const { connection, secureStore } = this.app;
+    const { relayPutBackAt = this.#putBackAt, toldByRelay } = connection;
+    if (relayPutBackAt !== this.#putBackAt) {
+      this.#putBackAt = relayPutBackAt;
+      await secureStore.lastPutBack.save(relayPutBackAt);
+    }
+    if (Math.abs(toldByRelay - this.#lastIn) < hour) return;
+    this.#lastIn = toldByRelay;
+    await secureStore.lastIn.save(toldByRelay);
   }
 
   async #makeUp(): Promise<void> {
@@ -80,11 +100,10 @@ export class Absence extends Family {
     people.delete(this.app.relayAccountId ?? "");
     await profile.ask(people);
     // They may have asked as well, while nobody was here.
-    for (const account of people) {
-      await outbox.missed.send(account);
-      await receipts.tellPeerAgain(account);
-    }
+    for (const account of people) await outbox.missed.send(account);
+    await receipts.tellAllAgain();
     this.wasTooLong = false;
+    this.#asked.note("");
     await this.#noteIn();
   }
 }
