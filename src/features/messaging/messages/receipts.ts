@@ -16,6 +16,13 @@ interface Told {
   readonly at: number;
 }
 
+interface Again {
+  /** Of what has come since then. */
+  readonly since?: number;
+  readonly mostPeers?: number;
+  readonly only?: string;
+}
+
 /** Messages, however many members of a group tell of each. */
 const mostEarlyReceipts = 300;
 /** To how many peers receipts are sent once more after a start. */
@@ -156,41 +163,53 @@ export class Receipts extends Family {
     const { clock, conversations, gate, relayChannel } = this.app;
     if (this.#reemitted || !relayChannel?.joined || conversations.all.length === 0) return;
     this.#reemitted = true;
-    const recent = conversations.all.filter(({ sortTs = 0 }) => sortTs > clock.now() - owedFor);
+    const lately = { since: clock.now() - owedFor, mostPeers: mostPeersAgain };
+    const recent = conversations.all.filter(({ sortTs = 0 }) => sortTs > lately.since);
     const isFriend = ({ contact: { accountId }, group }: Conversation) =>
       !group && accountId !== undefined && gate.admits(accountId);
-    await this.#tellAgain(recent.filter(isFriend));
+    await this.#tellAgain(recent.filter(isFriend), lately);
     // Apart, since friends are owed something whenever they wrote lately, and a group has many who wrote.
-    await this.#tellAgain(recent.filter(({ group, unread }) => group && !group.echo && unread > 0));
+    await this.#tellAgain(
+      recent.filter(({ group, unread }) => group && !group.echo && unread > 0),
+      lately,
+    );
   }
 
   /** The same, however old, for somebody who has a new device, or one that was away or couldn't open what it was sent. */
   tellPeerAgain(peer: string): Promise<void> {
-    const { all } = this.app.conversations;
-    const shared = all.filter((chat) => !chat.group?.echo && isInChat(chat, peer));
-    return this.#tellAgain(shared, peer);
+    return this.#tellAgain(
+      this.app.conversations.all.filter((chat) => isInChat(chat, peer)),
+      { only: peer },
+    );
   }
 
-  async #tellAgain(chats: Conversation[], only?: string): Promise<void> {
-    const { clock, log } = this.app;
-    let peers = 0;
+  /** The same for everybody, when this device was away itself: they may have asked meanwhile. */
+  tellAllAgain(): Promise<void> {
+    return this.#tellAgain(this.app.conversations.all);
+  }
+
+  async #tellAgain(
+    chats: readonly Conversation[],
+    { mostPeers = Number.POSITIVE_INFINITY, only, since = 0 }: Again = {},
+  ): Promise<void> {
+    const { log } = this.app;
+    const peers = new Set<string>();
     let skipped = 0;
-    for (const chat of chats) {
-      if (peers === mostPeersAgain) {
+    for (const chat of chats.filter(({ group }) => !group?.echo)) {
+      if (peers.size >= mostPeers) {
         skipped++;
         continue;
       }
-      const since = only === undefined ? clock.now() - owedFor : 0;
       for (const [peer, { delivered, read }] of await this.#owedIn(chat, since)) {
-        if (delivered.length + read.length === 0 || peers === mostPeersAgain) continue;
+        if (!peer || delivered.length + read.length === 0 || peers.size >= mostPeers) continue;
         if (only !== undefined && peer !== only) continue;
-        peers++;
+        peers.add(peer);
         this.receiptOutBatch(peer, delivered, "delivered", chat.group && "member");
         this.receiptOutBatch(peer, read, "read");
         log("msg", "rcpt_reemit", { to: shortId(peer), read: read.length, dlv: delivered.length });
       }
     }
-    if (peers > 0) log("msg", "rcpt_reemit_done", { peers, skipped });
+    if (peers.size > 0) log("msg", "rcpt_reemit_done", { peers: peers.size, skipped });
   }
 
   /** By who wrote there, the last one first. What was read in a group waits in the outbox, and goes another way. */
