@@ -81,7 +81,7 @@ const missedChats: Status = {
   icon: "sync",
   tone: "brand",
   title: "Your other devices may have more of your chats",
-  body: "What came before this device was linked, or while it was off for over a month, may only be there. Sync with one of them to have it here too.",
+  body: "Some of what came while this device was off, or before it was linked, may only be there. Sync with one of them to have it here too.",
 };
 
 const backupsEnded: Status = {

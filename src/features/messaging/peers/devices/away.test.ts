@@ -228,13 +228,16 @@ test("a group that was made before the relay was put back from a copy reaches wh
   const putBack = await copyOfRelay(a);
   await desktop.stop();
   await b.stop();
-  await a.app.groups.admin.createGroup("Sailors", [atA.contact.accountId ?? ""]);
+  const group = await a.app.groups.admin.createGroup("Sailors", [atA.contact.accountId ?? ""]);
+  const gid = group?.group?.id ?? "";
+  await sayIn(a, gid, "Ahoy");
   await a.clock.skip(minutes(1));
   await putBack();
   await b.start();
   await desktop.start();
   await a.clock.skip(minutes(5));
-  expect(b.app.conversations.all.map(({ contact }) => contact.nickname)).toContain("Sailors");
+  expect(groupChat(b, gid).contact.nickname).toBe("Sailors");
+  expect(await textsAt(b, gid)).toEqual(["Ahoy"]);
   expect(desktop.app.losses.has("missed_chats")).toBe(true);
 });
 
