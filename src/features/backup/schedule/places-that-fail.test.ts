@@ -154,6 +154,20 @@ test("a key that may not write any more costs no backup each hour, and with a ne
   expect(objects.size).toBe(1);
 });
 
+test("the only place has its backup at once when the user has signed in there again", async () => {
+  const { id, objects, phone, refusals } = await withBucket();
+  const { places, schedule } = phone.app.backups;
+  refusals.PUT = [403, ""];
+  await schedule.setBackupPlan(inThreeDays);
+  await phone.clock.skip(minutes(1));
+  expect(places.placeStatus.get(id)?.code).toBe("auth");
+  refusals.PUT = undefined;
+  const { s } = places.backupPlaces[0] ?? expect.fail();
+  await places.addBackupPlace("s3", s, bucketKey.secret);
+  await phone.clock.skip(minutes(1));
+  expect(objects.size).toBe(1);
+});
+
 test("nothing is sealed for a server that lacks the folder above the one for backups", async () => {
   const answers: Record<string, number> = { PROPFIND: 404, MKCOL: 409 };
   const { url } = await serve(({ method = "" }, response) =>
