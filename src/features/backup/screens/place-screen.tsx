@@ -46,7 +46,8 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
   const [backups, setBackups] = useState<readonly KeptBackup[]>();
   const [error, setError] = useState<{ text: string; code?: string }>();
   const isFull = lastCode === "space";
-  const isFolderGone = place.s.path !== undefined && [error?.code, lastCode].includes("config");
+  const failedWith = (code: string) => error?.code === code || lastCode === code;
+  const isFolder = place.s.path !== undefined;
 
   const look = useAction(async () => {
     if (!canList) return;
@@ -76,13 +77,18 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
     await places.renew(place, s);
   });
 
-  /** The server has got another password since. The form knows the rest, and what it adds stays this place. */
-  const signInAgain = useAction(async () => {
+  /** The server has got another password or address since. The form knows the rest. */
+  const edit = useAction(async () => {
     const { kind, s: preset } = place;
     const known = { kind, preset, toRestore: false };
-    if (await openSettingsPage<PlaceSetupProps, BackupPlace>(here, PlaceSetupScreen, known)) await look.run();
+    const edited = await openSettingsPage<PlaceSetupProps, BackupPlace>(here, PlaceSetupScreen, known);
+    if (!edited) return;
+    if (edited.id === place.id) return look.run();
+    // At another address it is another place, and this one would go on failing.
+    await places.removeBackupPlace(place.id);
+    close();
   });
-  const maySignIn = canSeal && place.kind !== "cloud" && place.id !== orgPlaceId;
+  const mayEdit = canSeal && !isFolder && place.kind !== "cloud" && place.id !== orgPlaceId;
 
   const remove = useAction(async () => {
     const sure = await velmuraConfirm(here, {
@@ -155,7 +161,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
         </Text>
       )}
       <VelmuraButtonBar>
-        {isFolderGone && (
+        {isFolder && failedWith("config") && (
           <VelmuraButton
             icon="folder"
             label="Choose a folder"
@@ -163,12 +169,12 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
             onPressed={chooseAgain.run}
           />
         )}
-        {maySignIn && [error?.code, lastCode].includes("auth") && (
+        {mayEdit && ["auth", "config", "network"].some(failedWith) && (
           <VelmuraButton
             icon="key"
-            label="Sign in again"
-            busy={signInAgain.busy}
-            onPressed={signInAgain.run}
+            label={failedWith("auth") ? "Sign in again" : "Edit"}
+            busy={edit.busy}
+            onPressed={edit.run}
           />
         )}
         <VelmuraButton
