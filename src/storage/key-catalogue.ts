@@ -274,8 +274,6 @@ export abstract class KeyCatalogue implements Texts {
   /** What the last backup lacks since it can't be read any more: "files" or only "messages". */
   readonly backupLacks = this.value("velmura.backup_lacks", filledText, "nothing", "here");
   readonly backupRetryAt = this.value("velmura.backup_retry_at", due, "nothing", "here");
-  /** For how long no backup has arrived anywhere, in milliseconds. None once one has. */
-  readonly backupsFailFor = this.value("velmura.backups_fail_for", integer, "nothing", "here");
   readonly relayBackupEnabled = this.value("velmura.relay_backup", off, "nothing", "here");
   readonly backupTarget = this.value("velmura.backup_target", text, "nothing", "here");
   readonly backupFolder = this.value("velmura.backup_folder", filledText, "nothing", "here");

@@ -4,8 +4,8 @@ import { madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
 
 /** A computer that still makes backups begins a new chain each month. */
 const goneAfter = 180 * 86_400_000;
-/** Longer than any plan waits for the next backup. */
-const quietAfter = 30 * 86_400_000;
+/** Of a chain that is here as well. Longer than any plan waits for the next backup. */
+const replacedAfter = 30 * 86_400_000;
 
 /** Lets one chain go. Only `deletion` makes one. */
 class Permit {
@@ -48,12 +48,7 @@ export class Deletion extends Family {
     const { chains } = this.app.backups;
     if (await chains.isOfDevice(chain.id)) return true;
     const isHere = madeAt(newestOf(chain)) <= (await chains.restoredUpTo(chain.id));
-    return isHere && this.isQuiet(chain);
-  }
-
-  /** Nothing was added to it for a month. */
-  isQuiet(chain: RemoteChain): boolean {
-    return this.#silenceOf(chain) > quietAfter;
+    return isHere && this.#silenceOf(chain) > replacedAfter;
   }
 
   /** The user has told Velmura to delete it, all of it was copied to the place of new words, or it has arrived damaged. */

@@ -13,6 +13,8 @@ export interface PlaceStatus {
   /** What the user reads about the last failure, and its code. */
   readonly err?: string | undefined;
   readonly code?: string | undefined;
+  /** For how long it has been tried in vain. None once a backup has arrived. */
+  readonly failsFor?: number | undefined;
   /** Of the last file that arrived, in bytes. */
   readonly size?: number | undefined;
 }
@@ -37,11 +39,11 @@ export function writeStatuses(statuses: ReadonlyMap<string, PlaceStatus>): strin
 export function readStatuses(stored: string | undefined): Map<string, PlaceStatus> {
   const statuses = new Map<string, PlaceStatus>();
   for (const [id, value] of Object.entries(readJsonObject(stored ?? "") ?? {})) {
-    const { ok, try: tried, named, missed, err, code, size } = asObject(value) ?? {};
+    const { ok, try: tried, named, missed, err, code, failsFor, size } = asObject(value) ?? {};
     if (!asObject(value)) continue;
     const isSound = isTextOrNone(err) && isTextOrNone(code) && (size === undefined || Number.isInteger(size));
     if (!isSound) return new Map();
-    const times = { lastOk: wholeNumber(ok), lastTry: wholeNumber(tried) };
+    const times = { lastOk: wholeNumber(ok), lastTry: wholeNumber(tried), failsFor: wholeNumber(failsFor) };
     const ofChain = { named: wholeNumber(named), missedWhole: wholeNumber(missed) };
     statuses.set(id, { ...times, ...ofChain, err, code, size: wholeNumber(size) });
   }

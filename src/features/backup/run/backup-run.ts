@@ -22,6 +22,8 @@ const quarter = 15 * 60_000;
 const hour = 3_600_000;
 
 const longestLook = 20_000;
+/** So much of the time between two failures counts, since the first try after a holiday may only be too early. */
+const mostPause = 7 * 24 * hour;
 
 /** What the places of one run share. */
 export interface Run {
@@ -122,7 +124,6 @@ export class BackupRun extends Family {
     const { backups, log, media } = this.app;
     const refusal = backups.orgRule.orgBackupBlocked;
     if (refusal !== undefined) {
-      await backups.schedule.noteOutcome(this.app.clock.now(), false);
       await this.#noteRefusal(refusal);
       // It ends earlier when the organisation's answer changes.
       await backups.schedule.setBackupRetry(hour);
@@ -208,7 +209,6 @@ export class BackupRun extends Family {
     for (const [id] of cutOff) statuses.delete(id);
     // What a full disk doesn't keep counts until the next start.
     const keep = (saving: Promise<void>) => this.app.aside("backup_status_unsaved", saving);
-    if (reached || (!again && cutOff.length === 0)) await keep(schedule.noteOutcome(startedAt, reached));
     await keep(this.app.backups.places.noteStatuses(statuses));
     if (again) this.app.log("backup", "missed_again", { reached });
     else if (reached && !isOutdated) await keep(schedule.noteRun(startedAt));
@@ -280,9 +280,15 @@ export class BackupRun extends Family {
   }
 
   #failed({ id }: Pick<BackupPlace, "id">, lastTry: number, code: string, err: string): PlaceStatus {
-    const lastOk = this.app.backups.places.placeStatus.get(id)?.lastOk;
-    // From a clock that was ahead, it would pass for newer than this failure.
-    return { lastOk: lastOk && Math.min(lastOk, lastTry - 1), lastTry, code, err };
+    const before = this.app.backups.places.placeStatus.get(id);
+    const { failsFor, lastOk } = before ?? {};
+    const pause = Math.max(0, lastTry - (before?.lastTry ?? lastTry));
+    return {
+      // From a clock that was ahead, it would pass for newer than this failure.
+      lastOk: lastOk && Math.min(lastOk, lastTry - 1),
+      ...{ lastTry, code, err },
+      failsFor: failsFor === undefined ? 0 : failsFor + Math.min(pause, mostPause),
+    };
   }
 
   #show(progress: number | undefined, stage: string | undefined): void {

@@ -172,10 +172,11 @@ async function deliver(
   part: Sent & { upload: () => Promise<void>; state: string },
   sound?: string,
 ): Promise<readonly RemoteBackup[] | undefined> {
-  const { chains } = app.backups;
+  const { chains, places } = app.backups;
   const { archives } = app.program.platform;
   await archives.keepState({ from: part.state, to: chains.pathOnItsWay(place.id) });
-  const coming = { isWhole: part.before.length === 0, sound };
+  const { failsFor = 0 } = places.placeStatus.get(place.id) ?? {};
+  const coming = { failsFor, isWhole: part.before.length === 0, sound };
   const kept = await makingRoom(app, destination, coming, async () => {
     await send(part.upload, destination, part);
     return confirmArrival(app, destination, part);

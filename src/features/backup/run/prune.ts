@@ -38,10 +38,15 @@ export async function pruneBackups(
 /** What places say that have no room. Many servers have no word for that. */
 const mayBeFull: ReadonlySet<BackupDestCode> = new Set(["space", "refused", "network", "cut"]);
 
+/** Less what weekly tries may lack of them when the clocks change. */
+const fourWeeks = (4 * 7 * 24 - 2) * 3_600_000;
+
 /** What a place is about to get. */
 interface Coming {
   /** It begins a chain, so that the oldest one needn't stay. */
   readonly isWhole: boolean;
+  /** For how long the place has been sent backups in vain. */
+  readonly failsFor: number;
   /** A chain that the place is known to have in full. */
   readonly sound: string | undefined;
 }
@@ -77,16 +82,16 @@ export async function makingRoom<Result>(
 async function olderChains(
   { backups }: AppState,
   destination: BackupDestination,
-  { isFull, isWhole, sound }: Coming & { isFull: boolean },
+  { failsFor, isFull, isWhole, sound }: Coming & { isFull: boolean },
 ): Promise<RemoteChain[]> {
   const own: RemoteChain[] = [];
   for (const chain of BackupChain.group(await destination.list()))
     if (await backups.deletion.isOwn(chain)) own.push(chain);
   const { keep } = backups.schedule.backupPlan;
-  // It may be full without a word for that, and would never get a backup again.
-  const isStuck = own[0] !== undefined && backups.deletion.isQuiet(own[0]);
-  // Of any other place, only those go that a new chain would take the place of anyway.
-  const spared = isFull || isStuck ? 1 : Math.max(1, isWhole ? keep - 1 : keep);
+  // A place may be full without a word for that, and would never get a backup again.
+  const mustBeFull = isFull || failsFor >= fourWeeks;
+  // Of any other, only those go that a new chain would take the place of anyway.
+  const spared = mustBeFull ? 1 : Math.max(1, isWhole ? keep - 1 : keep);
   // The newest may have been cut off.
   return own.slice(spared).filter(({ id }) => id !== (sound ?? own[1]?.id));
 }

@@ -39,18 +39,15 @@ export class BackupSchedule extends Family {
   lastBackupAt: number | undefined;
   /** No scheduled run begins before this. */
   backupRetryAt: number | undefined;
-  /** For how long runs have reached no place. None once one has. */
-  #failFor: number | undefined;
   #isOwed = false;
   /** A run that is owed would fail again, so it waits for the plan, or for the next start. */
   #isInVain = false;
 
   override async load(): Promise<void> {
-    const { backupOwed, backupPlan, backupRetryAt, backupRunAt, backupsFailFor } = this.app.secureStore;
+    const { backupOwed, backupPlan, backupRetryAt, backupRunAt } = this.app.secureStore;
     this.backupPlan = readPlan(await backupPlan.read());
     this.lastBackupAt = timeOrNone(await backupRunAt.read());
     this.backupRetryAt = timeOrNone(await backupRetryAt.read());
-    this.#failFor = await backupsFailFor.read();
     this.#isOwed = await backupOwed.read();
     await this.#takeOverFormerPlace();
     await this.armBackupSchedule();
@@ -123,21 +120,12 @@ export class BackupSchedule extends Family {
    */
   get placeToMend(): BackupPlace | undefined {
     const { places } = this.app.backups;
-    if (this.backupPlan.freq === "off" || (this.#failFor ?? 0) < longFailure) return undefined;
-    const lastOkOf = ({ id }: BackupPlace) => places.placeStatus.get(id)?.lastOk ?? 0;
-    const failing = places.placesOn.filter(({ id }) => places.isFailing(id));
-    return failing.sort((one, other) => lastOkOf(other) - lastOkOf(one))[0];
-  }
-
-  /**
-   * Call it after a run, before its statuses are noted. The time since the last one counts, but no more than a week: after a holiday, the
-   * first try may only be too early.
-   */
-  async noteOutcome(startedAt: number, arrived: boolean): Promise<void> {
-    const pause = Math.max(0, startedAt - this.app.backups.places.lastTryAt);
-    const before = this.#failFor;
-    this.#failFor = arrived ? undefined : before === undefined ? 0 : before + Math.min(pause, week);
-    if (this.#failFor !== before) await this.app.secureStore.backupsFailFor.save(this.#failFor);
+    const statusOf = ({ id }: BackupPlace) => places.placeStatus.get(id);
+    const hasLongFailed = (place: BackupPlace) =>
+      places.isFailing(place.id) && (statusOf(place)?.failsFor ?? 0) >= longFailure;
+    const tried = places.placesOn.filter(statusOf);
+    if (this.backupPlan.freq === "off" || !tried.every(hasLongFailed)) return undefined;
+    return tried.sort((one, other) => (statusOf(other)?.lastOk ?? 0) - (statusOf(one)?.lastOk ?? 0))[0];
   }
 
   /** An organisation that keeps backups of its work accounts has them made every week. */
