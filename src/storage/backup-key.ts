@@ -1,5 +1,5 @@
 import { orNone } from "#core/or-none.ts";
-import { deriveBackupKey, deriveBackupKeyV2 } from "#crypto/identity/word-keys.ts";
+import { deriveBackupKey, deriveBackupKeyV2, withShare } from "#crypto/identity/word-keys.ts";
 import type { KeyCatalogue } from "./key-catalogue.ts";
 
 /** Seals backups and exported chats, so that only this account can open them. A device without the words has none. */
@@ -16,20 +16,31 @@ export async function readKeyOfWords(store: KeyCatalogue): Promise<string | unde
 }
 
 /**
- * Those that may open a backup of this account, also one from before a PIN was changed or set, or the account moved to new words. The
- * likeliest first.
+ * Those that may open a backup of this account, also one from before a PIN was changed or set, or the account moved to new words. Those of
+ * the words in force come first.
  */
 export async function readBackupKeys(store: KeyCatalogue): Promise<string[]> {
   const own = await readKeysOfWords(store);
   const former = own.length > 0 ? (await store.formerKeys.read()).toReversed() : [];
-  return [...new Set([...own, ...former.flatMap(({ backups }) => backups)])];
+  const shares = await readShares(store);
+  // After a reset of the PIN, the relay keeps a share back for a month, and the account may leave its words meanwhile.
+  const all = former.flatMap(({ backups: [alone, ...others] }) =>
+    alone === undefined ? [] : [...withShares(alone, shares), ...others],
+  );
+  return [...new Set([...own, ...all])];
 }
 
-/** The same for the words that are in force, or for these. */
+/** The same for the words that are in force, or for these. What they make alone comes first. */
 export async function readKeysOfWords(store: KeyCatalogue, given?: string): Promise<string[]> {
   const words = given ?? (await store.mnemonic.read());
-  if (!words) return [];
-  const shares = [await store.pinShare.read(), ...(await store.pinSharesPrev.read())];
-  const keys = shares.flatMap((share) => (share && orNone(() => deriveBackupKeyV2(words, share))) || []);
-  return [...new Set([...keys, deriveBackupKey(words)])];
+  return words ? withShares(deriveBackupKey(words), await readShares(store)) : [];
+}
+
+async function readShares({ pinShare, pinSharesPrev }: KeyCatalogue): Promise<string[]> {
+  const current = await pinShare.read();
+  return [...(current ? [current] : []), ...(await pinSharesPrev.read())];
+}
+
+function withShares(alone: string, shares: readonly string[]): string[] {
+  return [...new Set([alone, ...shares.flatMap((share) => orNone(() => withShare(alone, share)) ?? [])])];
 }

@@ -24,14 +24,19 @@ export function forgetSeed(): void {
 }
 
 export function deriveBackupKey(words: string): string {
-  return toBase64(backupKey(words));
+  return toBase64(hkdf(seedOf(words), "velmura/backup/v1"));
 }
 
 /** Opens only together with the share that the relay gives out for the right PIN. */
 export function deriveBackupKeyV2(words: string, share: string): string {
+  return withShare(deriveBackupKey(words), share);
+}
+
+/** The same from the key that these words make alone. */
+export function withShare(key: string, share: string): string {
   const shareBytes = fromBase64(share);
   if (shareBytes.length !== 32) throw new Error("backup share must be 32 bytes");
-  return toBase64(hkdf(concatBytes(backupKey(words), shareBytes), "velmura/backup/v2"));
+  return toBase64(hkdf(concatBytes(fromBase64(key), shareBytes), "velmura/backup/v2"));
 }
 
 export function deriveCloudSeed(words: string): Uint8Array {
@@ -40,8 +45,4 @@ export function deriveCloudSeed(words: string): Uint8Array {
 
 export function deriveDbKey(words: string): string {
   return toHex(hkdf(seedOf(words), "velmura/db/v1"));
-}
-
-function backupKey(words: string): Uint8Array {
-  return hkdf(seedOf(words), "velmura/backup/v1");
 }

@@ -91,9 +91,8 @@ test("a backup file from before two moves opens where they were made, and wherev
   expect(JSON.stringify(read)).not.toContain("former_keys");
 });
 
-test("whoever loses their only computer while the move waits finds and opens its backups with the words from before", {
-  timeout: 240_000,
-}, async () => {
+/** A computer is lost while its move waits, with a message that is only in the cloud. Gives both lists of words, and the next computer. */
+async function lostWhileMoving() {
   const [a, f] = await phones(2, { registered: true });
   expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
   await a.clock.jump(hours(73));
@@ -109,26 +108,52 @@ test("whoever loses their only computer while the move waits finds and opens its
   const fresh = await a.beside();
   await a.stop();
   await fresh.clock.jump(hours(48));
+  return { fresh, old, words: words.join(" ") };
+}
 
+async function restoreFromCloud({ app: { backups } }: Phone): Promise<number | undefined> {
+  for (const cloud of await backups.cloud.allIn("eu"))
+    for (const backup of await backups.restore.backupsIn(cloud))
+      return backups.restore.restoreFrom(cloud, backup);
+  return undefined;
+}
+
+test("whoever loses their only computer while the move waits finds and opens its backups with the words from before", {
+  timeout: 240_000,
+}, async () => {
+  const { fresh, old, words } = await lostWhileMoving();
   fresh.app.accountPin.pinAsker = async () => ({ pin });
   expect(await fresh.app.recovery.restoreFromPhrase(old)).toBeDefined();
-  expect(await fresh.app.recovery.restoreFromPhrase(words.join(" "))).toBeUndefined();
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
   fresh.app.onboarding.completeOnboarding();
   await fresh.clock.skip(minutes(5));
   const { backups, newWords } = fresh.app;
-  const restored = async () => {
-    for (const cloud of await backups.cloud.allIn("eu"))
-      for (const backup of await backups.restore.backupsIn(cloud))
-        return backups.restore.restoreFrom(cloud, backup);
-    return undefined;
-  };
-  expect([newWords.lacksFormerWords, await restored()]).toEqual([true, undefined]);
-  expect(await newWords.enterFormerWords(words.join(" "))).toMatch(/not the 12 words/);
+  expect([newWords.lacksFormerWords, await restoreFromCloud(fresh)]).toEqual([true, undefined]);
+  expect(await newWords.enterFormerWords(words)).toMatch(/not the 12 words/);
   expect(await newWords.enterFormerWords(old)).toBeUndefined();
-  expect([newWords.lacksFormerWords, await restored()]).toEqual([false, 1]);
+  expect([newWords.lacksFormerWords, await restoreFromCloud(fresh)]).toEqual([false, 1]);
   await backups.offer.answer(true);
-  const other = await a.beside();
+  const other = await fresh.beside();
   expect(await other.app.recovery.restoreFromPhrase(old)).toBeDefined();
+});
+
+test("whoever has forgotten the PIN as well types the words from before once, and those backups open when the relay gives out their share", {
+  timeout: 240_000,
+}, async () => {
+  const { fresh, old, words } = await lostWhileMoving();
+  const { accountPin, backups, newWords, onboarding, recovery } = fresh.app;
+  accountPin.pinAsker = async () => "forgot";
+  expect(await recovery.restoreFromPhrase(words)).toBeDefined();
+  await fresh.clock.jump(hours(24 * 7 + 1));
+  expect(await accountPin.completePinResetHere(async () => ({ pin: "161803" }))).toBeUndefined();
+  onboarding.completeOnboarding();
+  await fresh.clock.skip(minutes(5));
+  expect(await newWords.enterFormerWords(old)).toBeUndefined();
+  expect(await restoreFromCloud(fresh)).toBeUndefined();
+  expect(backups.restore.importError).toMatch(/open again on/);
+  await fresh.clock.jump(hours(24 * 24));
+  await fresh.clock.skip(minutes(5));
+  expect(await restoreFromCloud(fresh)).toBe(1);
 });
 
 test("what other devices have in the cloud moves along to the new words, also when they send it late", {
