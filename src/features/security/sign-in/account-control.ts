@@ -16,8 +16,6 @@ import type { TypedPin } from "./sign-in.ts";
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
   const { accountPin, appLock, log, relay, secureStore, settings, website } = app;
   if (!settings.connectedMode || !(await secureStore.token.read())) return;
-  // A new PIN ends this device's move to new words, which is then asked for again. The relay is to tell of both at once.
-  await accountPin.changesDone();
   const { pinSetAt } = accountPin;
   try {
     const shareBefore = await accountPin.shareId();
