@@ -70,6 +70,16 @@ test("every change reaches the members, who tell it in their own words", async (
   expect(groupAt(d, gid)).toMatchObject({ ended: true, flags: 2, pins: [], admins: [idOf(b)], epoch: 14 });
 });
 
+test("a group of which a text comes first still begins with how the user came into it, and nobody has renamed it", async () => {
+  const { a, c, gid } = await trio();
+  await sendBody(a, c, { grp: { id: "new", e: 1 }, mid: "w1", text: "Ahoy" });
+  await sendBody(a, c, stateBody(a, { ...groupAt(a, gid), id: "new" }, "create"));
+  expect(groupChat(c, "new").messages.map(({ text }) => text)).toEqual([
+    "You were added to “Sailors” · 3 members. End-to-end encrypted, quantum-safe.",
+    "Ahoy",
+  ]);
+});
+
 test("a removed member can't come back with an old state, and learns nothing by asking", async () => {
   const { a, b, c, gid } = await trio();
   const old = groupAt(c, gid);

@@ -5,7 +5,7 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type Group, groupConversationId, isAdmin, isMember } from "#records/group.ts";
-import { clampSentAt } from "#records/message-clock.ts";
+import { clampSentAt, keyOf } from "#records/message-clock.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 import { type Course, type Recent, renewed, settledAt, signedOf } from "./courses.ts";
@@ -228,7 +228,10 @@ export class Adoption extends Family {
     const notices = this.#noticesOf(before, { old, now, one, me });
     // Anybody may make the first state. Nobody can come before it later.
     const isFirst = course.settled.epoch === 0 && op !== "leave";
-    await this.#put(after, { at: offer.at, notices, course: isFirst ? settledAt(after) : heard }, isOwnLeave);
+    // A text has come before it. The chat still begins with "You were added".
+    const [text] = (before.epoch === 0 && isIn && groups.groupConvo(id)?.messages) || [];
+    const at = text ? keyOf(text, "sent") - 1 : offer.at;
+    await this.#put(after, { at, notices, course: isFirst ? settledAt(after) : heard }, isOwnLeave);
     outbox.dropFrom(groupConversationId(id), untold);
     log("group", "adopt_update", {
       e,
@@ -331,6 +334,7 @@ export class Adoption extends Family {
     const steps = now.counted.filter(
       (step) => !step.one.own && !old.counted.some((known) => known.one === step.one),
     );
+    if (before.epoch === 0) return [noticeOfJoining(now.group, op, by === me ? undefined : label(by))];
     if (!wasIn && op !== "add") return [noticeOfJoining(now.group, op, label(by))];
     return steps.flatMap(({ after, before: from, one: { e, state } }) => {
       // Who has left by themselves may still be listed, and isn't taken out by this.
