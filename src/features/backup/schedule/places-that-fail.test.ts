@@ -60,6 +60,13 @@ test("changes that don't get through cost no older backup", async () => {
   refusals.PUT = [503, ""];
   expect(await run.backupNow()).toBe(false);
   expect(objects.size).toBe(usualPlan.keep);
+  // After a holiday, a whole one is due, which would only take the place of the oldest.
+  await phone.clock.jump(hours(35 * 24));
+  for (const _ of ["at once", "again"]) {
+    expect(await run.backupNow()).toBe(false);
+    await phone.clock.skip(minutes(1));
+  }
+  expect(objects.size).toBe(usualPlan.keep - 1);
 });
 
 test("a mail server that refuses a letter gets the next one a day later", async () => {
