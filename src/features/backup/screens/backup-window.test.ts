@@ -7,6 +7,7 @@ import { Rotations } from "#relay/accounts/rotations.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, comeBack, friendOf, inWindow, somebody } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { bucket, bucketKey } from "#test/servers/bucket.ts";
 import { UserHome } from "#test/user-home.ts";
 import { openWindowAt, showIn } from "#test/window.ts";
 
@@ -230,7 +231,7 @@ test("the user is told why a backup hasn't begun, and that several may come from
   await shown(page, "busy");
 });
 
-test("whoever has renamed their login chooses the folder of their backups again", async () => {
+test("whoever has renamed their login chooses the folder of their backups again, and whoever plugs in their drive backs up from its page", async () => {
   const { page, velmura } = await atHome({ width: 390, height: 800 });
   const home = new UserHome(velmura);
   await home.picks("ana/Safe");
@@ -257,6 +258,46 @@ test("whoever has renamed their login chooses the folder of their backups again"
   await page.getByText(join(home.home, "anna/Safe")).waitFor();
   expect(await inWindow(page, ({ backups }) => backups.run.backupNow())).toBe(true);
   expect(await inWindow(page, ({ backups }) => backups.places.backupPlaces.length)).toBe(1);
+
+  // A drive that is plugged in for a moment has its backup at once.
+  await rename(join(home.home, "anna"), join(home.home, "unplugged"));
+  await writeFile(join(home.home, "anna"), "");
+  expect(await inWindow(page, ({ backups }) => backups.run.backupNow())).toBe(false);
+  await button(page, "Look again").click();
+  await page.getByRole("alert").waitFor();
+  await page.setViewportSize({ width: 390, height: 800 });
+  await shown(page, "unplugged");
+  await rm(join(home.home, "anna"));
+  await rename(join(home.home, "unplugged"), join(home.home, "anna"));
+  await button(page, "Back up now").click();
+  await page.getByText("Last backup just now").waitFor();
+  expect(await button(page, "Back up now").count()).toBe(0);
+});
+
+test("whoever has given their server another address enters it at the place, which stays the only one", async () => {
+  const { url } = await bucket();
+  const { page } = await atHome({ width: 390, height: 800 });
+  const s = {
+    endpoint: "http://127.0.0.1:9",
+    bucket: "backups",
+    prefix: "velmura/",
+    access: bucketKey.access,
+  };
+  await inWindow(page, ({ backups }, s) => backups.places.addBackupPlace("s3", s, "secret"), s);
+  await goToSettings(page, "Back-Up & Storage", "Back-up & Restore");
+  await settingsRow(page, "backups · S3").click();
+  await page.getByRole("alert").waitFor();
+  await shown(page, "moved-narrow");
+  await button(page, "Edit").click();
+  await page.getByTestId("place-field-endpoint").fill(url);
+  await page.getByTestId("place-field-pw").fill(bucketKey.secret);
+  await page.getByTestId("place-add").click();
+  await page.getByText("backups go there every week").waitFor();
+  await page.getByTestId("backup-now").waitFor();
+  await shown(page, "moved-after");
+  const endpoints = () =>
+    inWindow(page, ({ backups }) => backups.places.backupPlaces.map((place) => place.s.endpoint));
+  await expect.poll(endpoints).toEqual([url]);
 });
 
 test("a window whose words went with a move says that nothing is backed up, and lets its place be removed", {

@@ -27,6 +27,9 @@ import styles from "./backup.module.css";
 import { backupWhen, bytesLabel, lastTryFailed, openOnlyHere } from "./labels.ts";
 import { type PlaceSetupProps, PlaceSetupScreen } from "./place-setup-screen.tsx";
 
+const signInAgain = { icon: "key", label: "Sign in again" } as const;
+const changeAddress = { icon: "edit", label: "Edit" } as const;
+
 /** One place: whether backups go there, and which of them it keeps. */
 export function PlaceScreen({ placeId, close }: { placeId: string } & PageProps) {
   const place = useApp(({ backups }) => backups.places.backupPlaces.find(({ id }) => id === placeId));
@@ -87,6 +90,12 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
     // At another address it is another place, and this one would go on failing.
     await places.removeBackupPlace(place.id);
     close();
+  });
+  const mayTryAgain = useApp(({ backups }) => place.on && backups.places.isFailing(place.id));
+  /** For whoever has just made room, or plugged in their drive. */
+  const backUp = useAction(async () => {
+    await here.app.backups.run.backupNow();
+    await look.run();
   });
   const mayEdit = canSeal && !isFolder && place.kind !== "cloud" && place.id !== orgPlaceId;
 
@@ -171,10 +180,18 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
         )}
         {mayEdit && ["auth", "config", "network"].some(failedWith) && (
           <VelmuraButton
-            icon="key"
-            label={failedWith("auth") ? "Sign in again" : "Edit"}
+            {...(failedWith("auth") ? signInAgain : changeAddress)}
             busy={edit.busy}
             onPressed={edit.run}
+          />
+        )}
+        {mayTryAgain && (
+          <VelmuraButton
+            kind="secondary"
+            icon="backup"
+            label="Back up now"
+            busy={backUp.busy}
+            onPressed={backUp.run}
           />
         )}
         <VelmuraButton
