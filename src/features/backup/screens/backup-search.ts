@@ -6,10 +6,11 @@ import type { Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { cloudTitle } from "../places/cloud-kind.ts";
 import { cloudRegions, VelmuraCloud } from "../places/cloud-names.ts";
-import { BackupDestError, type BackupDestination, type RemoteBackup } from "../places/destination.ts";
+import { BackupDestError, type BackupDestination } from "../places/destination.ts";
 import { orgPlaceId } from "../places/org-backup-rule.ts";
 import type { BackupPlace } from "../places/place.ts";
 import { placeTitle, showsBackups } from "../places/place-kinds.ts";
+import type { KeptBackup } from "../restore/backup-restore.ts";
 
 /** One backup that was found, and where. */
 export interface Found {
@@ -17,7 +18,7 @@ export interface Found {
   readonly key: string;
   readonly label: string;
   readonly destination: BackupDestination;
-  readonly backup: RemoteBackup;
+  readonly backup: KeptBackup;
   /** Another account has sent it. Where none of a place opens, that may be for want of a key, and nobody can tell. */
   readonly isOthers: boolean;
 }
@@ -99,8 +100,11 @@ export function useBackupSearch() {
   const all = [...answers.values()];
   const found = all.flatMap((answer) => answer.found);
   return {
+    // Those that are known to open come first.
     found: found.toSorted(
-      (a, b) => Number(a.isOthers) - Number(b.isOthers) || (b.backup.created ?? 0) - (a.backup.created ?? 0),
+      ({ backup: a }, { backup: b }) =>
+        Number(b.isOfAccount === true) - Number(a.isOfAccount === true) ||
+        (b.created ?? 0) - (a.created ?? 0),
     ),
     looking: all.some((answer) => answer.looking),
     notes: all.flatMap(({ note }) => (note ? [note] : [])),
