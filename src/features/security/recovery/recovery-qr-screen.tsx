@@ -18,6 +18,7 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { RecoveryWords } from "../words/recovery-words.tsx";
+import { YourRelay } from "../words/your-relay.tsx";
 import styles from "./recovery-screens.module.css";
 import { HeadedCard, Problem } from "./screen-parts.tsx";
 
@@ -155,6 +156,7 @@ function MadeCode({ code, codeKey }: RecoveryCode) {
         <Text className={styles.fingerprint} slots={[recoveryQr.fingerprint(code)]}>
           {"Code {0}"}
         </Text>
+        <YourRelay />
         <TextButton
           label="Copy the code as text"
           icon="contentCopy"
