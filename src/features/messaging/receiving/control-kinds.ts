@@ -207,6 +207,9 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   rshare: control(v.object({ ...shareFields.entries, set: v.optional(time, 0), again: flag }), {
     peer: ({ recovery }, { conversation, fields, from }) =>
       recovery.pieces.holdShare(from, conversation, fields),
+    // Whoever is back by their words alone has no chats yet, and friends count on them all the same.
+    stranger: ({ recovery }, { fields, from }) =>
+      fields.again && recovery.pieces.holdShare(from, undefined, fields),
   }),
   rshare_ack: control(
     v.object({ i: shareFields.entries.i, set: v.optional(time, 0) }),

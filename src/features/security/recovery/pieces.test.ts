@@ -281,9 +281,13 @@ test("trusted contacts who come back by their words get their pieces again, from
   await a.stop();
   const back: Phone[] = [];
   for (const old of holders.slice(0, 2)) {
-    const device = await old.another();
+    const phrase = old.app.onboarding.recoveryPhrase.join(" ");
     await old.kill();
-    await device.app.contacts.addContact("Ann", "", idOf(other));
+    const device = await old.beside();
+    expect(await device.app.recovery.restoreFromPhrase(phrase)).toBeUndefined();
+    device.app.onboarding.completeOnboarding();
+    // Without a backup, the other has no chat with Ann any more.
+    if (back.length === 0) await device.app.contacts.addContact("Ann", "", idOf(other));
     back.push(device);
   }
   const counts = () =>

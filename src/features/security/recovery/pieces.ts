@@ -79,9 +79,11 @@ interface Acknowledgement {
 }
 const mostAcknowledgements = 100;
 
+const someone = "Someone";
+
 const heldFields = v.object({
   from: v.string(),
-  name: v.optional(v.string(), "Someone"),
+  name: v.optional(v.string(), someone),
   ...shareFields.entries,
   /** When its set was handed out, by the owner's clock. */
   set: v.optional(v.number(), 0),
@@ -458,28 +460,32 @@ export class Pieces extends Family {
     return shareFp(identity);
   }
 
-  /** A newer piece of the same key replaces the older one. Nobody can push out a piece of somebody else. */
-  holdShare(from: string, chat: Conversation, { again, ...piece }: GivenShare): Promise<void> {
+  /**
+   * A newer piece of the same key replaces the older one. Nobody can push out a piece of somebody else. One that comes from somebody without a
+   * chat is acknowledged once there is one, and they have sent it again.
+   */
+  holdShare(from: string, chat: Conversation | undefined, { again, ...piece }: GivenShare): Promise<void> {
     const { clock, controls, gate, log, outgoing } = this.app;
     const { fp, i, n, set } = piece;
+    const acknowledge = async () => chat && controls.queue(chat, acknowledging(piece));
     return this.#turns.run(async () => {
       const known = this.#held.find((one) => one.from === from && one.fp === fp);
-      if (known?.d === piece.d) return controls.queue(chat, acknowledging(piece));
+      if (known?.d === piece.d) return acknowledge();
       // It comes from a device of theirs that hasn't heard of the newer set.
       if (again && known && known.set > set) return;
       const others = this.#held.filter((one) => one !== known);
       const outdated = others.filter((one) => one.from === from).slice(0, 1 - mostPerOwner);
       const kept = others.filter((one) => !outdated.includes(one));
       if (kept.length >= mostWithStrangers && !gate.admits(from)) return log("security", "rshare_refused");
-      const name = this.#nameOf(chat);
+      const name = chat ? this.#nameOf(chat) : someone;
       await this.#keepHeld([...kept, { from, name, ...piece, at: clock.now() }]);
-      if (!again)
+      if (chat && !again)
         outgoing.insertSystemNotice(
           chat,
           `${name} asked you to hold piece ${i} of ${n} of their recovery key. It is in Settings → Security → Recovery pieces I hold. Show or send it only when they ask you in person.`,
         );
       // In a request it waits in the outbox until the user accepts.
-      await controls.queue(chat, acknowledging(piece));
+      await acknowledge();
       log("security", "rshare_held", { i, n });
     });
   }
