@@ -1,3 +1,4 @@
+import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import type { Caller } from "../accounts/tokens.ts";
 import type { Relay } from "../relay.ts";
@@ -110,10 +111,12 @@ export class Devices {
       .map(({ id, spk, spk_sig, cert }) => ({ device_id: id, spk, spk_sig, cert: cert && JSON.parse(cert) }));
   }
 
-  /** The text of each device's certificate, by its id. */
+  /** The text of each device's certificate, by its id. One that was signed with keys that the account has left counts for nobody. */
   certificates(account: string): [id: string, cert: string][] {
+    const { pqSigningKey: pq, signingKey: ed } = this.relay.keys.of(account);
+    const counts = (cert: SignedText) => deviceTrust.signed(cert, deviceTrust.ctxCert, { ed, pq });
     return this.shownToOthers(account).flatMap(({ device_id, cert }) =>
-      cert ? [[String(device_id), String((cert as Fields).msg)]] : [],
+      cert && counts(cert as SignedText) ? [[String(device_id), String((cert as Fields).msg)]] : [],
     );
   }
 

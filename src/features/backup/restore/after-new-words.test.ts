@@ -4,7 +4,7 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { importFile } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
-import { say } from "#test/friends.ts";
+import { say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 // The clock can't see it being loaded by the first backup.
 import "../places/destination-for.ts";
@@ -91,13 +91,16 @@ test("a backup file from before two moves opens where they were made, and wherev
   expect(JSON.stringify(read)).not.toContain("former_keys");
 });
 
-/** A computer is lost while its move waits, with a message that is only in the cloud. Gives both lists of words, and the next computer. */
+/** A computer is lost while its move waits, with two messages that are only in the cloud. Gives both lists of words, the next computer, and the friend. */
 async function lostWhileMoving() {
   const [a, f] = await phones(2, { registered: true });
   expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
   await a.clock.jump(hours(73));
   await a.app.contacts.addContact("", "", f.app.relayAccountId ?? "");
+  await f.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
   await say(a, f, "long ago");
+  await say(f, a, "and since");
+  await a.clock.skip(minutes(3));
   await a.app.backups.places.addBackupPlace("cloud", { region: "eu" });
   expect(await a.app.backups.run.backupNow()).toBe(true);
   const old = a.app.onboarding.recoveryPhrase.join(" ");
@@ -108,7 +111,7 @@ async function lostWhileMoving() {
   const fresh = await a.beside();
   await a.stop();
   await fresh.clock.jump(hours(48));
-  return { fresh, old, words: words.join(" ") };
+  return { f, fresh, old, words: words.join(" ") };
 }
 
 async function restoreFromCloud({ app: { backups } }: Phone): Promise<number | undefined> {
@@ -118,10 +121,10 @@ async function restoreFromCloud({ app: { backups } }: Phone): Promise<number | u
   return undefined;
 }
 
-test("whoever loses their only computer while the move waits finds and opens its backups with the words from before", {
+test("whoever loses their only computer while the move waits finds and opens its backups with the words from before, and talks to their friends again", {
   timeout: 240_000,
 }, async () => {
-  const { fresh, old, words } = await lostWhileMoving();
+  const { f, fresh, old, words } = await lostWhileMoving();
   fresh.app.accountPin.pinAsker = async () => ({ pin });
   expect(await fresh.app.recovery.restoreFromPhrase(old)).toBeDefined();
   expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
@@ -131,8 +134,14 @@ test("whoever loses their only computer while the move waits finds and opens its
   expect([newWords.lacksFormerWords, await restoreFromCloud(fresh)]).toEqual([true, undefined]);
   expect(await newWords.enterFormerWords(words)).toMatch(/not the 12 words/);
   expect(await newWords.enterFormerWords(old)).toBeUndefined();
-  expect([newWords.lacksFormerWords, await restoreFromCloud(fresh)]).toEqual([false, 1]);
+  expect([newWords.lacksFormerWords, await restoreFromCloud(fresh)]).toEqual([false, 2]);
   await backups.offer.answer(true);
+  await say(fresh, f, "back again");
+  await say(f, fresh, "at last");
+  await fresh.clock.skip(minutes(2));
+  const texts = async (at: Phone, other: Phone) => (await storedAt(at, other)).map(({ text }) => text);
+  for (const all of [await texts(f, fresh), await texts(fresh, f)])
+    expect(all).toEqual(expect.arrayContaining(["back again", "at last"]));
   const other = await fresh.beside();
   expect(await other.app.recovery.restoreFromPhrase(old)).toBeDefined();
 });
@@ -153,7 +162,7 @@ test("whoever has forgotten the PIN as well types the words from before once, an
   expect(backups.restore.importError).toMatch(/open again on/);
   await fresh.clock.jump(hours(24 * 24));
   await fresh.clock.skip(minutes(5));
-  expect(await restoreFromCloud(fresh)).toBe(1);
+  expect(await restoreFromCloud(fresh)).toBe(2);
 });
 
 test("what other devices have in the cloud moves along to the new words, also when they send it late", {
