@@ -18,7 +18,7 @@ export class Accounts {
       const bundle = keys.readBundle(body);
       const device = deviceIdOf(body.key("device_pub", 32));
       rotations.refuseLeft(bundle.identityKey);
-      if (keys.taken(bundle) || rotations.awaits(bundle.identityKey)) {
+      if (keys.taken(bundle) || rotations.awaits(bundle.identityKey) !== undefined) {
         throw new Refusal(422, "taken", { errors: { identity_key: ["has already been taken"] } });
       }
       this.#refuseWhenFull();

@@ -88,10 +88,10 @@ export class Rotations {
     return this.relay.store.all<{ key: string }>(sql, account).map(({ key }) => key);
   }
 
-  /** Whether an account is about to have this key. Its owner may try the new words too early. */
-  awaits(identityKey: string): boolean {
-    const sql = "SELECT 1 FROM pending_rotations WHERE identity_key = ?";
-    return this.relay.store.get(sql, identityKey) !== undefined;
+  /** When an account is about to have this key. Its owner may try the new words too early. */
+  awaits(identityKey: string): number | undefined {
+    const sql = "SELECT commit_at AS at FROM pending_rotations WHERE identity_key = ?";
+    return this.relay.store.get<{ at: number }>(sql, identityKey)?.at;
   }
 
   /** Ends a move that waits, if there is one. */

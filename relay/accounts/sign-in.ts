@@ -6,7 +6,7 @@ import type { Relay } from "../relay.ts";
 import type { Call, Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
-import { minute } from "../server/times.ts";
+import { iso, minute } from "../server/times.ts";
 
 interface Challenge {
   account: string;
@@ -29,7 +29,10 @@ export class SignIn {
       const identityKey = body.key("identity_key", 32);
       rotations.refuseLeft(identityKey);
       const account = keys.accountOf(identityKey);
-      if (!account) throw new Refusal(404, "not_registered");
+      if (!account) {
+        const opensAt = rotations.awaits(identityKey);
+        throw new Refusal(404, "not_registered", opensAt ? { opens_at: iso(opensAt) } : {});
+      }
       return { account_id: account, ...this.#challenge({ account }) };
     },
 

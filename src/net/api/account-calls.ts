@@ -68,7 +68,7 @@ export const accountCalls = {
       errors: [
         notByRelay,
         on(409, RelayNoSigningKey),
-        on(404, RelayNotRegistered),
+        ({ status, json }) => (status === 404 ? new RelayNotRegistered(readTime(json?.opens_at)) : undefined),
         on(410, RelayIdentityRotated),
         accountMoved,
         failedSaying("loginChallenge"),

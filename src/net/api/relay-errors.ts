@@ -72,6 +72,13 @@ export class RelayNoSigningKey extends RelayException {
 
 export class RelayNotRegistered extends RelayException {
   override message = "login unavailable (404)";
+
+  constructor(
+    /** An account is moving to these words, and has them from then on. */
+    readonly opensAt?: number,
+  ) {
+    super();
+  }
 }
 
 /** The account doesn't have this linked device in its list. */

@@ -104,6 +104,20 @@ test("words that the account has left are told apart from a relay in trouble", a
   );
 });
 
+test("whoever types their new words while the move waits reads when they open the account, and isn't offered another one", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { accountPin, devices, newWords } = a.app;
+  expect(await accountPin.setVelmuraPin("314159")).toBeUndefined();
+  const words = newWords.newWordsForRotation();
+  await devices.refreshDevices();
+  expect(await newWords.requestRotation(words, "314159")).toBeUndefined();
+  const b = await a.beside();
+  const mayBeNew = () => expect.fail("nobody may begin anew with these");
+  expect(await b.app.recovery.restoreFromPhrase(words.join(" "), { mayBeNew })).toMatch(
+    /^These are your new 12 words\. They open your account .* at \d\d:\d\d on /,
+  );
+});
+
 test("an account that outlived its installation comes back with what is left of it", async () => {
   const [phone] = await phones(1, { registered: true });
   const { relayAccountId, secureStore } = phone.app;

@@ -10,6 +10,7 @@ import {
   RelayNotRegistered,
 } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
+import { whenSentence } from "#ui/language/time-labels.ts";
 import { accountControlSentence, whyNotDone } from "../sign-in/account-control-sentence.ts";
 import { makeAccount } from "./registration.ts";
 
@@ -114,6 +115,11 @@ async function signIn(
         "This relay knows this identity, but it was created by an early Velmura that cannot sign in from another device. Your words are right; keep using it on the device that already has it.",
       );
     }
+    if (error instanceof RelayNotRegistered && error.opensAt)
+      return offline(
+        "restore_move_waits",
+        `These are your new 12 words. They open your account once it has moved to them, ${whenSentence(error.opensAt)}. Until then, your old ones do.`,
+      );
     if (error instanceof RelayNotRegistered) return offline("restore_unknown_identity", unknownIdentity);
     return failed(app, error, wordsStay);
   }
