@@ -81,7 +81,7 @@ test("a member whose keys can't be fetched holds up nobody, and gets text and ed
   const { a, b, c, gid } = await chainedTrio();
   const d = await a.beside();
   await d.register();
-  a.relay.test.answer(`/api/keys/${idOf(d)}`, 503, {}, { times: 6 });
+  a.relay.test.answer(`/api/keys/${idOf(d)}`, 503, {}, { times: 12 });
   await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(d)]);
   const message = await sayIn(a, gid, "Ahoy");
   await a.app.messages.editMessage(groupChat(a, gid), message, "Ahoy!");
