@@ -4,8 +4,8 @@ import { isLinkLocal } from "./network-guess.ts";
 
 export type FailKind = "dns" | "reset" | "certificate" | "timeout" | "other";
 
-/** What the user is told about the network. */
-export type NetVerdict = "healthy" | "offline" | "interfered" | "unreachable";
+/** What the user is told about the way to the relay. "closed": it answers, but has lost the account and takes no new ones. */
+export type NetVerdict = "healthy" | "offline" | "interfered" | "unreachable" | "closed";
 
 /** Each kind by the words in an error's text; the first that fits counts. */
 const signs: [FailKind, string[]][] = [

@@ -113,6 +113,12 @@ const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
     title: "This network is interfering with Velmura",
     body: "Connections are being cut, or this network is answering for our address with one that is not ours. That is not a fault at our end and not a fault of your device. Another network will very likely work.",
   },
+  closed: {
+    icon: "errorOutline",
+    tone: "brand",
+    title: "This relay takes nobody new",
+    body: "It no longer knows your account. Ask whoever runs it to let you in. Your chats are still here, and messages you send are kept until then.",
+  },
 };
 
 const silent =

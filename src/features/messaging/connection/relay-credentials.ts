@@ -7,6 +7,7 @@ import {
   isRefusal,
   RelayAccountGone,
   RelayAccountMoved,
+  RelayBetaFull,
   RelayDeviceRemoved,
   RelayDeviceUnlisted,
 } from "#net/api/relay-errors.ts";
@@ -97,6 +98,7 @@ async function signIn(
     connection.signInNeeded = error instanceof RelayPinRequired;
     // It has answered, so nothing is wrong with the network.
     if (connection.signInNeeded) connection.netVerdict = "healthy";
+    if (error instanceof RelayBetaFull) connection.netVerdict = "closed";
     const wasSignedOut = connection.signInNeeded && where === "reauth";
     const toSettle = wasSignedOut ? signedOut : accountPin.accountControlSentence(error);
     // The user knows that they have to wait.

@@ -131,7 +131,7 @@ test("an account that its relay has lost is begun anew with the same words, keep
   // A relay that is full just then doesn't cover the chats, and is asked again.
   a.relay.test.answer("/api/register", 403, { error: "beta_full", cap: 5 }, { times: 1 });
   expect(await relayAccount.beginAnew()).toContain("Velmura keeps asking");
-  expect(a.app.accounts.betaFullHold).toBe(false);
+  expect([a.app.accounts.betaFullHold, connection.netVerdict]).toEqual([false, "closed"]);
   await a.clock.skip(minutes(2));
   expect([relayAccount.isUnknown, relayAccount.hasBegunAnew, connection.channelJoined]).toEqual([
     false,

@@ -1,5 +1,5 @@
 import { turnedAwayTitles } from "#features/messaging/connection/relay-connection.ts";
-import { notOnline, slowDown, textFor, unproved } from "./refusal-texts.ts";
+import { notAvailable, notOnline, slowDown, textFor, unproved } from "./refusal-texts.ts";
 
 /** What communities and the wallet say of a refusal, by its code. */
 const sentences = {
@@ -16,6 +16,7 @@ const sentences = {
   ceiling: "This community has had its posts for today. Try again tomorrow.",
   muted: "You are blocked from posting in this community for now.",
   forbidden: "You are not allowed to do that here.",
+  no_echo: notAvailable,
   no_post: "That post is no longer there.",
   not_member: "You are not a member of this community.",
   lapsed: "Your paid time has run out — renew to read again.",
