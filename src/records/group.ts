@@ -144,10 +144,14 @@ export function groupExitFromJson(value: unknown): GroupExit | undefined {
 
 export function formerMemberFromJson(value: unknown): FormerMember | undefined {
   const { isTold, out } = asObject(value) ?? {};
-  const { e, meta, sig } = asObject(out) ?? {};
+  const state = signedStateFromJson(out);
+  return { isTold: isTold === true, ...(state && { out: state }) };
+}
+
+export function signedStateFromJson(value: unknown): SignedState | undefined {
+  const { e, meta, sig } = asObject(value) ?? {};
   const state = asObject(meta);
-  const isWhole = typeof e === "number" && typeof sig === "string" && state !== undefined;
-  return { isTold: isTold === true, ...(isWhole && { out: { e, meta: state, sig } }) };
+  return typeof e === "number" && typeof sig === "string" && state ? { e, meta: state, sig } : undefined;
 }
 
 export function echoMetaToJson({ hd, k, v, tp }: EchoMeta) {

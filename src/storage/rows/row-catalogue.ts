@@ -11,7 +11,7 @@ import { readSharedItem } from "#records/cards/shared-item.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
 import { type Decided, decisionFromJson } from "#records/decision.ts";
 import { readEarlierTry } from "#records/earlier-try.ts";
-import { formerMemberFromJson, groupExitFromJson } from "#records/group.ts";
+import { formerMemberFromJson, groupExitFromJson, signedStateFromJson } from "#records/group.ts";
 import { readBegunUpload } from "#records/media/begun-upload.ts";
 import {
   type AwaitedPicture,
@@ -220,6 +220,13 @@ export abstract class RowCatalogue extends Family {
   readonly groupsUntold = this.byPerson("velmura.groups_untold", mark, "nothing", "here");
   /** Private Varos that this device asked for because of a group, by their ids, until they answer. */
   readonly varoVias = this.byPerson("velmura.echo_via", { read: varoViaFromJson }, "nothing", "here");
+  /** The states of a group that made somebody an admin, by who that was. */
+  readonly appointments = this.byChat(
+    "velmura.group_appointments",
+    mapOf(signedStateFromJson),
+    "nothing",
+    "here",
+  );
   /** Who isn't in a group any more. They may not know it: the relay has dropped what told them, or they have restored an old backup. */
   readonly formerMembers = this.byChat(
     "velmura.group_former_members",

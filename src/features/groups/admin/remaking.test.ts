@@ -250,21 +250,29 @@ test("whoever was put out learns only that they are out, once from each member, 
   );
 });
 
-test("whoever was put out by somebody who became an admin while they were away hears so from an admin whom they know", async () => {
-  const [ann, bob, cem] = await phones(3, { registered: true });
-  const gid = await makeGroup(ann, [bob, cem]);
-  const removed = idOf(cem);
-  await cem.stop();
-  await ann.app.groups.admin.groupPromote(groupChat(ann, gid), idOf(bob));
-  await ann.clock.skip(seconds(10));
-  await bob.app.groups.admin.groupRemoveMember(groupChat(bob, gid), removed);
-  await ann.clock.jump(hours(40 * 24));
-  await cem.start();
-  await cem.clock.skip(minutes(2));
-  await cem.app.outgoing.sendMessage(groupChat(cem, gid), "I am back!");
-  await cem.clock.skip(minutes(1));
-  expect((await noticesAt(cem, gid)).at(-1)).toBe("You are no longer a member of this group.");
-});
+test.each([
+  ["an admin whom they know", 0],
+  ["that one", 1],
+  ["a member", 2],
+])(
+  "whoever was put out by somebody who became an admin while they were away hears so from %s",
+  async (_, teller) => {
+    const [ann, bob, cem, di] = await phones(4, { registered: true });
+    const gid = await makeGroup(ann, [bob, cem, di]);
+    const removed = idOf(cem);
+    await cem.stop();
+    await ann.app.groups.admin.groupPromote(groupChat(ann, gid), idOf(bob));
+    await ann.clock.skip(seconds(10));
+    await bob.app.groups.admin.groupRemoveMember(groupChat(bob, gid), removed);
+    await ann.clock.jump(hours(40 * 24));
+    for (const [place, other] of [ann, bob, di].entries()) if (place !== teller) await other.stop();
+    await cem.start();
+    await cem.clock.skip(minutes(2));
+    await cem.app.outgoing.sendMessage(groupChat(cem, gid), "I am back!");
+    await cem.clock.skip(minutes(1));
+    expect(groupChat(cem, gid).group.members).not.toContain(removed);
+  },
+);
 
 test("whoever has left offline isn't in the group on a device that is linked later either", async () => {
   const [ann, bob, cem] = await phones(3, { registered: true });

@@ -68,8 +68,8 @@ export class Remaking extends Family {
    * longer than the relay keeps it, are blocked by whoever has removed them, or have restored an old backup. They hear nothing else of the group,
    * and only once, or they could tell at any time whether a member is there.
    */
-  async tellFormer(group: Group, account: string): Promise<void> {
-    const { gate, outbox, relayAccountId: me = "", rows } = this.app;
+  async tellFormer(group: Group, account: string, theirs: number): Promise<void> {
+    const { gate, groups, outbox, relayAccountId: me = "", rows } = this.app;
     const { epoch, id } = group;
     const chat = groupConversationId(id);
     const known = rows.formerMembers.get(chat);
@@ -82,8 +82,12 @@ export class Remaking extends Family {
     const out = isAdmin(group, me) ? own : former.out;
     if (!out) return;
     rows.formerMembers.set(chat, new Map(known).set(account, { isTold: true }));
-    const body = { grp: { id, e: out.e }, grp_meta: out.meta, sig: out.sig };
-    await outbox.add([newItem("groupState", { chat, to: account }, body)]);
+    // They were still in the group when whoever removed them was made an admin.
+    const appointing = former.out ? groups.courses.appointing(id, former.out, theirs) : [];
+    const items = [...appointing, out].map(({ e, meta, sig }) =>
+      newItem("groupState", { chat, to: account }, { grp: { id, e }, grp_meta: meta, sig }),
+    );
+    await outbox.add(items);
   }
 
   /** What was to be made again before the last end. */

@@ -1,5 +1,6 @@
 import * as v from "valibot";
 import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
 import {
   type Group,
   type GroupExit,
@@ -41,6 +42,9 @@ export interface Course {
 const keptFor = 7 * 86_400_000;
 /** A member could send any number of states that never count. */
 const [mostRecent, mostOfOne] = [48, 12];
+
+/** Of one group. Each may have 50,000 characters. */
+const mostAppointments = 16;
 
 const time = v.number();
 const courseForm = v.object({
@@ -125,18 +129,47 @@ export class Courses extends Family {
     return Math.max(group.epoch, ...recent.filter(isKnown).map(({ e }) => e)) + 1;
   }
 
+  /** Whoever was away believes a new admin only once they know who has made them one. */
+  override groupChanged(group: Group, before: Group | undefined): void {
+    const added = before?.epoch ? group.admins.filter((one) => !isAdmin(before, one)) : [];
+    if (!before || added.length === 0) return;
+    const { appointments } = this.app.rows;
+    const chat = groupConversationId(group.id);
+    const states = [group.signed, ...this.of(group).recent.map(signedOf)]
+      .flatMap((one) => (one && one.e > before.epoch ? one : []))
+      .sort((one, other) => one.e - other.e);
+    const known = new Map(appointments.get(chat));
+    for (const admin of added) {
+      const state = states.find(({ meta }) => readState(meta)?.admins.includes(admin));
+      known.delete(admin);
+      if (state) known.set(admin, state);
+    }
+    appointments.set(chat, new Map([...known].slice(-mostAppointments)));
+  }
+
   /** What a member lacks who knows the group as it was in that epoch, as far as it was signed. */
-  signedSince({ epoch, id, signed }: Group, since: number): SignedState[] {
+  signedSince(group: Group, since: number): SignedState[] {
+    const { epoch, id, signed } = group;
     const course = this.#courses.get(id);
-    if (!course) return signed && signed.e > since ? [signed] : [];
-    const { counted, group, holding } = groupAfter(course.settled, course.recent);
+    if (!course) return signed && signed.e > since ? [...this.appointing(id, signed, since), signed] : [];
+    const { counted, group: present, holding } = groupAfter(course.settled, course.recent);
     // Without it, whoever didn't believe a takeover believes nothing that follows from it.
     const claims = counted.flatMap(({ one }) => (one.mayClaim && one !== holding ? signedOf(one) : []));
     const leaves = course.recent.filter(
-      ({ e, state }) => state.op === "leave" && e <= epoch && !isMember(group, state.by),
+      ({ e, state }) => state.op === "leave" && e <= epoch && !isMember(present, state.by),
     );
     const latest = holding ? signedOf(holding) : course.settled.signed;
-    return [...claims, latest, ...leaves.map(signedOf)].flatMap((one) => (one && one.e > since ? one : []));
+    const appointing = latest ? this.appointing(id, latest, since) : [];
+    return [...appointing, ...claims, latest, ...leaves.map(signedOf)].flatMap((one) =>
+      one && one.e > since ? one : [],
+    );
+  }
+
+  /** How its author came to run the group, for a member of that epoch. Whoever doesn't know the group yet believes any admin. */
+  appointing(id: string, { e, meta }: SignedState, since: number): SignedState[] {
+    const state = this.app.rows.appointments.get(groupConversationId(id))?.get(asText(meta.by) ?? "");
+    if (!state || since === 0 || state.e <= since || state.e >= e) return [];
+    return [...this.appointing(id, state, since), state];
   }
 
   /** The course as it goes to the disk, and a function that remembers it once it is there. */

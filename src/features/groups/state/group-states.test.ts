@@ -305,3 +305,25 @@ test.each(["a friend", "somebody whom the user lets in then"])(
     for (const phone of [a, b, c]) expect(await textsAt(phone, gid)).toEqual(["Dinner?", "Yes!"]);
   },
 );
+
+test.each(["was made an admin", "runs the group since its admin has left"])(
+  "whoever is back after 40 days hears from any member what somebody has changed who %s meanwhile",
+  async (how) => {
+    const [ann, bob, cem, di] = await phones(4, { registered: true });
+    const eve = await ann.beside();
+    await eve.register();
+    const gid = await makeGroup(ann, [bob, cem, di]);
+    await cem.stop();
+    const { admin } = ann.app.groups;
+    if (how === "was made an admin") await admin.groupPromote(groupChat(ann, gid), idOf(bob));
+    else await admin.groupLeave(groupChat(ann, gid));
+    await ann.clock.skip(minutes(2));
+    await bob.app.groups.admin.groupAddMembers(groupChat(bob, gid), [idOf(eve)]);
+    await ann.clock.skip(minutes(2));
+    await ann.clock.jump(hours(40 * 24));
+    for (const other of [ann, bob, eve]) await other.stop();
+    await cem.start();
+    await cem.clock.skip(minutes(2));
+    expect(groupAt(cem, gid)).toMatchObject({ members: groupAt(di, gid).members, epoch: 3 });
+  },
+);

@@ -215,7 +215,7 @@ export class GroupStates extends Family {
     }
     const { epoch: e } = group;
     if (!isMember(group, sender)) {
-      if (theirs < e) this.app.aside("group_told_fail", groups.remaking.tellFormer(group, sender));
+      if (theirs < e) this.app.aside("group_told_fail", groups.remaking.tellFormer(group, sender, theirs));
       return;
     }
     if (theirs < e)
