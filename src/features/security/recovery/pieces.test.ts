@@ -355,9 +355,11 @@ test("a piece counts as lost once no device that had it belongs to its holder, w
   expect(await lostWithout(tablet)).toEqual([true, false, false]);
   expect([recovery.pieces.stillHolding.length, recovery.pieces.areTooFew]).toEqual([2, false]);
 
+  const gone = chatOf(a, c);
   expect(await c.app.accounts.deleteAccountEverywhere()).toBeUndefined();
   await a.clock.jump(hours(25));
   await a.clock.skip(minutes(1));
+  expect(recovery.pieces.candidates).not.toContain(gone);
   expect([recovery.pieces.stillHolding.length, recovery.pieces.areTooFew]).toEqual([1, false]);
   await a.clock.jump(hours(24 * 14));
   await a.restart();

@@ -177,9 +177,10 @@ export class Pieces extends Family {
 
   /** The chats of those who could be given a piece. */
   get candidates(): Conversation[] {
-    const { contacts, conversations, gate } = this.app;
+    const { contacts, conversations, gate, peerDevices } = this.app;
+    const canHold = (account: string) => gate.admits(account) && !peerDevices.gonePeers.has(account);
     return conversations.chatConversations.filter(
-      (chat) => contacts.isPickable(chat) && gate.admits(chat.contact.accountId ?? ""),
+      (chat) => contacts.isPickable(chat) && canHold(chat.contact.accountId ?? ""),
     );
   }
 
