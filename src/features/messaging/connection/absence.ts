@@ -4,8 +4,6 @@ import { Rounds } from "#core/serial.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import type { Conversation } from "#records/conversation.ts";
 
-/** What the relay still has comes first, or friends would send that again. */
-const untilHeard = 10_000;
 const hour = 3_600_000;
 /** Members who are there have said by then how a group stands. */
 export const answersTake = 15_000;
@@ -89,10 +87,11 @@ export class Absence extends Family {
   }
 
   async #makeUp(): Promise<void> {
-    const { clock, conversations, devices, losses, outbox, profile, receipts, storeBoot } = this.app;
+    const { clock, conversations, devices, incoming, losses, outbox, profile, receipts, storeBoot } = this.app;
     if (!this.wasTooLong) return;
     if (devices.siblingDevices().length > 0) await losses.note("missed_chats");
-    await clock.sleep(untilHeard);
+    // What the relay still has comes first, or friends would send that again. And who has come into a group since is asked too.
+    while (this.isAskingGroups || incoming.isBusy) await clock.sleep(500);
     // It may be locked by now. The next connection goes on with it.
     if (!storeBoot.isOpen) return;
     const peopleOf = ({ contact, group }: Conversation) => group?.members ?? contact.accountId ?? [];

@@ -3,7 +3,7 @@ import { decodePayRequest } from "#records/cards/pay-request.ts";
 import { decodePoll } from "#records/cards/poll.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { importFile } from "#test/backups.ts";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { chainedTrio, groupChat, makeGroup, sayIn, textsAt, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -284,6 +284,24 @@ test.each(["with a backup", "by a sync"] as const)(
     expect(own.map(({ deliveredBy }) => deliveredBy.size)).toEqual([2, 2, 2]);
   },
 );
+
+test("what a new member wrote over a month ago comes also where the news of them does so slowly", async () => {
+  const { a, b, gid } = await chainedTrio();
+  const [newcomer, account] = [await a.beside(), idOf(b)];
+  await newcomer.register();
+  await b.stop();
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(newcomer)]);
+  await a.clock.settle();
+  newcomer.app.groups.welcome.admit(gid);
+  await sayIn(newcomer, gid, "Dinner?");
+  await a.clock.jump(days(40));
+  const release = a.relay.test.hold(account);
+  await b.start();
+  await a.clock.skip(seconds(12));
+  await release();
+  await a.clock.skip(minutes(10));
+  expect(await textsAt(b, gid)).toEqual(["Dinner?"]);
+});
 
 test("the first words in a group after a long absence reach whoever was added meanwhile, and nobody who was removed", async () => {
   const { a, b, c, gid } = await chainedTrio();
