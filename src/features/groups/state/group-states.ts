@@ -116,12 +116,18 @@ export class GroupStates extends Family {
    * answers with it.
    */
   async ask(): Promise<void> {
-    const { groups, outgoing, relayAccountId: me, storeBoot } = this.app;
+    const { groups, outgoing, peerDevices, relayAccountId: me, storeBoot } = this.app;
     await storeBoot.whenOpen();
-    for (const group of groups.all.filter((one) => !groups.sending.refusalFor(one))) {
+    const asked = groups.all.filter((group) => !groups.sending.refusalFor(group)).map(async (group) => {
       const body = { grp: groupMark(group), ctl: { op: "grp_sync" } };
-      await outgoing.sendOnce(othersExcept(group, me), body, { late: noLimit, exception: "member" });
-    }
+      const ask = async (member: string) => {
+        // They may have another computer by now.
+        await peerDevices.ensurePeerDeviceBundles(member);
+        await outgoing.sendOnce(member, body, { late: noLimit, exception: "member" });
+      };
+      await Promise.all(othersExcept(group, me).map(ask));
+    });
+    await Promise.all(asked);
   }
 
   /**

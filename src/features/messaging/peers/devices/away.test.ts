@@ -327,6 +327,24 @@ test("the first words in a group after a long absence reach whoever was added me
   expect(await textsAt(newcomer, gid)).toEqual(["I am back!"]);
 });
 
+test("they do so too where the only member who is there has another computer by now", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const newcomer = await a.beside();
+  await newcomer.register();
+  await c.stop();
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(newcomer)]);
+  await b.another();
+  await a.clock.skip(minutes(2));
+  newcomer.app.groups.welcome.admit(gid);
+  await a.stop();
+  await b.stop();
+  await c.clock.jump(days(40));
+  await c.start();
+  await sayIn(c, gid, "I am back!");
+  await c.clock.skip(minutes(2));
+  expect(await textsAt(newcomer, gid)).toEqual(["I am back!"]);
+});
+
 test("whoever was removed reads nothing that a member writes who was away, and whom nobody could tell", async () => {
   const { a, b, c, gid } = await chainedTrio();
   await c.stop();
