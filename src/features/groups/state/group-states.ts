@@ -118,15 +118,17 @@ export class GroupStates extends Family {
   async ask(): Promise<void> {
     const { groups, outgoing, peerDevices, relayAccountId: me, storeBoot } = this.app;
     await storeBoot.whenOpen();
-    const asked = groups.all.filter((group) => !groups.sending.refusalFor(group)).map(async (group) => {
-      const body = { grp: groupMark(group), ctl: { op: "grp_sync" } };
-      const ask = async (member: string) => {
-        // They may have another computer by now.
-        await peerDevices.ensurePeerDeviceBundles(member);
-        await outgoing.sendOnce(member, body, { late: noLimit, exception: "member" });
-      };
-      await Promise.all(othersExcept(group, me).map(ask));
-    });
+    const asked = groups.all
+      .filter((group) => !groups.sending.refusalFor(group))
+      .map(async (group) => {
+        const body = { grp: groupMark(group), ctl: { op: "grp_sync" } };
+        const ask = async (member: string) => {
+          // They may have another computer by now.
+          await peerDevices.ensurePeerDeviceBundles(member);
+          await outgoing.sendOnce(member, body, { late: noLimit, exception: "member" });
+        };
+        await Promise.all(othersExcept(group, me).map(ask));
+      });
     await Promise.all(asked);
   }
 

@@ -87,7 +87,8 @@ export class Absence extends Family {
   }
 
   async #makeUp(): Promise<void> {
-    const { clock, conversations, devices, incoming, losses, outbox, profile, receipts, storeBoot } = this.app;
+    const { clock, conversations, devices, incoming, losses, outbox, profile, receipts, storeBoot } =
+      this.app;
     if (!this.wasTooLong) return;
     if (devices.siblingDevices().length > 0) await losses.note("missed_chats");
     // What the relay still has comes first, or friends would send that again. And who has come into a group since is asked too.
