@@ -119,7 +119,7 @@ export class GroupStates extends Family {
     const { groups, outgoing, peerDevices, relayAccountId: me, storeBoot } = this.app;
     await storeBoot.whenOpen();
     const asked = groups.all
-      .filter((group) => !groups.sending.refusalFor(group))
+      .filter((group) => this.#isInUse(group))
       .map(async (group) => {
         const body = { grp: groupMark(group), ctl: { op: "grp_sync" } };
         const ask = async (member: string) => {
@@ -142,20 +142,14 @@ export class GroupStates extends Family {
   }
 
   async #tellAll(): Promise<void> {
-    const { calls, clock, connection, disappearing, groups, outbox } = this.app;
-    const { relayAccountId: me, rows, storeBoot } = this.app;
+    const { clock, connection, disappearing, groups, outbox, relayAccountId: me, rows, storeBoot } = this.app;
     const { groupsUntold } = rows;
     // The contact may have been removed while this device was away.
     while (groupsUntold.all.size > 0 && outbox.listening.isCatchingUp) await clock.sleep(500);
     for (const contact of [...groupsUntold.all.keys()]) {
       // The next join goes on with it.
       if (!connection.channelJoined || !storeBoot.isOpen) return;
-      const shared = groups.all.filter(
-        (group) =>
-          isMember(group, contact) &&
-          ((group.flags & callOnly) === 0 || calls.vidovArs.isPlannedIn(group.id)) &&
-          !groups.sending.refusalFor(group),
-      );
+      const shared = groups.all.filter((group) => isMember(group, contact) && this.#isInUse(group));
       const states = shared.flatMap((group) =>
         groups.courses.signedSince(group, 0).map((state) => [group.id, state] as const),
       );
@@ -168,6 +162,13 @@ export class GroupStates extends Family {
       await outbox.add(timers);
       groupsUntold.delete(contact);
     }
+  }
+
+  /** That of a call is over with it, unless one is planned there. */
+  #isInUse(group: Group): boolean {
+    const { calls, groups } = this.app;
+    const isOver = (group.flags & callOnly) !== 0 && !calls.vidovArs.isPlannedIn(group.id);
+    return !isOver && groups.sending.refusalFor(group) === undefined;
   }
 
   /** What was written after such a change waits for it. */
