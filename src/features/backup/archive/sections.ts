@@ -189,6 +189,20 @@ export const sections: readonly Section[] = [
     },
   },
   {
+    // Friends tell theirs with each text, but may not write for long, or never again.
+    collect: ({ conversations, handles }) => ({
+      handles: Object.fromEntries(
+        conversations.all.flatMap(({ contact: { accountId = "" } }) => {
+          const handle = handles.peerHandles.get(accountId);
+          return handle ? [[accountId, handle] as const] : [];
+        }),
+      ),
+    }),
+    async restore({ handles }, fields) {
+      for (const [account, handle] of asMap(fields.handles, asText)) handles.hearHandle(account, handle);
+    },
+  },
+  {
     collect: ({ chatSettings }) => ({ starred: [...chatSettings.starred] }),
     async restore({ chatSettings }, fields, chats) {
       const starred = asTexts(fields.starred).flatMap((id) => chats.idOf(id) ?? []);

@@ -50,6 +50,23 @@ test("a file brings chats and media to a new installation, and nothing twice", a
   ).toBe(true);
 });
 
+test("friends who aren't there have their :Handles again after a restore", async () => {
+  const { a, b } = await friends();
+  await b.app.handles.setHandle("Lighthouse");
+  await say(b, a, "hello");
+  const path = await a.app.backups.archives.exportBackupToFile();
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  await b.stop();
+  await a.kill();
+  const fresh = await a.beside();
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  await importFile(fresh, path);
+  const [friend] = fresh.app.conversations.chatConversations.filter(({ messages }) =>
+    messages.some(({ text }) => text === "hello"),
+  );
+  expect(friend && fresh.app.contacts.contactDisplay(friend.contact)).toBe(":Lighthouse");
+});
+
 test("a file for which the disk has no room isn't taken for a bad one", async () => {
   const [{ app, disk }] = await phones(1, { registered: true });
   const content = new Blob([new Uint8Array(1000)]);
