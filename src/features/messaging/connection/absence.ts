@@ -87,8 +87,8 @@ export class Absence extends Family {
   }
 
   async #makeUp(): Promise<void> {
-    const { clock, conversations, devices, incoming, losses, outbox, profile, receipts, storeBoot } =
-      this.app;
+    const { clock, controls, conversations, devices, incoming, losses } = this.app;
+    const { outbox, peerDevices, profile, receipts, storeBoot } = this.app;
     if (!this.wasTooLong) return;
     if (devices.siblingDevices().length > 0) await losses.note("missed_chats");
     // What the relay still has comes first, or friends would send that again. And who has come into a group since is asked too.
@@ -100,7 +100,11 @@ export class Absence extends Family {
     people.delete(this.app.relayAccountId ?? "");
     await profile.ask(people);
     // They may have asked as well, while nobody was here.
-    for (const account of people) await outbox.missed.send(account);
+    for (const account of people) {
+      await outbox.missed.send(account);
+      for (const { id } of peerDevices.peerDevices.get(account) ?? [])
+        await controls.changes.tellAgain(account, id, 0);
+    }
     await receipts.tellAllAgain();
     this.wasTooLong = false;
     this.#asked.note("");

@@ -191,7 +191,7 @@ test("a chat that was emptied stays so when a friend is back who never heard tha
   expect(await storedAt(b, a)).toEqual([]);
 });
 
-test("what two friends have written and read arrives when they were away one after the other", async () => {
+test("what two friends have written, changed and read arrives when they were away one after the other", async () => {
   const { a, atA, b } = await friends();
   const idOfA = idOf(a);
   const pass = async (weeks: number) => {
@@ -200,10 +200,11 @@ test("what two friends have written and read arrives when they were away one aft
       await a.clock.skip(minutes(2));
     }
   };
-  await say(a, b, "Hello");
+  const hello = await say(a, b, "Helo");
   await a.clock.skip(minutes(1));
   await b.stop();
   await a.app.outgoing.sendMessage(atA, "Are you there?");
+  await a.app.messages.editMessage(atA, hello, "Hello");
   await pass(5);
   await a.stop();
   await b.start();
