@@ -89,6 +89,23 @@ test.each(["a new PIN", "'Not me'"])(
   },
 );
 
+test("a device that was off while the account got a new PIN and new words asks for that PIN", async () => {
+  const { a, ask, b } = await twoDevices();
+  expect(await b.app.accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  await a.clock.jump(hours(73));
+  await a.app.devices.refreshDevices();
+  await b.stop();
+  expect(await ask()).toBeUndefined();
+  expect(await a.app.accountPin.setVelmuraPin("161803")).toBeUndefined();
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
+  await b.start();
+  await a.clock.skip(minutes(2));
+  const { accountPin, newWords } = b.app;
+  expect([newWords.news?.arrived, accountPin.pinSetupDue]).toEqual([true, true]);
+  expect(await accountPin.confirmVelmuraPin("161803")).toBeUndefined();
+});
+
 test("whoever loses the relay's answer to a move is told to keep the new words, which open the account a day later", async () => {
   const { a } = await twoDevices();
   await a.clock.jump(hours(73));

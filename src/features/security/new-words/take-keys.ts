@@ -149,8 +149,8 @@ async function install(
   await app.formerKeys.leave(old, seq);
   if (!(await keepInPlaceOfWords(app, store))) return false;
   await secureStore.rotationPending.remove();
-  // It was made with the old keys, and the account would get a PIN that nobody can type.
-  if (await secureStore.pinPending.read()) await giveWay(app);
+  // What is known here of the PIN was made with the old keys. It may have been changed since, and the old one mustn't go on opening this device.
+  await giveWay(app);
   await secureStore.rotationNews.save(JSON.stringify({ arrived: true, ...(await endedWaysBack(app)) }));
   if (words) await forgetLeftWords(app, words);
   // Before that, this device still has to wait for what comes for the new keys.
