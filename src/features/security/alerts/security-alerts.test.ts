@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hours } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
 import { idOf } from "#test/letters.ts";
 import { linkedTo } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -107,6 +107,19 @@ test("a new computer shows a reset that somebody else has begun and that still r
   expect(shownKind(computer)).toBe("pin_reset_started");
   expect(await computer.app.securityAlerts.cancelPinReset()).toBeUndefined();
   expect(shownKind(computer)).toBeUndefined();
+  expect(shownKind(await restoreBeside(a, pin))).toBeUndefined();
+});
+
+test("a new computer shows a move to new words that another device has asked for, until it is done", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { accountPin, devices, newWords } = a.app;
+  await accountPin.setVelmuraPin(pin);
+  await a.clock.jump(hours(73));
+  await devices.refreshDevices();
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  expect(shownKind(await restoreBeside(a, pin))).toBe("rotation_requested");
+  await a.clock.jump(hours(24.1));
+  await a.clock.skip(minutes(2));
   expect(shownKind(await restoreBeside(a, pin))).toBeUndefined();
 });
 

@@ -51,9 +51,11 @@ async function takeFresh(app: AppState): Promise<void> {
   const cursor = await secureStore.noticeCursor.read();
   const fresh = all.filter(({ id }) => id > (cursor ?? 0));
   if (cursor !== undefined && fresh.length === 0) return;
-  // Without a cursor this is the first fetch. Of what happened before this device joined, only a reset of the PIN that still runs raises an
-  // alert: whoever has begun it with the words alone would have the account a week later.
-  const isNews = ({ kind }: NumberedNotice) => cursor !== undefined || kind === "pin_reset_started";
+  // Without a cursor this is the first fetch. Of what happened before this device joined, only a reset of the PIN or a move to new words
+  // that still runs raises an alert: whoever has begun it would have the account within a week.
+  const lastMove = all.findLast(({ kind }) => kind === "rotation_done")?.id ?? 0;
+  const isNews = ({ id, kind }: NumberedNotice) =>
+    cursor !== undefined || kind === "pin_reset_started" || (kind === "rotation_requested" && id > lastMove);
   const here = { deviceId: devices.deviceId, changedAt: accountPin.changedHereAt, now: clock.now() };
   const alarming = fresh.filter(
     (notice) => isNews(notice) && needsPerson(notice, here) && !isSettled(notice, all),
