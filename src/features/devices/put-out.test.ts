@@ -197,5 +197,7 @@ test("after a move to new words, a removal uses up no tries of the PIN on the us
   await remove(a, old);
   const { accountPin } = tablet.app;
   for (let count = 0; count < 5; count++) await accountPin.refreshAccountControl("join");
-  expect([accountPin.pinSetupDue, await accountPin.confirmVelmuraPin(pin)]).toEqual([false, undefined]);
+  expect(await accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  await accountPin.refreshAccountControl("join");
+  expect(accountPin.pinSetupDue).toBe(false);
 });

@@ -31,7 +31,7 @@ test("a private Varo is followed by its link, read, answered and left again", as
   await expect.poll(unread).toBe(0);
   await inWindow(page, ({ home }) => home.show(0));
   // A busy window leaves it a moment later.
-  await expect.poll(() => inWindow(page, ({ navigation }) => navigation.openChatId ?? "none")).toBe("none");
+  await page.getByTestId("varo-field").waitFor({ state: "hidden" });
   await privateVaros.sendResonance(varo, "Low tide at noon");
   await expect.poll(unread).toBe(1);
   await inWindow(page, ({ home }) => home.show(2));
