@@ -47,6 +47,10 @@ async function openFor(name: string, pitch: number, relay: TestRelay, size?: Siz
     await app.until(() => app.connection.channelJoined);
     return app.relayAccountId ?? "";
   });
+  // Until they have shown their keys, nobody can write to them first.
+  await soon(() =>
+    inWindow(home.page, async ({ relay }, id) => (await relay.fetchBundle(id)).caps.length, account),
+  ).toBeGreaterThan(0);
   return { ...home, account, name, pitch };
 }
 
