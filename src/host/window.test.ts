@@ -67,7 +67,7 @@ test("what notices say isn't written to the disk, and goes with the window", asy
   onTestFinished(() => void vi.unstubAllEnvs());
   vi.stubEnv("VELMURA_BROWSER", browser);
   vi.stubEnv("DISPLAY", ":99");
-  const run = async (inMemory: string, owner: number) => {
+  const run = async (inMemory: string, owner: number | undefined) => {
     vi.stubEnv("XDG_RUNTIME_DIR", inMemory);
     await rm(lock, { force: true });
     await mkdir(join(folder, "window"), { recursive: true });
@@ -88,5 +88,35 @@ test("what notices say isn't written to the disk, and goes with the window", asy
   expect(await run(memory, ended)).toEqual({ isInMemory: true, stays: false });
   for (const name of await readdir(memory)) await rm(join(memory, name), { recursive: true });
   expect(await run(memory, ended), "after the computer was off").toEqual({ isInMemory: true, stays: false });
-  expect(await run(memory, process.pid), "another window is open").toEqual({ isInMemory: true, stays: true });
+  const other = browserWith(join(folder, "window"));
+  expect(await run(memory, other), "another window is open").toEqual({ isInMemory: true, stays: true });
 });
+
+test("after a crash and a new name for the computer, the browser doesn't find its profile in use", async () => {
+  const folder = await emptyFolder();
+  const [browser, seen, profile] = [join(folder, "browser"), join(folder, "seen"), join(folder, "window")];
+  const lock = join(profile, "SingletonLock");
+  await writeFile(browser, `#!/bin/sh\nreadlink '${lock}' > '${seen}'\n`, { mode: 0o700 });
+  await mkdir(profile);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("VELMURA_BROWSER", browser);
+  vi.stubEnv("DISPLAY", ":99");
+  const found = async (owner: string) => {
+    await rm(lock, { force: true });
+    await symlink(owner, lock);
+    const window = show(() => "http://localhost/", folder);
+    if (window) await once(window, "exit");
+    return (await readFile(seen, "utf8")).trim();
+  };
+  expect(await found(`old-name-${2 ** 30}`)).toBe("");
+  expect(await found(`old-name-${process.pid}`), "another program has its number").toBe("");
+  const open = `old-name-${browserWith(profile)}`;
+  expect(await found(open), "it is still open").toBe(open);
+});
+
+/** Gives the number of a process that looks like a browser with this profile. */
+function browserWith(profile: string): number | undefined {
+  const running = spawn("sh", ["-c", "read wait", `--user-data-dir=${profile}`]);
+  onTestFinished(() => void running.kill());
+  return running.pid;
+}

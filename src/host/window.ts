@@ -11,7 +11,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { homedir } from "node:os";
+import { homedir, hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
@@ -160,7 +160,12 @@ function leaveNoTraces(profile: string, memory: string | undefined): void {
   const place = (name: string) => join(profile, "Default", name);
   // On Windows, a file can't go while a virus scanner looks into it.
   const how = { recursive: true, force: true, maxRetries: 3 };
-  if (!isInUse(profile)) for (const name of traces) rmSync(place(name), how);
+  if (!isInUse(profile)) {
+    for (const name of traces) rmSync(place(name), how);
+    // A crash has left it, and this computer has a new name since. Chromium would believe that another one uses the profile, and not open.
+    // None does: whoever gets here has the data folder.
+    if (lockOf(profile)?.startsWith(`${hostname()}-`) === false) rmSync(join(profile, lock));
+  }
   // After a power cut the link leads nowhere.
   if (!memory || existsSync(place(notices))) return;
   const id = createHash("sha256").update(profile).digest("hex").slice(0, 16);
@@ -171,16 +176,23 @@ function leaveNoTraces(profile: string, memory: string | undefined): void {
   symlinkSync(inMemory, place(notices));
 }
 
-/** A browser that has ended may leave its lock. */
+/** A browser that has ended may leave its lock, and on Linux another program soon has its number. */
 function isInUse(profile: string): boolean {
   const owner = ownerOf(profile);
-  return owner ? orNone(() => process.kill(owner, 0)) === true : existsSync(join(profile, "lockfile"));
+  if (!owner) return existsSync(join(profile, "lockfile"));
+  const command = orNone(() => readFileSync(`/proc/${owner}/cmdline`, "utf8"));
+  return command?.includes(profile) ?? orNone(() => process.kill(owner, 0)) === true;
 }
 
-/** The lock is a link to the name of the computer and the number of the browser. Windows has another. */
+const lock = "SingletonLock";
+
+/** It names the computer and the number of the browser, as in "desk-4711". Windows has another. */
+function lockOf(profile: string): string | undefined {
+  return orNone(() => readlinkSync(join(profile, lock)));
+}
+
 function ownerOf(profile: string): number {
-  const owner = orNone(() => readlinkSync(join(profile, "SingletonLock")));
-  return Number(owner?.split("-").at(-1));
+  return Number(lockOf(profile)?.split("-").at(-1));
 }
 
 /** Links of other programs may have led to this browser. It notes what it has shown within ten seconds. */
