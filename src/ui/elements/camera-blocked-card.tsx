@@ -3,6 +3,8 @@ import { Text } from "#ui/text/text.tsx";
 import styles from "./camera-blocked-card.module.css";
 
 interface CameraBlockedCardProps {
+  /** Without one, the user has refused the camera. */
+  title?: string;
   body: string;
   fallbackLabel: string;
   onFallback: () => void;
@@ -10,13 +12,19 @@ interface CameraBlockedCardProps {
   onSettings?: () => void;
 }
 
-/** Says that the user has refused the camera, and offers the way on without it. */
-export function CameraBlockedCard({ body, fallbackLabel, onFallback, onSettings }: CameraBlockedCardProps) {
+/** Says why there is no camera, and offers the way on without it. */
+export function CameraBlockedCard({
+  title = "Camera access is off for Velmura",
+  body,
+  fallbackLabel,
+  onFallback,
+  onSettings,
+}: CameraBlockedCardProps) {
   return (
     <div className={styles.card} role="status" data-testid="camera-blocked-card">
       <span className={styles.title}>
         <Icon name="noPhotography" size={20} />
-        <Text>Camera access is off for Velmura</Text>
+        <Text>{title}</Text>
       </span>
       <Text as="p">{body}</Text>
       <div className={styles.ways}>

@@ -1,5 +1,8 @@
 import type { RtcTrack } from "#platform/rtc.ts";
 
+/** The user didn't allow it; or there is none, or another program has it. */
+export type CameraTrouble = "refused" | "failed";
+
 /** What a call has of the user's microphone, camera and screen. */
 export abstract class DeviceState {
   microphone: RtcTrack | undefined;
@@ -11,8 +14,8 @@ export abstract class DeviceState {
   cameraOn = false;
   /** It is being opened, and the browser may be asking the user. */
   cameraBusy = false;
-  /** The user didn't allow it, or a call between two has to do without it. */
-  cameraRefused = false;
+  /** Why the last camera that the user wanted didn't open. */
+  cameraTrouble: CameraTrouble | undefined;
   frontCamera = true;
   /** The camera, also while the screen is sent in its place. */
   localVideoTrack: RtcTrack | undefined;

@@ -1,7 +1,7 @@
 import { errorText } from "#platform/log-text.ts";
 import type { CameraFormat, Rtc, RtcTrack } from "#platform/rtc.ts";
 import type { Lifetime } from "../lifetime.ts";
-import type { DeviceState } from "./device-state.ts";
+import type { CameraTrouble, DeviceState } from "./device-state.ts";
 import { cameraRefusal } from "./refusal.ts";
 
 /** The call in which they are used. */
@@ -73,7 +73,7 @@ export class CallDevices {
     } catch (error) {
       if (call.isOver) throw error;
       await this.#openMicrophone();
-      call.set({ cameraOn: false, cameraRefused: true });
+      call.set({ cameraOn: false, cameraTrouble: troubleOf(error) });
     }
   }
 
@@ -169,12 +169,12 @@ export class CallDevices {
     const { call, lane } = this;
     try {
       const open = async () => (await this.#rtc.capture({ camera: lane.format })).camera;
-      if (await this.#changeCamera(open, true)) call.set({ frontCamera: true, cameraRefused: false });
+      if (await this.#changeCamera(open, true)) call.set({ frontCamera: true, cameraTrouble: undefined });
       return undefined;
     } catch (error) {
       if (call.isOver) throw error;
       call.log("cam_open_fail", { err: errorText(error) });
-      call.set({ cameraOn: false, cameraRefused: cameraRefusal(error) });
+      call.set({ cameraOn: false, cameraTrouble: troubleOf(error) });
       return "Could not open the camera.";
     }
   }
@@ -213,4 +213,8 @@ export class CallDevices {
     call.set({ localVideoTrack: undefined, cameraOn: false, cameraBusy: false });
     await lane.sendCamera(undefined);
   }
+}
+
+function troubleOf(error: unknown): CameraTrouble {
+  return cameraRefusal(error) ? "refused" : "failed";
 }

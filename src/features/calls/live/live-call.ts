@@ -39,10 +39,10 @@ export interface ShownCall extends ShownDevices {
 type ShownDevices = Readonly<Omit<DeviceState, "microphone">>;
 
 export function shownDevices(state: ShownDevices): ShownDevices {
-  const { cameraBusy, cameraOn, cameraRefused, frontCamera, localVideoTrack } = state;
+  const { cameraBusy, cameraOn, cameraTrouble, frontCamera, localVideoTrack } = state;
   const { microphoneLost, muted, screenLive, screenNote, sharingScreen } = state;
   return {
-    ...{ cameraBusy, cameraOn, cameraRefused, frontCamera, localVideoTrack },
+    ...{ cameraBusy, cameraOn, cameraTrouble, frontCamera, localVideoTrack },
     ...{ microphoneLost, muted, screenLive, screenNote, sharingScreen },
   };
 }

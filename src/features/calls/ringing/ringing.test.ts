@@ -183,10 +183,10 @@ test.each(["before", "after"])(
     await unlock(b);
     if (when === "after") await choose(b, "answer", notice);
     const seen = () => [callOf(b).localVideoTrack !== undefined, callOf(a).peerCamOn];
-    expect([phases(a, b), seen(), callOf(b).cameraRefused]).toEqual([
+    expect([phases(a, b), seen(), callOf(b).cameraTrouble]).toEqual([
       ["active", "active"],
       [false, false],
-      false,
+      undefined,
     ]);
     await b.app.calls.engine.toggleVideo();
     await b.clock.settle();

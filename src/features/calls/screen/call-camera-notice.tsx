@@ -1,24 +1,16 @@
 import { useEffect, useState } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
-import { CameraBlockedCard } from "#ui/elements/camera-blocked-card.tsx";
 import type { CallSession } from "../engine/call-session.ts";
+import { CameraNotice } from "./camera-notice.tsx";
 
 /** Tells the user of a video call that they aren't seen, and where the browser knows that, before they answer. */
 export function CallCameraNotice({ call }: { call: CallSession }) {
-  const refused = useCameraRefused();
-  const [dismissed, setDismissed] = useState(false);
-  if (dismissed || !(refused || call.cameraRefused)) return null;
-  const body =
+  const isRefused = useCameraRefused();
+  const refused =
     call.phase === "incoming"
       ? "This video call will connect by voice: they will see your name, not your picture. Allow the camera in the browser’s site settings after the call to be seen."
       : "You are on this call by voice: they cannot see you. Allow the camera in the browser’s site settings to be seen on your next call.";
-  return (
-    <CameraBlockedCard
-      body={body}
-      fallbackLabel="Continue with audio"
-      onFallback={() => setDismissed(true)}
-    />
-  );
+  return <CameraNotice trouble={isRefused ? "refused" : call.cameraTrouble} refused={refused} />;
 }
 
 function useCameraRefused(): boolean {

@@ -17,16 +17,19 @@ async function askForVideo(asker: Phone, asked: Phone, agrees: boolean): Promise
   await asker.clock.settle();
 }
 
-test.each(["refused", "missing"] as const)(
+test.each([
+  ["refused", "refused"],
+  ["missing", "failed"],
+] as const)(
   "a video call goes on with a camera that is %s: the peer is told, and is seen",
-  async (how) => {
+  async (how, cameraTrouble) => {
     const { a, b } = await friends();
     a.rtc.devices.camera = how;
     await ring(a, b, true);
     await pickUp(b);
     expect(callOf(a)).toMatchObject({
       phase: "active",
-      cameraOn: false,
+      ...{ cameraOn: false, cameraTrouble },
       remoteVideoTrack: expect.anything(),
     });
     expect([callOf(b).peerCamOn, a.rtc.connection.sending.has("video")]).toEqual([false, true]);
@@ -34,7 +37,7 @@ test.each(["refused", "missing"] as const)(
     a.rtc.devices.camera = "works";
     await engineOf(a).toggleVideo();
     await a.clock.settle();
-    expect([sent(a), callOf(b).peerCamOn]).toEqual(["camera", true]);
+    expect([sent(a), callOf(b).peerCamOn, callOf(a).cameraTrouble]).toEqual(["camera", true, undefined]);
   },
 );
 
@@ -77,7 +80,10 @@ test.each(["asks for", "agrees to"])(
     b.rtc.devices.camera = "missing";
     await (role === "asks for" ? askForVideo(b, a, true) : askForVideo(a, b, true));
     expect([a.rtc.connection.signalling, callOf(a).peerCamOn, sent(a)]).toEqual(["stable", false, "camera"]);
-    expect(callOf(b)).toMatchObject({ video: true, cameraOn: false, remoteVideoTrack: expect.anything() });
+    expect(callOf(b)).toMatchObject({
+      ...{ video: true, cameraOn: false, cameraTrouble: "failed" },
+      remoteVideoTrack: expect.anything(),
+    });
   },
 );
 
@@ -96,7 +102,7 @@ test("an agreement to video that is held back for over a minute opens neither ca
       video: true,
       cameraOn: false,
       peerCamOn: false,
-      cameraRefused: false,
+      cameraTrouble: undefined,
     });
   }
   await engineOf(a).toggleVideo();

@@ -118,7 +118,7 @@ export class VideoUpgrade {
     call.set({ video: true, videoAsked: false, peerAsksVideo: false });
     call.host.events.emit("mediaOpened", call.state);
     const isWished = call.clock.steady() - this.#wishedAt <= wishLastsMs;
-    if (isWished && (await devices.setCamera(true))) call.set({ cameraRefused: true });
+    if (isWished) await devices.setCamera(true);
     if (!call.state.cameraOn) lane.tell("camera");
   }
 }

@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useAppData, useAppState } from "#ui/app-scope.tsx";
-import { CameraBlockedCard } from "#ui/elements/camera-blocked-card.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import { CallFrame } from "../../screen/call-frame.tsx";
+import { CameraNotice } from "../../screen/camera-notice.tsx";
 import { RecordingQuestion } from "../../screen/recording-question.tsx";
 import { useCallEnd } from "../../screen/use-call-end.ts";
 import type { ShownGroupCall } from "../call/shown-group-call.ts";
@@ -45,7 +45,6 @@ function RunningCall({ call, close }: { call: ShownGroupCall } & PageProps) {
   const [view, setView] = useState(wholeStage);
   const [collapsed, setCollapsed] = useState(false);
   const [chrome, setChrome] = useState(false);
-  const [knowsOfCamera, setKnowsOfCamera] = useState(false);
 
   const now = reconciled(
     view,
@@ -98,14 +97,10 @@ function RunningCall({ call, close }: { call: ShownGroupCall } & PageProps) {
       leaveFull={fullStage ? leaveFullStage : undefined}
       minimize={call.recording ? undefined : { icon: "closeFullscreen", onTap: minimize }}
       cameraNotice={
-        call.cameraRefused &&
-        !knowsOfCamera && (
-          <CameraBlockedCard
-            body="You are on this call by voice: the others cannot see you. Allow the camera in the browser’s site settings after the call to be seen."
-            fallbackLabel="Continue with audio"
-            onFallback={() => setKnowsOfCamera(true)}
-          />
-        )
+        <CameraNotice
+          trouble={call.cameraTrouble}
+          refused="You are on this call by voice: the others cannot see you. Allow the camera in the browser’s site settings after the call to be seen."
+        />
       }
     >
       {fullStage && chrome && (
