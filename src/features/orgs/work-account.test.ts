@@ -747,6 +747,29 @@ test("a device that is out of touch for longer than its lease wipes the work acc
   expect(ada.app.orgs.isWorkAccount).toBe(true);
 });
 
+test("a work account that is opened every few weeks outlives its lease on a train, as the computer was online meanwhile", async () => {
+  const { members } = await acme();
+  const [bea] = members as [Phone];
+  const work = bea.app.slot;
+  const onTrain = async () => {
+    bea.wire.cut();
+    await bea.app.accounts.switchToAccount(work);
+    await bea.clock.skip(hours(1) + minutes(1));
+    return bea.program.accountSlots.entries.map(({ slot }) => slot);
+  };
+  const atHome = async (jumps: number) => {
+    bea.wire.mend();
+    await bea.app.accounts.switchToAccount("");
+    for (let jump = 0; jump < jumps; jump++) await bea.clock.jump(21 * day);
+  };
+  await atHome(1);
+  expect(await onTrain()).toEqual(["", work]);
+  expect(bea.app.orgs.ending.dueAt).toBeGreaterThan(bea.clock.now() + 12 * day);
+  // Whoever was removed could otherwise read on for ever like this.
+  await atHome(4);
+  expect(await onTrain()).toEqual([""]);
+});
+
 test("a work account stays at the relay of its organisation, and goes along where that goes", async () => {
   const { members } = await acme(1, { build: { isRelayHere: false } });
   let [bea] = members as [Phone];

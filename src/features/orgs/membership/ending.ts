@@ -3,6 +3,7 @@ import { shortId } from "#platform/log-text.ts";
 import { isMember } from "#records/group.ts";
 import { shownName } from "#records/shown-name.ts";
 import { signedOut } from "#storage/account-slots.ts";
+import { type LastIn, lastInWithOthers, leaseEnd } from "./lease.ts";
 import { leaveBody } from "./requests.ts";
 
 const hour = 3_600_000;
@@ -30,9 +31,12 @@ export class OrgEnding extends Family {
   /** When the lease was found to be over, and when the device had its relay again after that, until the organisation answers. */
   #overSince = Number.NEGATIVE_INFINITY;
   #backSince: number | undefined;
+  /** None of the others is open beside this account, so it doesn't change. */
+  #others: LastIn = { at: 0, lead: 0 };
 
-  override load(): void {
+  override async load(): Promise<void> {
     this.app.clock.every(hour, () => this.#askSoon());
+    if (this.app.orgs.membership) this.#others = await lastInWithOthers(this.app);
   }
 
   /** After a start, and after each lock, behind which nobody could ask. */
@@ -96,18 +100,21 @@ export class OrgEnding extends Family {
     return this.#end(membership.name, undefined, { why: "lease", days: membership.leaseDays });
   }
 
+  get #leaseEnd(): number | undefined {
+    const { membership } = this.app.orgs;
+    return membership && leaseEnd(membership, this.#others);
+  }
+
   get #isOver(): boolean {
-    const { clock, orgs } = this.app;
-    const { membership } = orgs;
-    return membership !== undefined && clock.now() - membership.seen > membership.leaseDays * day;
+    return this.app.clock.now() > (this.#leaseEnd ?? Number.POSITIVE_INFINITY);
   }
 
   /** When this account is wiped here, unless its organisation can be asked before. Nothing while that is only briefly out of reach. */
   get dueAt(): number | undefined {
     const { clock, orgs } = this.app;
-    const { leaseDays, seen } = orgs.membership ?? { leaseDays: 0, seen: 0 };
+    const { seen } = orgs.membership ?? { seen: 0 };
     const isDoubtful = this.#isSilent && !this.#dateIsOff && clock.now() - seen > briefly;
-    return isDoubtful && seen > 0 && this.#mayWipe ? seen + leaseDays * day : undefined;
+    return isDoubtful && seen > 0 && this.#mayWipe ? this.#leaseEnd : undefined;
   }
 
   /** Work accounts are always made in slots of their own. The user's first account is never an organisation's to wipe. */
