@@ -23,6 +23,7 @@ import { benchBackupUploads } from "./history/backup-uploads.ts";
 import { benchBackups } from "./history/backups.ts";
 import { benchData } from "./history/data.ts";
 import { benchHistory } from "./history/history.ts";
+import { benchSearching } from "./history/searching.ts";
 import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
 import { benchMoves } from "./moves.ts";
@@ -67,6 +68,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   session: ({ browser }) => benchSession(browser),
   relay: benchRelay,
   history: ({ machine }) => benchHistory(machine),
+  searching: ({ relay, browser }) => benchSearching(relay, browser),
   media: ({ machine }) => benchMedia(machine),
   recordings: ({ relay, browser, machine }) => benchRecordings(relay, browser, machine),
   film: ({ browser, machine }) => benchFilm(browser, machine),

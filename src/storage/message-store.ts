@@ -28,7 +28,7 @@ import { type MessagePlace, watchMessages } from "./history/messages/watched.ts"
 import { historyNames } from "./history/names.ts";
 import * as outbox from "./history/outbox-rows.ts";
 import { QuietCopy } from "./history/quiet-copy.ts";
-import { attempt, damagedPage, isDamage, type Report } from "./history/report.ts";
+import { attempt, damagedPage, type Report } from "./history/report.ts";
 import * as restore from "./history/restore.ts";
 import { foldContactRows } from "./history/schema/fold-chats.ts";
 import { historyBytes, type Opening, openHistory } from "./history/schema/opening.ts";
@@ -380,19 +380,9 @@ export class MessageStore {
 
   readonly searchMessages = this.#reads(search.searchMessages);
 
-  /** Where one of them is damaged, the chats without such a message are searched on their own. */
-  searchAllMessages(query: string, mute: MediaKind[] = []): search.Found[] {
-    try {
-      return this.#db.snapshot(() => search.searchAllMessages(this.#db, query, mute));
-    } catch (error) {
-      if (!isDamage(error)) throw error;
-    }
-    const ids = this.#db.all<{ id: string }>("SELECT id FROM contacts").map(({ id }) => id);
-    const foundIn = (id: string) => orNone(() => this.searchMessages(id, query, mute)) ?? [];
-    return ids
-      .flatMap((id) => foundIn(id).map((message): search.Found => [id, message]))
-      .sort(([, a], [, b]) => b.ts - a.ts)
-      .slice(0, search.mostInAll);
+  /** In no snapshot: there, one damaged page fails all that follows it. */
+  searchAllMessages(query: string, mute?: MediaKind[], from?: search.SearchPlace): search.SearchPart {
+    return search.searchAllMessages(this.#db, query, mute, from);
   }
 
   readonly messagesWithLabel = this.#reads(search.messagesWithLabel);

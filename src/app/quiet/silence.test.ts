@@ -22,7 +22,7 @@ async function knownTo({ app, clock, platform, program }: Phone): Promise<string
     files: await platform.files.list(app.storage.dirFor("files")),
     chats: await app.messageStore.loadConversations(false),
     book: await app.discovery.book.read(),
-    found: await app.messageStore.searchAllMessages("Marker"),
+    found: await app.chatHistory.searchAllChats("Marker"),
     calls: await app.messageStore.loadCallLog(),
   };
   const machine = [program, platform, clock, ...Object.values(platform)];

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
@@ -30,15 +30,21 @@ function SearchSheet({ conversation, close }: SearchSheetProps & PageProps<Messa
   const { chatHistory } = useAppState();
   const [query, setQuery] = useState("");
   const [note, setNote] = useState<string>();
+  const running = useRef<AbortController>(undefined);
+  useEffect(() => () => running.current?.abort(), []);
   const { busy, run } = useAction(async () => {
     if (!query.trim()) return setNote("Type what to look for first.");
     setNote(undefined);
-    const found = await chatHistory.searchChat(conversation, query.trim());
+    const search = new AbortController();
+    running.current = search;
+    const found = await chatHistory.searchChat(conversation, query.trim(), undefined, search.signal);
+    if (search.signal.aborted) return;
     if (found.length > 0) close(found);
     else setNote("No matches in this chat.");
   });
 
   function type(text: string): void {
+    running.current?.abort();
     setQuery(text);
     setNote(undefined);
   }

@@ -135,7 +135,7 @@ test("what is deleted or expires doesn't stay among the matches", async () => {
   expect(list.listing.matches).toEqual([]);
 });
 
-test("a slow answer to an earlier text never shows", async () => {
+test("another letter ends a slow search, whose answer never shows", async () => {
   const { app, clock, list, chat, write } = await listed();
   await write(chat("ann"), "tea");
   const found = await app.chatHistory.searchAllChats("tea");
@@ -143,10 +143,13 @@ test("a slow answer to an earlier text never shows", async () => {
   const slow = new Promise<typeof found>((resolve) => {
     answer = () => resolve(found);
   });
-  vi.spyOn(app.chatHistory, "searchAllChats").mockReturnValueOnce(slow);
+  const search = vi.spyOn(app.chatHistory, "searchAllChats").mockReturnValueOnce(slow);
   list.search("tea");
   await clock.skip(250);
+  const ended = search.mock.calls[0]?.[1];
+  expect(ended?.aborted).toBe(false);
   list.search("team");
+  expect(ended?.aborted).toBe(true);
   answer();
   await clock.settle();
   expect(list.listing).toMatchObject({ matches: [], vacancy: undefined });

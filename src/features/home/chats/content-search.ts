@@ -11,7 +11,7 @@ export class ContentSearch {
   hits: ReadonlyMap<string, readonly Message[]> = new Map();
   /** It isn't known yet whether there are any for what was typed last. */
   isSearching = false;
-  #searchSeq = 0;
+  #running = new AbortController();
   #searchDebounce: Timer | undefined;
 
   constructor(private readonly app: AppState) {}
@@ -19,26 +19,30 @@ export class ContentSearch {
   schedule(text: string): void {
     this.stop();
     this.isSearching = text !== "";
+    if (text === "") {
+      this.hits = new Map();
+      return;
+    }
     const { app } = this;
-    if (text === "") this.hits = new Map();
-    else this.#searchDebounce = app.clock.after(pause, () => app.aside("search_fail", this.#search(text)));
+    this.#running = new AbortController();
+    const { signal } = this.#running;
+    this.#searchDebounce = app.clock.after(pause, () => app.aside("search_fail", this.#search(text, signal)));
   }
 
-  /** Cancels the pending search, and ignores the results of any that is still running. */
+  /** Ends the search that is pending or running, and nobody hears what it has found. */
   stop(): void {
-    this.#searchSeq++;
+    this.#running.abort();
     this.#searchDebounce?.stop();
   }
 
-  async #search(text: string): Promise<void> {
-    const asked = this.#searchSeq;
+  async #search(text: string, ended: AbortSignal): Promise<void> {
     // When it fails, what was found for the text before would pass for its matches.
     const hits = new Map<string, Message[]>();
     try {
-      for (const [chat, message] of await this.app.chatHistory.searchAllChats(text))
+      for (const [chat, message] of await this.app.chatHistory.searchAllChats(text, ended))
         hits.set(chat, [...(hits.get(chat) ?? []), message]);
     } finally {
-      if (asked === this.#searchSeq) {
+      if (!ended.aborted) {
         this.hits = hits;
         this.isSearching = false;
         this.app.changed();

@@ -7,7 +7,7 @@ import { type Message, mediaKinds } from "#records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
 import { followReactions } from "#records/reactions.ts";
 import type { ChatPage } from "#storage/history/chats.ts";
-import type { Found } from "#storage/history/messages/message-search.ts";
+import type { Found, SearchPart, SearchPlace } from "#storage/history/messages/message-search.ts";
 import { cardSays, isMute } from "../kinds/cards.ts";
 import { kindOf, messageKinds } from "../kinds/message-kinds.ts";
 
@@ -229,15 +229,20 @@ export class ChatHistory extends Family {
     messages.sort((a, b) => compareMessages(a, b, this.messageOrder));
   }
 
-  /** By a text, by a label, or by both. */
-  async searchChat({ contact: { id } }: Conversation, query: string, label?: string): Promise<Message[]> {
+  /** By a text, by a label, or by both. Once nobody wants the answer any more, `ended` ends the search. */
+  async searchChat(
+    { contact: { id } }: Conversation,
+    query: string,
+    label?: string,
+    ended?: AbortSignal,
+  ): Promise<Message[]> {
     const { log, messageStore } = this.app;
     const text = query.trim().toLowerCase();
     const found =
       label === undefined
-        ? (await messageStore.searchMessages(id, query, cards.filter(isMute))).filter(
-            (message) => kindOf(message).text !== "data" || cardSays(message, text),
-          )
+        ? (await inParts((from) => messageStore.searchMessages(id, query, cards.filter(isMute), from), ended))
+            .map(([, message]) => message)
+            .filter((message) => kindOf(message).text !== "data" || cardSays(message, text))
         : (await messageStore.messagesWithLabel(label, id))
             .map(([, message]) => message)
             .filter(({ text: body, mediaName = "" }) =>
@@ -248,10 +253,25 @@ export class ChatHistory extends Family {
     return found;
   }
 
-  /** Each with the id of its chat. */
-  async searchAllChats(query: string): Promise<Found[]> {
-    return this.app.messageStore.searchAllMessages(query, cards);
+  /** Each with the id of its chat. Once nobody wants the answer any more, `ended` ends the search. */
+  async searchAllChats(query: string, ended?: AbortSignal): Promise<Found[]> {
+    return inParts((from) => this.app.messageStore.searchAllMessages(query, cards, from), ended);
   }
+}
+
+/** Between two parts, the history does what others have asked of it, such as keeping a text that was just written. */
+async function inParts(
+  search: (from?: SearchPlace) => Promise<SearchPart>,
+  ended?: AbortSignal,
+): Promise<Found[]> {
+  const all: Found[] = [];
+  let from: SearchPlace | undefined;
+  do {
+    const { found, next } = await search(from);
+    all.push(...found);
+    from = next;
+  } while (from && !ended?.aborted);
+  return all;
 }
 
 /** Not even its first page was read. */

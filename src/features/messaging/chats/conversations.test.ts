@@ -94,6 +94,32 @@ test("search finds what people wrote, and no cards", async () => {
   expect(await chatHistory.searchChat(chat, " ")).toEqual([]);
 });
 
+test("a search of a long history finds all, lets a text be kept meanwhile, and ends once nobody wants it", async () => {
+  // Several came at once, and no part of the history may end between them.
+  const all = texts(9000).map((text, index) =>
+    heard(index % 50 === 0 ? `${text} rare` : text, Math.floor(index / 7)),
+  );
+  const [{ app }, chat] = await phoneWith(all);
+  const searches = {
+    chat: (ended?: AbortSignal) => app.chatHistory.searchChat(chat, "rare", undefined, ended),
+    all: async (ended?: AbortSignal) =>
+      (await app.chatHistory.searchAllChats("rare", ended)).map(([, message]) => message),
+  };
+  for (const [name, search] of Object.entries(searches)) {
+    const done: string[] = [];
+    const searching = search().finally(() => done.push("search"));
+    await app.messageStore.insertMessage("c1", heard(`kept during ${name}`, 2000));
+    expect(done, name).toEqual([]);
+    const expected = all.filter(({ text }) => text.endsWith("rare")).reverse();
+    expect((await searching).map(({ text }) => text)).toEqual(expected.map(({ text }) => text));
+
+    const left = new AbortController();
+    const unwanted = search(left.signal);
+    left.abort();
+    expect((await unwanted).length, name).toBeLessThan(expected.length / 2);
+  }
+});
+
 test("a chat can be cleared while messages arrive, and pages that come too late add nothing", async () => {
   const [{ app }, chat] = await phoneWith(texts(100).map((text, index) => heard(text, index + 1)));
   const file = await app.storage.sealAndWrite("media", "picture", new Uint8Array(9));

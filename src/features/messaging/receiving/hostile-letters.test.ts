@@ -136,7 +136,7 @@ test("a blocked account doesn't get through with its id in capitals", async () =
   // In a sealed envelope it is the sender who says how their name is spelt.
   eve.app.relayAccountId = idOf(eve).toUpperCase();
   await send(eve, user, { mid: "w1", text: "it's me again" });
-  expect(await user.app.messageStore.searchAllMessages("me again")).toEqual([]);
+  expect(await user.app.chatHistory.searchAllChats("me again")).toEqual([]);
   expect(user.log.join()).toContain("blocked_drop");
 });
 

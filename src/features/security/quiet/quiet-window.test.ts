@@ -162,7 +162,7 @@ test("no tab, search or page of the settings shows in the quiet session what the
     await page.keyboard.press("Escape");
     await gone(page.getByRole("heading", { name: title, exact: true }));
   }
-  const found = await inWindow(page, ({ messageStore }) => messageStore.searchAllMessages("Marker"));
+  const found = await inWindow(page, ({ chatHistory }) => chatHistory.searchAllChats("Marker"));
   const all = await shown();
   expect(all).toContain("Quiet switch");
   expect([...found, ...markers.filter((marker) => all.includes(marker))]).toEqual([]);

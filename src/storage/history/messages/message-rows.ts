@@ -157,6 +157,8 @@ export interface Page {
   found: [string, Message][];
   /** No further message would have been found. */
   complete: boolean;
+  /** In characters, with the one that was too much. */
+  weight: number;
 }
 
 /** In characters. Others choose how long their messages are, and an answer has to fit through the bridge. */
@@ -169,12 +171,11 @@ export function findPage(
   rest: string,
   ...values: SqlValue[]
 ): Page {
-  const page: Page = { found: [], complete: true };
-  let weight = 0;
+  const page: Page = { found: [], complete: true, weight: 0 };
   db.walk(`${everything} ${rest} LIMIT ${most + 1}`, values, (row) => {
-    for (const value of row) if (typeof value === "string") weight += value.length;
+    for (const value of row) if (typeof value === "string") page.weight += value.length;
     const { length } = page.found;
-    page.complete = length === 0 || (length < most && weight <= heaviest);
+    page.complete = length === 0 || (length < most && page.weight <= heaviest);
     if (page.complete) page.found.push([String(row[place.contact_id]), messageOf(row)]);
     return page.complete;
   });

@@ -82,9 +82,9 @@ test("a search finds what was typed, and nothing that is gone", async () => {
     "  ": [],
   };
   for (const [query, texts] of Object.entries(cases)) {
-    expect(store.searchMessages("c1", query).map(({ text }) => text)).toEqual(texts);
+    expect(store.searchMessages("c1", query).found.map(([, { text }]) => text)).toEqual(texts);
   }
-  expect(store.searchAllMessages("off").map(([id, { text }]) => [id, text])).toEqual([
+  expect(store.searchAllMessages("off").found.map(([id, { text }]) => [id, text])).toEqual([
     ["c1", "500 off"],
     ["c2", "elsewhere off"],
     ["c1", "50% off"],
@@ -127,10 +127,10 @@ test("a search ignores case in every script, and takes no sign of a pattern for 
   };
   for (const [query, text] of Object.entries(cases)) {
     expect(
-      store.searchMessages("c1", query).map((message) => message.text),
+      store.searchMessages("c1", query).found.map(([, message]) => message.text),
       query,
     ).toEqual([text]);
-    expect(store.searchAllMessages(query), query).toHaveLength(1);
+    expect(store.searchAllMessages(query).found, query).toHaveLength(1);
   }
 });
 

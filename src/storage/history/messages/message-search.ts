@@ -1,9 +1,10 @@
 import type { Database, SqlValue } from "#platform/database.ts";
 import { byUser, type MediaKind, type Message, mediaKinds } from "#records/message.ts";
 import { listOf } from "../columns.ts";
+import { orIfDamaged } from "../report.ts";
 import { idNumber, idWord } from "../schema/schema.ts";
 import { authorOfMessage, byWire } from "./authors.ts";
-import { findInChats, findMessages, findPage, messagesOf } from "./message-rows.ts";
+import { findInChats, findMessages, findPage, type Page } from "./message-rows.ts";
 import { shown } from "./references.ts";
 import { type Condition, holdsText, likeLiteral } from "./text-match.ts";
 import { countable, largestUsed } from "./used-numbers.ts";
@@ -14,13 +15,30 @@ export type Found = [conversation: string, message: Message];
 /** What people search and browse. */
 const visible = "deleted = 0 AND view_once = 0";
 
-const searched = ["body", "media_name"];
-
-/** In characters. More than a page of a chat, since hits have no next page. */
-const heaviest = 12_000_000;
+/** A text that is being written waits for a search no longer than it takes to look through so many messages. */
+const lookedThroughAtOnce = 4000;
 /** The database takes no pattern that is much longer. */
 const longestQuery = 1000;
-export const mostInAll = 400;
+
+/** Where a search goes on, and how much it may still find. */
+export interface SearchPlace {
+  /** Of the message that it looked at last. */
+  readonly ts: number;
+  readonly row: number;
+  readonly most: number;
+  /** In characters. Others choose how long their messages are. */
+  readonly heaviest: number;
+}
+
+/** What a search has found in some of the messages. It goes through them from the newest to the oldest. */
+export interface SearchPart {
+  readonly found: Found[];
+  /** Nothing once it has found all. */
+  readonly next: SearchPlace | undefined;
+}
+
+const newest = { ts: Number.MAX_SAFE_INTEGER, row: Number.MAX_SAFE_INTEGER, heaviest: 12_000_000 };
+const nothing: SearchPart = { found: [], next: undefined };
 
 /** The newest 200 that hold the text, whatever its case. Those of the `mute` kinds hold only data, and would crowd out the others. */
 export function searchMessages(
@@ -28,23 +46,81 @@ export function searchMessages(
   conversation: string,
   query: string,
   mute: MediaKind[] = [],
-): Message[] {
-  if (!query.trim()) return [];
-  const columns = conversation.startsWith("f:") ? [`(${shown("body")})`, "media_name"] : searched;
-  const { sql, values } = saysText(columns, query, mute);
-  const hits = `WHERE contact_id = ? AND ${visible} AND ${sql} ORDER BY ts DESC`;
-  return messagesOf(findPage(db, { most: 200, heaviest }, hits, conversation, ...values));
+  from: SearchPlace = { ...newest, most: 200 },
+): SearchPart {
+  if (!query.trim()) return nothing;
+  const end = endOfPart(db, from, conversation);
+  return partOf(from, end, [findText(db, saysText(query, mute, conversation), from, end, conversation)]);
 }
 
-export function searchAllMessages(db: Database, query: string, mute: MediaKind[] = []): Found[] {
-  if (!query.trim()) return [];
-  const { sql, values } = saysText(searched, query, mute);
-  const hits = `WHERE ${visible} AND ${sql} ORDER BY ts DESC`;
-  return findPage(db, { most: mostInAll, heaviest }, hits, ...values).found;
+/** The same in all chats, and 400 of them. Where one is damaged, the chats without such a message are searched on their own. */
+export function searchAllMessages(
+  db: Database,
+  query: string,
+  mute: MediaKind[] = [],
+  from: SearchPlace = { ...newest, most: 400 },
+): SearchPart {
+  if (!query.trim()) return nothing;
+  const says = saysText(query, mute);
+  // When the index that knows it is damaged, this part has all that is left.
+  const end = orIfDamaged(() => endOfPart(db, from));
+  const findIn = (conversation?: string) =>
+    orIfDamaged(() => db.snapshot(() => findText(db, says, from, end, conversation)));
+  const whole = findIn();
+  if (whole) return partOf(from, end, [whole]);
+  const chats = db.lists("SELECT id FROM contacts").flatMap(([id]) => findIn(String(id)) ?? []);
+  return partOf(from, end, chats);
+}
+
+type Row = Pick<SearchPlace, "ts" | "row">;
+
+/** What is older than that, in one chat or in all. */
+function before({ row, ts }: Row, conversation: string | undefined): [sql: string, ...values: SqlValue[]] {
+  const older = "(ts, rowid) < (?, ?)";
+  return conversation === undefined
+    ? [older, ts, row]
+    : [`contact_id = ? AND ${older}`, conversation, ts, row];
+}
+
+/** The last message that is looked at before others get their turn; nothing when fewer are left. */
+function endOfPart(db: Database, from: Row, conversation?: string): Row | undefined {
+  const [older, ...values] = before(from, conversation);
+  return db.get<Row>(
+    `SELECT ts, rowid AS row FROM messages WHERE ${older}
+      ORDER BY ts DESC, rowid DESC LIMIT 1 OFFSET ${lookedThroughAtOnce - 1}`,
+    ...values,
+  );
+}
+
+function findText(
+  db: Database,
+  says: Condition,
+  from: SearchPlace,
+  end: Row = { ts: -Infinity, row: 0 },
+  conversation?: string,
+): Page {
+  const [older, ...values] = before(from, conversation);
+  return findPage(
+    db,
+    from,
+    `WHERE ${older} AND (ts, rowid) >= (?, ?) AND ${visible} AND ${says.sql} ORDER BY ts DESC, rowid DESC`,
+    ...[...values, end.ts, end.row, ...says.values],
+  );
+}
+
+function partOf(from: SearchPlace, end: Row | undefined, pages: Page[]): SearchPart {
+  const found = pages
+    .flatMap((page) => page.found)
+    .sort(([, a], [, b]) => b.ts - a.ts)
+    .slice(0, from.most);
+  const most = from.most - found.length;
+  const heaviest = from.heaviest - pages.reduce((sum, { weight }) => sum + weight, 0);
+  return { found, next: end && most > 0 && heaviest > 0 ? { ...end, most, heaviest } : undefined };
 }
 
 /** Some systems write "é" in file names as two characters, which keyboards don't. */
-function saysText(columns: string[], query: string, mute: MediaKind[]): Condition {
+function saysText(query: string, mute: MediaKind[], conversation = ""): Condition {
+  const columns = [conversation.startsWith("f:") ? `(${shown("body")})` : "body", "media_name"];
   const text = query.trim().slice(0, longestQuery);
   const forms = new Set([text, text.normalize("NFC"), text.normalize("NFD")]);
   const found = [...forms].map((form) => holdsText(columns, form));
