@@ -70,9 +70,10 @@ export function loadOlderMessages(
   conversation: string,
   before: Place,
   received: boolean,
+  most = pageSize.most,
 ): ChatPage {
   const older = `WHERE contact_id = ? AND (${orderColumn(received)}, id) < (?, ?) ${newestFirst(received)}`;
-  return oldestFirst(db, conversation, findPage(db, pageSize, older, conversation, before.at, before.id));
+  return oldestFirst(db, conversation, findPage(db, { most }, older, conversation, before.at, before.id));
 }
 
 function newestFirst(received: boolean): string {

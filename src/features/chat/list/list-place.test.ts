@@ -44,10 +44,12 @@ test("a message far back is reached while the user's scrolling loads pages too",
 });
 
 test("what lies beyond sixty pages isn't said to be gone", async () => {
-  const { app, hits, chat, told } = await visiting(many(81));
+  const { app, hits, list, chat, led, told } = await visiting(many(81));
   const load = vi.spyOn(app.chatHistory, "loadOlderMessages").mockResolvedValue(80);
   await hits.jumpToMessageId("in0");
   expect([load.mock.calls.length, chat.historyComplete, told()]).toEqual([60, false, furtherBack]);
+  await list.scrollToDate(0);
+  expect([told(), led]).toEqual(["That day is further back than what is loaded here.", ["in1"]]);
 });
 
 test("a result that has gone since is said to be gone, and no pages are read for it", async () => {
@@ -88,6 +90,12 @@ test("a date leads to the nearest message, also past a late one from long ago", 
   await app.conversations.clearChat(chat);
   await list.scrollToDate(0);
   expect(told()).toBe("No messages in this chat yet.");
+});
+
+test("a day thousands of messages ago is reached", async () => {
+  const { list, led } = await visiting(many(5000));
+  await list.scrollToDate(0);
+  expect(led).toEqual(["in0"]);
 });
 
 test("the rows follow the order that the user chooses", async () => {

@@ -24,8 +24,9 @@ export interface Position {
 const farAway = 300;
 const nearOldest = 600;
 const highlightLasts = 1400;
-/** How many pages are read for one jump. */
+/** How many pages are read for one jump, and how many messages in each: every page is sorted in among all that came before it. */
 const mostPages = 60;
+const pageOfJump = 1000;
 
 /** The rows of the conversation, and where among them the user is led. */
 export class ListPlace {
@@ -80,7 +81,7 @@ export class ListPlace {
     await app.chatHistory.loadWindow(conversation);
     for (let page = 0; page < mostPages; page++) {
       if (ended.aborted || conversation.historyComplete || enough()) break;
-      await app.chatHistory.loadOlderMessages(conversation);
+      await app.chatHistory.loadOlderMessages(conversation, pageOfJump);
     }
     return !ended.aborted;
   }
@@ -122,8 +123,11 @@ export class ListPlace {
     const { app, conversation } = this.visit;
     // Go by `pagedTo`, not by the first loaded message: that may be a late arrival from long ago, with a gap after
     // it.
-    if (!(await this.loadUntil(() => (conversation.pagedTo?.at ?? Infinity) <= time))) return;
+    const isLoaded = () => (conversation.pagedTo?.at ?? Infinity) <= time;
+    if (!(await this.loadUntil(isLoaded))) return;
     if (conversation.messages.length === 0) return this.visit.snack("No messages in this chat yet.");
+    if (!isLoaded() && !conversation.historyComplete)
+      this.visit.snack("That day is further back than what is loaded here.");
     const distance = (message: Message) => Math.abs(app.chatHistory.orderTime(message) - time);
     const nearest = conversation.messages.reduce((best, one) =>
       distance(one) < distance(best) ? one : best,

@@ -138,24 +138,28 @@ export class ChatHistory extends Family {
     return added;
   }
 
-  /** Pages older messages in, after any page that is being read, and gives how many came: none when there are no more. */
-  loadOlderMessages(conversation: Conversation): Promise<number> {
+  /**
+   * Pages older messages in, after any page that is being read, and gives how many came: none when there are no more. Whoever
+   * wants to get far asks for larger pages.
+   */
+  loadOlderMessages(conversation: Conversation, most?: number): Promise<number> {
     return this.#paging.run(conversation.contact.id, async () => {
       let added = 0;
       // A page may hold nothing but messages that are loaded already.
-      while (added === 0 && !conversation.historyComplete) added = await this.#loadPage(conversation);
+      while (added === 0 && !conversation.historyComplete) added = await this.#loadPage(conversation, most);
       if (added > 0) this.app.log("perf", "older_page", { n: added, total: conversation.messages.length });
       return added;
     });
   }
 
-  async #loadPage(conversation: Conversation): Promise<number> {
+  async #loadPage(conversation: Conversation, most?: number): Promise<number> {
     const order = this.messageOrder;
     const before = conversation.pagedTo ?? { at: Number.MAX_SAFE_INTEGER, id: "" };
     const page = await this.app.messageStore.loadOlderMessages(
       conversation.contact.id,
       before,
       order === "received",
+      most,
     );
     if (order !== this.messageOrder) return 0;
     const added = this.#takePage(conversation, page);
