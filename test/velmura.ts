@@ -26,7 +26,12 @@ export function chromiumOptions(): LaunchOptions {
   const quiet = ["--disable-quic", "--disable-background-networking"];
   const microphone = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
   const calls = ["--allow-loopback-in-peer-connection"];
-  return { executablePath: program, args: [...quiet, ...staysAwake, ...microphone, ...calls] };
+  return {
+    executablePath: program,
+    args: [...quiet, ...staysAwake, ...microphone, ...calls],
+    // They take room, as they do for most people.
+    ignoreDefaultArgs: ["--hide-scrollbars"],
+  };
 }
 
 /** Only a host that the launcher has started installs updates, but a test can't kill or freeze that one. */
