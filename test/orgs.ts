@@ -17,7 +17,16 @@ export const archiveKey = toBase64(sha256(utf8("Bea")));
 /** "Bea" as the directory lists her for admins, who have this pair. */
 export function bea(mark: string, backup: KeyPair): OrgPerson {
   const escrow = orgSeal.sealX(fromBase64(archiveKey), backup.pub, orgLabels.escrow);
-  return { mark, role: "member", label: "Bea", escrow, wrapped: false, escrowed: true, leftAt: 0 };
+  return {
+    mark,
+    role: "member",
+    label: "Bea",
+    escrow,
+    wrapped: false,
+    escrowed: true,
+    joinedAt: 0,
+    leftAt: 0,
+  };
 }
 
 /** A backup of hers with this header, written by any program that has her key. */

@@ -91,6 +91,7 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
   await button(ada, "Refresh").click();
   await ada.getByText("You are the only admin.").waitFor();
   await ada.getByTestId("org-person").filter({ hasText: "Bea from the ward" }).click();
+  await ada.getByText("They also need its 12 words.").waitFor();
   await button(ada, "Make the code").click();
   const restoreCode = (await ada.getByTestId("org-restore-code").textContent()) ?? "";
   await button(ada, "Done").click();
@@ -125,6 +126,8 @@ test("one makes an organisation and lets the portal in; the other joins, and bot
 
   await button(ada, "Remove").click();
   await ada.getByText("Remove Bea from the ward?").waitFor();
+  await ada.getByText(/^They have been in the organisation since \d/).waitFor();
+  await picture(ada, "11-remove");
   await ada.getByRole("dialog").getByRole("button", { name: "Remove", exact: true }).click();
   await gone(ada.getByTestId("org-act"));
   await button(bea, "Refresh").click();
@@ -144,6 +147,7 @@ test("whoever finds a work account that somebody else has begun reads whose it i
     await accounts.startOrgAccount((slot) => ({ slot, mode: "create", name: "Acme & Sons", sector: "ngo" }));
   });
   await page.getByText("A work account for Acme & Sons").waitFor();
+  await page.getByText("This account has 12 words of its own").waitFor();
   await launched(page);
   await picture(page, "13-begun");
   await button(page, "Go back").click();
@@ -154,4 +158,12 @@ test("whoever finds a work account that somebody else has begun reads whose it i
       await accountSlots.orgPending(),
     ]),
   ).toEqual([[""], undefined]);
+
+  await inWindow(page, ({ accounts }) => {
+    const info = { id: "acme", name: "Acme & Sons", sector: "ngo", role: "restore" };
+    return accounts.startOrgAccount((slot) => ({ slot, mode: "join", code: "ABCD-EFGH-JKMN", info }));
+  });
+  await page.getByText("Choose “I already use Velmura”").waitFor();
+  await launched(page);
+  await picture(page, "14-back");
 });

@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import { b64u } from "#crypto/primitives/encoding.ts";
+import { x25519Pair } from "#crypto/primitives/primitives.ts";
+import { bea } from "#test/orgs.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { decodeMembership, encodeMembership, newMembership } from "./records/membership.ts";
 import { capped, longestTimerOf, type OrgRules } from "./records/rules.ts";
-import { rulesLine } from "./screen/texts.ts";
+import { personFacts, rulesLine, whichOne } from "./screen/texts.ts";
 
 const day = 86_400;
 
@@ -52,4 +54,20 @@ test("what an admin signs is said as it is", () => {
   ).toBe(
     "Messages stay · Forwarding allowed · A phone away for 3 days is wiped · Backups to Velmura Cloud in Europe",
   );
+});
+
+test("an admin can tell somebody who came back without their words from who they were", () => {
+  const lang = new Lang();
+  const since = (month: number, handle?: string) => ({
+    ...bea(`mark ${month}`, x25519Pair()),
+    ...{ handle, joinedAt: new Date(2026, month - 1, 5).getTime() },
+  });
+  const [before, now] = [since(3, "bea"), since(9, "bea_two")];
+  const told = (people: (typeof now)[]) =>
+    [whichOne(now, people, lang), personFacts(now, people, lang)].map((words) => words && lang.say(words));
+  expect(told([now])).toEqual(["They have been in the organisation since 5 Sep 2026.", ":bea_two"]);
+  expect(told([before, now])).toEqual([
+    "Somebody else has the same name. This is :bea_two, who has been in the organisation since 5 Sep 2026.",
+    ":bea_two · Since 5 Sep 2026",
+  ]);
 });

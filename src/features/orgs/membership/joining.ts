@@ -40,6 +40,8 @@ export class OrgJoining extends Family {
   finishError: string | undefined;
   /** The organisation for which this account is made, until it is in. */
   beginsFor: string | undefined;
+  /** It was there before, and waits for its words: what the user has is a restore code. */
+  isBack = false;
   #finishing = false;
   #retry: Timer | undefined;
   /** A code that got no answer yet. It works once, and the service doesn't tell what a used one was for. */
@@ -55,6 +57,7 @@ export class OrgJoining extends Family {
     this.finishError = await this.#unread.read();
     const pending = await this.#pending();
     this.beginsFor = pending && shownName(pending.info?.name ?? pending.name);
+    this.isBack = pending?.info?.role === "restore";
   }
 
   override joined(): void {

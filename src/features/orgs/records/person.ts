@@ -21,6 +21,8 @@ export interface OrgPerson {
   readonly wrapped: boolean;
   /** The organisation holds the key of their backups. */
   readonly escrowed: boolean;
+  /** 0 for those who have left, or where the organisation doesn't say. */
+  readonly joinedAt: number;
   /** 0 for those who are there. */
   readonly leftAt: number;
 }
@@ -34,6 +36,12 @@ export function personName({ handle, label }: OrgPerson): string | undefined {
   return label || (handle && `:${handle}`);
 }
 
+/** Whoever comes back without their words is there twice, and only one of the two may go. */
+export function sharesName(person: OrgPerson, people: readonly OrgPerson[]): boolean {
+  const name = personName(person);
+  return people.some((other) => other.mark !== person.mark && personName(other) === name);
+}
+
 type Item = Readonly<Record<string, unknown>>;
 type Keys = Pick<OrgMembership, "dirKey" | "id">;
 
@@ -45,6 +53,7 @@ export function readPerson(item: Item, keys: Keys): OrgPerson {
     boxSig: asText(item.box_sig),
     wrapped: item.wrapped === true,
     escrowed: item.escrowed === true,
+    joinedAt: asInteger(item.joined) ?? 0,
     leftAt: 0,
   };
 }
@@ -57,6 +66,7 @@ export function readFormerPerson(item: Item, keys: Keys): OrgPerson {
     role: "member",
     wrapped: false,
     escrowed: part.escrow !== undefined,
+    joinedAt: 0,
     leftAt: asInteger(item.left) ?? 0,
   };
 }

@@ -5,14 +5,14 @@ import { velmuraConfirm, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-import { Text } from "#ui/text/text.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
 import type { OrgPortalAsk } from "../membership/admin.ts";
 import type { OrgAct } from "../records/act.ts";
 import type { OrgPerson } from "../records/person.ts";
 import { askForCode, tellJoined } from "./account-flow.tsx";
 import styles from "./orgs.module.css";
 import { showWhatGoes } from "./show-what-goes.tsx";
-import { personInText, rulesLine } from "./texts.ts";
+import { personInText, rulesLine, whichOne } from "./texts.ts";
 
 /** For the work account itself: brings back its organisation and the key to its backups. */
 export async function enterRestoreCode(here: Place): Promise<void> {
@@ -87,12 +87,14 @@ async function removalQuestion(here: Place, person: OrgPerson | undefined, lang:
       body: `This work account leaves the organisation now, and is wiped from this ${word}. This cannot be undone.`,
       extra: goes,
     };
+  const which = person && whichOne(person, orgs.directory.people, lang);
   return {
     ...question,
     title: ["Remove {0}?", personInText(person, lang)] as const,
     body: `Their work account leaves the organisation now, and wipes itself on their ${word}. This cannot be undone.`,
     extra: (
       <>
+        {which && <Text {...worded(which)} as="p" />}
         {goes}
         <Text as="p">
           Their account may stay where they came back to it with its 12 words. So take them out of your
@@ -123,6 +125,7 @@ export async function makeRestoreCode(here: Place, person: OrgPerson, lang: Lang
     title: ["Make a restore code for {0}?", name],
     body: `It brings their work account back into the organisation on a new ${word}, with the key to its backups. Give it only to them, in person or by a call you trust. It works once.`,
     confirmLabel: "Make the code",
+    extra: <Text as="p">They also need its 12 words.</Text>,
   });
   if (!sure) return;
   const made = await here.app.orgs.admin.makeRestoreCode(person);

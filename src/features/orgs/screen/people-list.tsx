@@ -13,7 +13,7 @@ import { openPerson } from "../archive/open-person.ts";
 import { showOrgArchive } from "../archive/show-archive.ts";
 import type { OrgPerson } from "../records/person.ts";
 import { addToChats } from "./admin-flows.tsx";
-import { personLabel } from "./texts.ts";
+import { personFacts, personLabel } from "./texts.ts";
 
 /** Everybody in the organisation. */
 export function PeopleList() {
@@ -37,7 +37,7 @@ export function PeopleList() {
             <PanelRow
               icon={role === "admin" ? "shield" : "person"}
               title={["{0}", personLabel(person, lang)]}
-              subtitle={handle && [":{0}", handle]}
+              subtitle={personFacts(person, people, lang)}
               tabIndex={tabIndex}
               onTap={mayOpen ? () => open.run(person) : undefined}
               control={

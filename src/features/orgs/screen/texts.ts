@@ -2,8 +2,9 @@ import { backupCloudName } from "#build";
 import type { AppState } from "#core/hall.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
 import { shownName } from "#records/shown-name.ts";
-import type { Lang } from "#ui/language/lang.ts";
-import { type OrgPerson, personName } from "../records/person.ts";
+import type { Lang, Words } from "#ui/language/lang.ts";
+import { dayLabel } from "#ui/language/time-labels.ts";
+import { type OrgPerson, personName, sharesName } from "../records/person.ts";
 import {
   backupModeOf,
   backupRegionOf,
@@ -24,6 +25,29 @@ export function personLabel(person: OrgPerson | undefined, lang: Lang): string {
 /** The same inside a sentence. */
 export function personInText(person: OrgPerson | undefined, lang: Lang): string {
   return shownName(person && personName(person)) || lang.tx("a member");
+}
+
+/** Before one of them is removed: the wrong one would lose their chats. */
+export function whichOne(person: OrgPerson, people: readonly OrgPerson[], lang: Lang): Words | undefined {
+  const { handle, joinedAt } = person;
+  if (joinedAt === 0) return undefined;
+  const since = dayLabel(joinedAt, lang);
+  return handle && sharesName(person, people)
+    ? [
+        "Somebody else has the same name. This is :{0}, who has been in the organisation since {1}.",
+        shownName(handle),
+        since,
+      ]
+    : ["They have been in the organisation since {0}.", since];
+}
+
+/** What the list says below a name. */
+export function personFacts(person: OrgPerson, people: readonly OrgPerson[], lang: Lang): Words | undefined {
+  const { handle, joinedAt } = person;
+  if (!handle) return undefined;
+  return joinedAt > 0 && sharesName(person, people)
+    ? [":{0} · Since {1}", handle, dayLabel(joinedAt, lang)]
+    : [":{0}", handle];
 }
 
 /** All that an organisation's rules say, in one line. `device` is what the user's computer is called. */

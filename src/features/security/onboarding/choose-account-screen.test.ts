@@ -59,6 +59,12 @@ test("two who share a computer type their PINs once, and neither removes the oth
     );
   const ada = await withLock("314159");
   await inWindow(page, ({ accounts }) => accounts.addAccountFromSignedIn());
+  // Whoever has begun this was called away, and somebody else comes first.
+  await page.getByText("Accounts are here already").waitFor();
+  await button("Sign in to mine").click();
+  await button(ada.name).waitFor();
+  await button("Add account").click();
+  await page.getByRole("heading", { name: "Before we begin" }).waitFor();
   const bea = await withLock("271828");
   const askWho = async () => {
     await inWindow(page, ({ appLock }) => appLock.lockNow());

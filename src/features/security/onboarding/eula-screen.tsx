@@ -1,33 +1,21 @@
 import { useEffect, useState } from "react";
-import type { PageProps } from "#core/pages.ts";
 import { AcceptanceLine } from "#features/legal/acceptance-line.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { GradientButton, TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
-import { ReminderCard } from "#ui/elements/reminder-card.tsx";
-import { lazyView } from "#ui/lazy-view.tsx";
-import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
-import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { scrollable } from "#ui/scrollable.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
-import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { alreadyUse } from "./already-use.tsx";
 import styles from "./eula-screen.module.css";
 import { createFirstAccount } from "./first-account.ts";
+import { FirstCard } from "./first-card.tsx";
 import { IdentityErrorView } from "./identity-error-view.tsx";
-
-const RestoreScreen = lazyView(() => import("./restore-screen.tsx"), "RestoreScreen");
-const LinkDeviceScreen = lazyView(
-  () => import("#features/devices/link/link-device-screen.tsx"),
-  "LinkDeviceScreen",
-);
-
-type WayBack = "restore" | "link" | "signIn" | "comeBack";
 
 interface Term {
   icon: IconName;
@@ -130,9 +118,7 @@ export function EulaScreen() {
               <SheetCloseButton />
             </div>
           )}
-          {!reviews && <FreshStartNotice />}
-          {!reviews && <SetAsideNotice />}
-          {!reviews && <BegunForWork />}
+          {!reviews && <FirstCard />}
           <IconOrb name="shield" size={72} />
           <Text as="h1">Before we begin</Text>
           <Text as="p">A few honest things about how Velmura works. Please read them.</Text>
@@ -175,122 +161,5 @@ function Beside({ busy }: { busy: boolean }) {
     <Text as="p" role="status">
       {`Creating your keys on this ${word} — nothing is sent to a server but a public key.`}
     </Text>
-  );
-}
-
-async function alreadyUse(here: Place): Promise<void> {
-  const { accounts, onboarding, pages, recovery, start } = here.app;
-  const title = "I already use Velmura";
-  const inKeyRing = await recovery.comingBack.look();
-  const way = await showVelmuraSheet<WaysBackProps, WayBack>(here, WaysBack, { inKeyRing }, { title });
-  if (way === "restore" || way === "link") {
-    onboarding.acceptEula();
-    pages.open(way === "link" ? LinkDeviceScreen : RestoreScreen, {}, { layer: here.layer });
-  }
-  if (way === "comeBack") {
-    onboarding.acceptEula();
-    start.offerReturn();
-  }
-  if (way === "signIn") await accounts.askWhoIsThere();
-}
-
-interface WaysBackProps {
-  /** The system's key ring can bring somebody back. */
-  inKeyRing: boolean;
-}
-
-function WaysBack({ inKeyRing, close }: WaysBackProps & PageProps<WayBack>) {
-  const { word, hasAccounts } = useApp(({ accounts, program }) => ({
-    word: program.platform.device.word,
-    hasAccounts: accounts.accountsOnPhone.length > 0,
-  }));
-  return (
-    <div className={styles.back}>
-      <PanelRow
-        icon="restore"
-        title="Restore my account"
-        subtitle="With the 12 words, the recovery code (its QR and seven-word key) or a passkey"
-        onTap={() => close("restore")}
-      />
-      <PanelRow
-        icon="devices"
-        title="Link to my other device"
-        subtitle="Same account on this device — scan from the one you use"
-        onTap={() => close("link")}
-      />
-      {inKeyRing && (
-        <PanelRow
-          icon="fingerprint"
-          title={`Come back on this ${word}`}
-          subtitle="With your fingerprint or face, if you allowed that here before"
-          onTap={() => close("comeBack")}
-        />
-      )}
-      {hasAccounts && (
-        <PanelRow
-          icon="login"
-          title={`Sign in to an account on this ${word}`}
-          subtitle="With its Velmura PIN, the 12 words or the recovery code"
-          onTap={() => close("signIn")}
-        />
-      )}
-      <AcceptanceLine>{"Continuing accepts the {0} and {1} above."}</AcceptanceLine>
-    </div>
-  );
-}
-
-/** For somebody whose account is gone from the relay. */
-function FreshStartNotice() {
-  const { onboarding } = usePlace().app;
-  const shown = useApp((app) => app.onboarding.freshStartNotice);
-  const dismiss = useAction(() => onboarding.dismissFreshStartNotice());
-  if (!shown) return null;
-  return (
-    <ReminderCard
-      icon="autoAwesome"
-      text="Velmura Beta started fresh. Set up again — it takes a minute."
-      onClose={dismiss.run}
-      testIds={{ card: "fresh-start-notice" }}
-    />
-  );
-}
-
-/** For everybody who had an account on a computer that was set up anew. */
-function SetAsideNotice() {
-  const here = usePlace();
-  const { onboarding } = here.app;
-  const shown = useApp((app) => app.onboarding.wasSetAside);
-  const bringBack = useAction(() => alreadyUse(here));
-  const dismiss = useAction(() => onboarding.noteSetAside());
-  if (!shown) return null;
-  return (
-    <ReminderCard
-      icon="key"
-      warns
-      title="What was here can’t be opened"
-      text="Its key is gone from the system’s key ring, as after the system was set up anew. Your 12 words bring your account back, and a backup brings your chats."
-      action={{ label: "Bring my account back", onTap: bringBack.run }}
-      onClose={dismiss.run}
-    />
-  );
-}
-
-/** Somebody has begun a work account, and may have been called away since. */
-function BegunForWork() {
-  const { accounts } = usePlace().app;
-  const name = useApp(({ orgs }) => orgs.joining.beginsFor);
-  const goBack = useAction(() => accounts.deleteIdentity());
-  if (name === undefined) return null;
-  return (
-    <ReminderCard
-      icon="apartment"
-      warns
-      title={["A work account for {0}", name]}
-      text={[
-        "The account that you set up here is part of {0}. If somebody else has begun this, go back: they can begin it again.",
-        name,
-      ]}
-      action={{ label: "Go back", onTap: goBack.run }}
-    />
   );
 }
