@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { days } from "#test/clock.ts";
-import { leaseEnd } from "./lease.ts";
+import { phones } from "#test/phone.ts";
+import { lastInWithOthers, leaseEnd } from "./lease.ts";
 
 test.each([
   ["no other account", 0, 14, 14, 0],
@@ -13,4 +14,23 @@ test.each([
   const seen = days(1000);
   const others = { at: lastIn === 0 ? 0 : seen + days(lastIn), lead: days(lead) };
   expect((leaseEnd({ leaseDays, seen }, others) - seen) / days(1)).toBe(end);
+});
+
+test("only other accounts of the same relay keep the computer in touch, by the clock that it had then", async () => {
+  const [{ app, program }] = await phones(1, { registered: true });
+  const relay = (await app.secureStore.relayUrl.read()) ?? "";
+  const others = [
+    { slot: "before", url: relay, at: 5000, lead: 9000 },
+    { slot: "last", url: `${relay}/`, at: 7000, lead: 300 },
+    { slot: "elsewhere", url: "https://other.example", at: 8000, lead: 0 },
+  ];
+  for (const { at, lead, slot, url } of others) {
+    await program.accountSlots.remember({ slot });
+    const store = program.secureStoreOf(slot);
+    await store.relayUrl.save(url);
+    await store.lastIn.save(at);
+    await store.clockLead.save(lead);
+  }
+  await app.secureStore.lastIn.save(9000);
+  expect(await lastInWithOthers(app)).toEqual({ at: 7000, lead: 300 });
 });
