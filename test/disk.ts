@@ -14,7 +14,13 @@ export class Disk {
   }
 
   free(): void {
-    rmSync(join(this.folder, "disk-is-full"), { force: true });
+    for (const marker of ["disk-is-full", "disk-has-left"])
+      rmSync(join(this.folder, marker), { force: true });
+  }
+
+  /** It says that only so many bytes are free. What is written finds room all the same. */
+  leave(bytes: number): void {
+    writeFileSync(join(this.folder, "disk-has-left"), `${bytes}`);
   }
 
   /** Until `mend`, the files of messages are there and can't be read. */

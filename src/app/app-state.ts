@@ -93,6 +93,7 @@ import type { RelayChannel } from "#net/channel/relay-channel.ts";
 import { AccountClock, type Clock } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
+import { DiskRoom } from "#storage/disk-room.ts";
 import { Losses } from "#storage/losses.ts";
 import { RowStore } from "#storage/rows/row-store.ts";
 import { VelmuraStorage } from "#storage/velmura-storage.ts";
@@ -163,6 +164,7 @@ export class AppState extends AppStateBase {
   /** None while the account isn't connected. */
   relayChannel: RelayChannel | undefined;
 
+  readonly diskRoom = new DiskRoom(this);
   readonly losses = new Losses(this);
   readonly rows = new RowStore(this);
   readonly start = new Start(this);

@@ -173,6 +173,10 @@ export interface Files {
   makeFolder(path: string): Promise<void>;
   /** Removes a file, or a folder with all that is in it. What isn't there is no error. */
   remove(path: string): Promise<void>;
+  /** How many bytes are free on their disk, for whatever program takes them. Some disks in a network don't tell: `Infinity`. */
+  freeBytes(): Promise<number>;
+  /** Does this with the room that is kept for deleting, and then keeps it again. */
+  lendRoom(work: () => Promise<void>): Promise<void>;
   /** An address under which this window's pictures and players may read the file, in parts too. */
   addressOf(path: string, contentType: string): Promise<string>;
 }

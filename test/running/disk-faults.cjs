@@ -45,9 +45,16 @@ function failIfDriveIsFull(path, bytes) {
     throw Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
 }
 
-function onDrive(path, facts) {
+/** What `statfs` says of a disk that a test has filled, wholly or but for so many bytes, or of a drive. */
+function asStaged(path, facts) {
   const drive = driveAt(String(path));
-  return drive ? { ...facts, bavail: Math.floor(drive.free / facts.bsize) } : facts;
+  const marker = `${rootOf(path)}/disk-has-left`;
+  const free = marked(path, "full")
+    ? 0
+    : fs.existsSync(marker)
+      ? Number(fs.readFileSync(marker))
+      : drive?.free;
+  return free === undefined ? facts : { ...facts, bavail: Math.floor(free / facts.bsize) };
 }
 
 function failIfOtherDrive(_, to) {
@@ -82,7 +89,7 @@ fs.promises.stat = async (path, how) => {
   return driveAt(String(path)) ? Object.assign(facts, { dev: facts.dev + 1 }) : facts;
 };
 
-fs.promises.statfs = async (path, how) => onDrive(path, await statfs(path, how));
+fs.promises.statfs = async (path, how) => asStaged(path, await statfs(path, how));
 
 fs.promises.open = async (path, flags = "r", mode) => {
   if (flags === "r") failIfDamaged(path);
@@ -128,10 +135,7 @@ fs.rmSync = (path, how) => {
   if (frees && marked(path, "full")) rmSync(`${rootOf(path)}/disk-is-full`);
 };
 
-fs.statfsSync = (path, how) => {
-  const facts = onDrive(path, statfsSync(path, how));
-  return marked(path, "full") ? { ...facts, bavail: 0 } : facts;
-};
+fs.statfsSync = (path, how) => asStaged(path, statfsSync(path, how));
 
 syncBuiltinESMExports();
 

@@ -26,6 +26,8 @@ export function quietFiles(files: Files, jobs: Jobs, accountRoot: string): { fil
       // A copy, since whoever reads a file may hand its bytes over.
       read: async (path) => inMemory.get(path)?.slice() ?? files.read(path),
       stat: (path) => files.stat(path),
+      freeBytes: () => files.freeBytes(),
+      lendRoom: (work) => files.lendRoom(work),
       addressOf: (path, type) => files.addressOf(path, type),
       list: async (folder) => (await files.list(folder)).filter(({ name }) => own.has(`${folder}/${name}`)),
       async write(path, data, how) {

@@ -90,14 +90,13 @@ export class Pings extends Family {
 
   /** Leads from its reminder to its card. */
   openPing(id: string): void {
-    const { log, media, navigation, notices } = this.app;
+    const { log, media, notices } = this.app;
     this.navToPing = id;
-    media.lists.clearDataScope();
     // The reminder that was tapped may be an old one, of a ping that has been moved ahead since.
     const ping = this.pingById(id);
     if (!ping || !this.#isAhead(ping)) this.app.aside("ping_fail", notices.scheduled.cancelPing(id));
     log("ping", "open");
-    navigation.openData();
+    media.lists.openAllData();
   }
 
   takeNavToPing(): string | undefined {

@@ -120,6 +120,8 @@ export const surface = {
     rename: "data",
     makeFolder: "data",
     remove: "data",
+    freeBytes: "data",
+    lendRoom: "data",
     addressOf: "data",
   } satisfies Every<Omit<Files, WholeFiles>>,
   openFile: {

@@ -1,21 +1,17 @@
-import { randomBytes } from "node:crypto";
-import { chmodSync, lstatSync, rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, lstatSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
-import { type Database, type Databases, keptRoom, type SqlValue } from "../database.ts";
+import type { Database, Databases, SqlValue } from "../database.ts";
 import { PlatformError } from "../platform.ts";
+import { giveRoom, keepRoom } from "./files/disk-room.ts";
 import { renameSync } from "./files/rename.ts";
 
 /** How long a write waits for another process that has the file open. */
 const busyMs = 10_000;
 
-/** Bytes for deleting: what waits beside a file to be written into it takes up to 4 MiB, and a deletion some more. */
-const [leastRoom, mostRoom] = [4.5 * 1024 * 1024, 6 * 1024 * 1024];
-
 /** Encrypted files in the format of SQLCipher 4. */
 export function databasesIn(folder: string): Databases {
   const path = (name: string) => join(folder, name);
-  const room = path(keptRoom);
   return {
     folder,
     open: (name, key) => withErrorCodes(() => openDatabase(path(name), key)),
@@ -24,21 +20,8 @@ export function databasesIn(folder: string): Databases {
     remove(name) {
       for (const part of ["", "-wal", "-shm", "-journal"]) rmSync(path(name + part), { force: true });
     },
-    keepRoom() {
-      try {
-        // A kill may have left a part of it.
-        if ((statSync(room, { throwIfNoEntry: false })?.size ?? 0) >= leastRoom) return;
-        const { bavail, blocks, bsize } = statfsSync(folder);
-        // Not all that there is: the file system needs some for itself.
-        const size = blocks > 0 ? Math.min(mostRoom, Math.floor(bavail * bsize * 0.95)) : mostRoom;
-        if (size < leastRoom) return;
-        // Some disks keep zeros in no room at all.
-        writeFileSync(room, randomBytes(size), { mode: 0o600 });
-      } catch {
-        rmSync(room, { force: true });
-      }
-    },
-    giveRoom: () => rmSync(room, { force: true }),
+    keepRoom: () => keepRoom(folder),
+    giveRoom: () => giveRoom(folder),
   };
 }
 

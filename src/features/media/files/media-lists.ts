@@ -49,6 +49,12 @@ export class MediaLists extends Family {
     this.app.navigation.openData();
   }
 
+  /** The same with the files of all chats in it. */
+  openAllData(): void {
+    this.clearDataScope();
+    this.app.navigation.openData();
+  }
+
   backToChatFromData(): void {
     const chat = this.dataScope;
     this.clearDataScope({ back: true });

@@ -13,7 +13,7 @@ import styles from "./voice-note.module.css";
 
 interface VoiceNoteProps {
   message: Message;
-  /** Fetches a note that is gone. */
+  /** For a tap on a note that isn't here. */
   onRetry: () => void;
   /** Hands a note that the browser can't play to another program. */
   onOpen: () => void;
@@ -39,6 +39,7 @@ const looks = {
     line: "Tap to download",
     sign: <Icon name="download" size={28} />,
   },
+  noRoom: { label: "Make room", line: "No room", sign: <Icon name="storage" size={28} /> },
   playing: { label: "Pause voice note", line: undefined, sign: <Icon name="pauseCircle" size={34} /> },
   paused: { label: "Play voice note", line: undefined, sign: <Icon name="playCircle" size={34} /> },
 };
@@ -74,6 +75,7 @@ export function VoiceNote({ message, onRetry, onOpen, footer }: VoiceNoteProps) 
   const action = {
     gone: onRetry,
     offered: onRetry,
+    noRoom: onRetry,
     coming: undefined,
     unplayable: onOpen,
     playing: toggle,

@@ -180,3 +180,41 @@ test("retries slow down and end, and begin anew when the user comes back", async
   await b.clock.skip(seconds(1));
   expect(b.app.media.downloads.stateOf(message)).toBe("local");
 });
+
+test("films leave room for words, and come once another program has made some", async () => {
+  const { a, b, atB } = await friends();
+  const { downloads } = b.app.media;
+  const states = () => atB.messages.map((message) => downloads.stateOf(message)).join(" ");
+  const [small, large] = [await uploadedInParts(a, noise(1e6)), await uploadedInParts(a, noise(3e6))];
+  b.disk.leave(205e6);
+  // Each of the large ones has room, but not both.
+  for (const [mid, film] of Object.entries({ one: large, two: large, three: small }))
+    await sendBody(a, b, { mid, media: { kind: "video", ...film } });
+  await b.clock.settle();
+  expect(states()).toBe("local noRoom local");
+  b.disk.leave(202e6);
+  await b.restart();
+  await b.clock.skip(minutes(10));
+  const waiting = () => chatOf(b, a).messages.map((message) => b.app.media.downloads.stateOf(message));
+  expect(waiting()).toEqual(["local", "noRoom", "local"]);
+  b.disk.free();
+  await b.clock.skip(seconds(10));
+  expect(waiting()).toEqual(["local", "local", "local"]);
+});
+
+test("what somebody taps may take the room for words, but for the last of it", async () => {
+  const { a, b, atB } = await friends();
+  const { downloads } = b.app.media;
+  b.disk.leave(20e6);
+  const photo = await receiveMedia(a, b, await uploaded(a, noise(9)));
+  await expect(downloads.ensureMediaLocal(atB, photo)).rejects.toMatchObject({ code: "full" });
+  expect(downloads.stateOf(photo)).toBe("noRoom");
+  b.disk.leave(21e6);
+  expect(await downloads.ensureMediaLocal(atB, photo)).toBe(photo.mediaPath);
+});
+
+test("a film gives back what it has taken once another program has filled the disk", async () => {
+  const { b, message } = await interrupted((b) => b.disk.fill());
+  await b.clock.skip(seconds(45));
+  expect([await filesAt(b), b.app.media.downloads.stateOf(message)]).toEqual([[], "noRoom"]);
+});

@@ -2,17 +2,19 @@ import { Family } from "#core/family.ts";
 import { Lane } from "#core/lane.ts";
 import { Rounds } from "#core/serial.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import { isOver, type Message } from "#records/message.ts";
 import type { PageEnd } from "#storage/history/messages/media-rows.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import type { Retriable } from "../transfers.ts";
-import { Download, type Outcome } from "./download.ts";
+import { bytesToCome, Download, type Outcome } from "./download.ts";
 
 /**
- * Why the file of a message isn't here, or that it is. "held" waits for a free link, and "offered" for the user to accept
- * its sender. "coming" is under way, queued, or waiting for a retry.
+ * Why the file of a message isn't here, or that it is. "held" waits for a free link, "noRoom" for room on the disk, and "offered" for
+ * the user to accept its sender. "coming" is under way, queued, or waiting for a retry.
  */
-export type MediaState = "local" | "held" | "offered" | "gone" | "coming";
+export type MediaState = "local" | "held" | "noRoom" | "offered" | "gone" | "coming";
 
 interface Item {
   readonly conversation: Conversation;
@@ -49,7 +51,7 @@ export class Downloads extends Family implements Retriable {
 
   /** For views. Whatever is "held", "offered" or "gone" is fetched by `ensureMediaLocal`. */
   stateOf(message: Message): MediaState {
-    const { conversations, media } = this.app;
+    const { conversations, diskRoom, media } = this.app;
     const { files, link } = media;
     const { blobId, mediaGone, mediaKey, mediaPath, mine, status } = message;
     if (files.isLocal(message)) return "local";
@@ -60,7 +62,8 @@ export class Downloads extends Family implements Retriable {
     if (mediaGone || mediaPath || !blobId || !mediaKey) return "gone";
     if (conversations.all.some((chat) => this.isUnwelcome(chat) && chat.messages.includes(message)))
       return "offered";
-    return link.mediaHeldOnData(message) ? "held" : "coming";
+    if (link.mediaHeldOnData(message)) return "held";
+    return diskRoom.lacksRoomFor(bytesToCome(this.app, message)) ? "noRoom" : "coming";
   }
 
   /** For what has arrived. It isn't waited for, and on a metered link it is held. */
@@ -72,7 +75,10 @@ export class Downloads extends Family implements Retriable {
     else this.app.aside("download_fail", this.#fetchArrival({ conversation, message }));
   }
 
-  /** For whoever wants it now, also when it is held or was given up. Gives its path; nothing when it can't be had. */
+  /**
+   * For whoever wants it now, also when it is held or was given up. Gives its path; nothing when it can't be had. Fails with "full" when
+   * the disk has no room for it.
+   */
   async ensureMediaLocal(conversation: Conversation, message: Message): Promise<string | undefined> {
     const item = { conversation, message };
     if (this.#isGone(item)) return undefined;
@@ -165,14 +171,16 @@ export class Downloads extends Family implements Retriable {
     let running = this.#running.get(paths.whole);
     if (!running) {
       const lane = this.#lanes[isMediaV2(key) ? "inParts" : "whole"];
-      const download = new Download(this.app, conversation, message, { blobId, key, ...paths }, lane);
+      const download = new Download(this.app, conversation, message, { blobId, key, ...paths }, lane, hurry);
       running = { download, done: this.#finish(item, download, { blobId, ...paths }) };
       this.#waiting.delete(paths.whole);
       this.#running.set(paths.whole, running);
       this.#change(item, {});
     }
     if (hurry) running.download.hurry();
-    if ((await running.done) !== "here" || this.#isGone(item)) return undefined;
+    const outcome = await running.done;
+    if (outcome === "noRoom" && hurry) throw new PlatformError("full", diskIsFull);
+    if (outcome !== "here" || this.#isGone(item)) return undefined;
     // The asker may hold a copy of the message that neither the chat nor the first asker has.
     if (message.mediaPath !== paths.whole) this.#change(item, { mediaPath: paths.whole, mediaGone: false });
     return paths.whole;
@@ -206,6 +214,9 @@ export class Downloads extends Family implements Retriable {
         messageStore.setMediaGone(conversation.contact.id, message.id, true),
         storage.deleteSealed(part),
       ]);
+    } else if (outcome === "noRoom") {
+      log("media", "no_room", { kind: message.mediaKind, sz: message.mediaSize ?? 0 });
+      this.#change(item, {});
     } else if (outcome !== "dropped") this.#wantDownload(item, whole);
     return outcome;
   }

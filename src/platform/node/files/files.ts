@@ -13,6 +13,7 @@ import {
   PlatformError,
 } from "../../platform.ts";
 import { platformError } from "../errors.ts";
+import { freeBytes, giveRoom, keepRoom } from "./disk-room.ts";
 import { rename } from "./rename.ts";
 
 /** The files of one data folder. Whatever lies outside it can't be named. */
@@ -132,6 +133,19 @@ export class NodeFiles implements Files {
 
   stat(path: string): Promise<FileFacts | undefined> {
     return this.#at(path, factsOf);
+  }
+
+  freeBytes(): Promise<number> {
+    return this.#at(this.root, async (place) => freeBytes(await fs.statfs(place)));
+  }
+
+  async lendRoom(work: () => Promise<void>): Promise<void> {
+    giveRoom(this.support);
+    try {
+      await work();
+    } finally {
+      keepRoom(this.support);
+    }
   }
 
   rename(from: string, to: string): Promise<void> {

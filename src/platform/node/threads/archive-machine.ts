@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
 import type { ArchiveMachine, BlockingFile } from "#storage/archive/archive-machine.ts";
 import { platformError } from "../errors.ts";
+import { freeBytes } from "../files/disk-room.ts";
 import { keepNames, type NodeFiles } from "../files/files.ts";
 import { rename } from "../files/rename.ts";
 
@@ -30,11 +31,7 @@ export function archiveMachineIn(files: NodeFiles): ArchiveMachine {
 
     remove: (path) => orFail(path, () => rmSync(files.place(path), { force: true })),
 
-    roomAt(path) {
-      const { bavail, blocks, bsize } = orFail(path, () => statfsSync(dirname(files.place(path))));
-      // Some disks in a network don't tell.
-      return blocks > 0 ? bavail * bsize : Number.POSITIVE_INFINITY;
-    },
+    roomAt: (path) => orFail(path, () => freeBytes(statfsSync(dirname(files.place(path))))),
 
     scratch: () => join(files.unfinished, randomUUID()),
 

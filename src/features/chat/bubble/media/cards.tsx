@@ -24,6 +24,7 @@ export function FileBody({ conversation, message }: Item) {
   const onTap = {
     local: () => open.run(),
     held: fetchIt,
+    noRoom: fetchIt,
     offered: fetchIt,
     gone: fetchIt,
     coming: undefined,

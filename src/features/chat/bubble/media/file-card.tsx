@@ -12,9 +12,18 @@ const signs = {
   local: "description",
   gone: "cloudOff",
   held: "download",
+  noRoom: "storage",
   offered: "download",
   coming: "downloading",
 } as const;
+
+/** What is written in the place of a picture. Where it doesn't say what is wrong, it is the size. */
+const offers: Record<"gone" | "held" | "noRoom" | "offered", { what?: string; todo: string }> = {
+  gone: { what: "Unavailable", todo: "Tap to retry" },
+  held: { todo: "Tap to download" },
+  noRoom: { what: "No room", todo: "Tap to make room" },
+  offered: { todo: "Tap to download" },
+};
 
 interface FileCardProps {
   message: Message;
@@ -55,12 +64,12 @@ export function PendingOrGone({ state, size = 0, onFetch }: PendingOrGoneProps) 
         <ProgressRing size={22} label="Downloading" />
       </span>
     );
-  const gone = state === "gone";
+  const { todo, what = size > 0 && fmtBytes(size) } = offers[state];
   return (
     <button type="button" className={styles.pending} onClick={onFetch}>
       <Icon name={signs[state]} size={22} />
-      {(gone || size > 0) && <Text className={styles.what}>{gone ? "Unavailable" : fmtBytes(size)}</Text>}
-      <Text>{gone ? "Tap to retry" : "Tap to download"}</Text>
+      {what && <Text className={styles.what}>{what}</Text>}
+      <Text>{todo}</Text>
     </button>
   );
 }

@@ -13,6 +13,7 @@ test.each<[size: number | undefined, state: MediaState, progress: number | undef
   [1024, "held", undefined, "1 KB · on mobile data — tap to download"],
   [undefined, "held", undefined, "On mobile data — tap to download"],
   [1024, "gone", undefined, "Unavailable · tap to retry"],
+  [1024, "noRoom", undefined, "No room · tap to make room"],
 ])("a file of %s bytes that is %s, at %s, says %j", (mediaSize, state, progress, line) => {
   expect(fileLine({ mine: false, mediaSize }, state, progress)).toBe(line);
 });

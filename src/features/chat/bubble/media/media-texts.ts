@@ -21,6 +21,7 @@ export function fileLine(
   }
   if (state === "local") return size;
   if (state === "gone") return "Unavailable · tap to retry";
+  if (state === "noRoom") return "No room · tap to make room";
   if (state === "offered") return size ? `${size} · tap to download` : "Tap to download";
   return state === "held" ? heldLabel(mediaSize) : `Downloading… ${size}`;
 }

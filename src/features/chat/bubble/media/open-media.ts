@@ -42,7 +42,12 @@ export function openMedia(
     );
 }
 
-/** For a tap on what is held or gone. The mark that was tapped shows how it goes. */
+/**
+ * For a tap on what is held or gone. The mark that was tapped shows how it goes. What the disk has no room for comes by itself once there
+ * is some, so that leads to where files are deleted.
+ */
 export function fetchMedia(here: Place, conversation: Conversation, message: Message): void {
-  attempt(here, () => here.app.media.downloads.ensureMediaLocal(conversation, message));
+  const { downloads, lists } = here.app.media;
+  if (downloads.stateOf(message) === "noRoom") lists.openAllData();
+  else attempt(here, () => downloads.ensureMediaLocal(conversation, message));
 }
