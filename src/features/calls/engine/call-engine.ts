@@ -16,8 +16,8 @@ import { type MessageOf, readCallMessage } from "./signalling/call-messages.ts";
 import { CallSignals } from "./signalling/call-signals.ts";
 import { OtherCalls } from "./signalling/other-calls.ts";
 
-/** How long the end screen shows. After a refusal it has a text that takes longer to read. */
-const endScreenMs = { usual: 2200, refused: 7000 };
+/** How long the end screen shows. Where the user can mend what went wrong, it has a text that takes longer to read. */
+const endScreenMs = { usual: 2200, mendable: 7000 };
 
 /** For so long, the word that a call moves may leave. */
 export const movePatienceMs = 3000;
@@ -38,7 +38,7 @@ export class CallEngine extends Family {
     tearDown: (reason, ending) => this.#tearDown(reason, ending),
   };
   #call: Call | undefined;
-  #end: { reason: CallEndReason; refused: boolean } | undefined;
+  #end: { reason: CallEndReason; refused: boolean; lackedRoom: boolean } | undefined;
   #endScreen: Timer | undefined;
   #restartSeq = 0;
 
@@ -68,6 +68,11 @@ export class CallEngine extends Family {
   /** The call failed because the user didn't allow the microphone. */
   get cameraRefused(): boolean {
     return this.#end?.refused ?? false;
+  }
+
+  /** The call failed because the disk is full: what is said of a call has to be kept before it leaves. */
+  get lackedRoom(): boolean {
+    return this.#end?.lackedRoom ?? false;
   }
 
   /** Returns a function that removes the listener. */
@@ -293,11 +298,12 @@ export class CallEngine extends Family {
   #tearDown(reason: CallEndReason, { mine = false, refused = false, unlogged = false }: Ending): void {
     if (!this.#call) return;
     const { scope, state } = this.#call;
-    const { clock, log } = this.app;
+    const { clock, diskRoom, log } = this.app;
+    const lackedRoom = reason === "failed" && !refused && diskRoom.isFull;
     const before = state.phase;
     state.phase = "ended";
     state.clock.pause(clock.now());
-    this.#end = { reason, refused };
+    this.#end = { reason, refused, lackedRoom };
     this.#others.markOver(state.peer, state.callId);
     log("call", "ended", { reason });
 
@@ -305,8 +311,10 @@ export class CallEngine extends Family {
     const isSilent =
       reason === "answeredElsewhere" || (mine && (state.clock.started || reason === "declined"));
     if (isSilent) this.#call = undefined;
-    else
-      this.#endScreen = clock.after(refused ? endScreenMs.refused : endScreenMs.usual, () => this.#toIdle());
+    else {
+      const shows = refused || lackedRoom ? endScreenMs.mendable : endScreenMs.usual;
+      this.#endScreen = clock.after(shows, () => this.#toIdle());
+    }
 
     scope.play(undefined);
     if (!unlogged) this.#events.emit("ended", state, reason, state.clock.elapsedSeconds(clock.now()));

@@ -123,6 +123,14 @@ test("a refused microphone keeps its notice for 7 s, and doesn't leave the calle
   expect(phasesOf(a, b)).toEqual(["idle", "ended"]);
 });
 
+test("a call that can't leave since the disk is full says so, long enough to be read", async () => {
+  const { a, b } = await friends();
+  a.disk.fill();
+  await engineOf(a).startCall(accountOf(b));
+  await a.clock.skip(seconds(6));
+  expect([phasesOf(a, b), engineOf(a).lackedRoom]).toEqual([["ended", "idle"], true]);
+});
+
 test("a microphone that opens after its call has ended is closed, and disturbs no later call", async () => {
   const { a, b } = await friends();
   const allow = a.rtc.ask();

@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { errorText } from "#platform/log-text.ts";
 import { isMember } from "#records/group.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import type { CallEvents } from "../engine/call-events.ts";
 import { GroupCall } from "./call/group-call.ts";
 import { GroupCallState } from "./call/group-call-state.ts";
@@ -222,7 +223,7 @@ export class OwnCall implements GroupCallHost {
   /** For when nobody can be told that the user is in the call. */
   #leaving(call: GroupCall, notice: string): () => void {
     return () => {
-      if (!call.scope.isOver) void this.leave({ notice });
+      if (!call.scope.isOver) void this.leave({ notice: this.app.diskRoom.isFull ? diskIsFull : notice });
     };
   }
 

@@ -281,7 +281,7 @@ test("whoever comes back while the others are asked, and leaves again, still kno
   expect(participants(c, gid)).toBe(2);
 });
 
-test("whoever can't tell the others, since the disk is full, doesn't wait in the call", async () => {
+test("whoever can't tell the others, since the disk is full, reads why, and doesn't wait in the call", async () => {
   const { a, c, gid } = await trio();
   await groupEngineOf(a).start(gid);
   await a.clock.settle();
@@ -290,7 +290,7 @@ test("whoever can't tell the others, since the disk is full, doesn't wait in the
   await a.clock.settle();
   expect([heardBy(c), groupEngineOf(c).takeEndNotice()]).toEqual([
     ["-"],
-    "Could not join the call. Try again.",
+    "The disk is full. Make some room and try again.",
   ]);
 });
 

@@ -1,3 +1,4 @@
+import { diskIsFull } from "#ui/attempt.ts";
 import type { CallEndReason, CallSession } from "../engine/call-session.ts";
 
 const ends: Partial<Record<CallEndReason, string>> = {
@@ -11,12 +12,14 @@ export interface CallEnd {
   readonly endReason: CallEndReason | undefined;
   /** It failed because the user doesn't allow the microphone. */
   readonly cameraRefused: boolean;
+  /** It failed because the disk is full. */
+  readonly lackedRoom: boolean;
 }
 
 /** The line below the name, for as long as that isn't the call's duration. */
 export function statusOf(
   call: Pick<CallSession, "peerAccepting" | "phase" | "video" | "waitingUnlock">,
-  { endReason, cameraRefused }: CallEnd,
+  { cameraRefused, endReason, lackedRoom }: CallEnd,
 ): string {
   switch (call.phase) {
     case "outgoing":
@@ -31,6 +34,7 @@ export function statusOf(
     case "ended":
       if (endReason === "failed" && cameraRefused)
         return "The microphone is off for Velmura. Allow it in the browser’s site settings, then call again";
+      if (lackedRoom) return diskIsFull;
       return (endReason && ends[endReason]) ?? "Call ended";
   }
 }

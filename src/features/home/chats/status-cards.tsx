@@ -56,6 +56,13 @@ const keysUnreadable: Status = {
   body: "Without them it can’t tell who is writing, so nothing is sent or received for now. It keeps trying: check that the disk has room. As a last resort, remove the account from this device, which deletes its chats here, and restore it with your recovery words.",
 };
 
+const diskFull: Status = {
+  icon: "warning",
+  tone: "danger",
+  title: "The disk is full",
+  body: "New messages wait at your relay until there is room again, and calls don’t ring here.",
+};
+
 const keysLost: Status = {
   icon: "warning",
   tone: "danger",
@@ -145,6 +152,7 @@ export const StatusCards = memo(function StatusCards() {
       connection,
       devices,
       discovery,
+      diskRoom,
       linking,
       losses,
       newWords,
@@ -163,6 +171,7 @@ export const StatusCards = memo(function StatusCards() {
       restored: backups.offer.postRestoreNotice,
       fromFuture: storeBoot.dbFromFuture !== undefined,
       keysUnreadable: rows.unreadable,
+      diskFull: diskRoom.isFull,
       keysLost: losses.has("missing_keys"),
       setAside: losses.has("damaged_history"),
       historyLost: losses.has("missing_history"),
@@ -189,6 +198,11 @@ export const StatusCards = memo(function StatusCards() {
     <div className={styles.cards}>
       {due.fromFuture && <StatusCard {...futureDatabase} />}
       {due.keysUnreadable && <StatusCard {...keysUnreadable} />}
+      {due.diskFull && (
+        <StatusCard {...diskFull}>
+          <VelmuraRowAction label="Make room" onTap={() => here.app.media.lists.openAllData()} />
+        </StatusCard>
+      )}
       {due.keysLost && <StatusCard {...keysLost} onClose={closeLoss("missing_keys")} />}
       {due.setAside && <StatusCard {...setAside} onClose={closeLoss("damaged_history")} />}
       {due.historyLost && <StatusCard {...historyLost} onClose={closeLoss("missing_history")} />}

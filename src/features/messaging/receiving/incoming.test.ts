@@ -285,14 +285,17 @@ test("what came before the first envelope of its session isn't given up while th
   expect(await storedAt(a, b)).toMatchObject([{ text: "one" }, { text: "two" }]);
 });
 
-test("what arrives while the disk is full waits, and nothing of its sender overtakes it", async () => {
+test("what arrives while the disk is full waits, the user is told, and nothing of its sender overtakes it", async () => {
   const { a, b, atA } = await friends();
   await say(a, b, "hello");
   b.disk.fill();
   const message = await say(a, b, "helo again");
+  await b.clock.skip(minutes(1));
+  expect(b.app.diskRoom.isFull).toBe(true);
   b.disk.free();
   await a.app.messages.react(atA, message, "👍");
-  await a.clock.skip(seconds(10));
+  await a.clock.skip(seconds(15));
+  expect(b.app.diskRoom.isFull).toBe(false);
   expect(await storedAt(b, a)).toMatchObject([{ text: "hello" }, { text: "helo again", reaction: "👍" }]);
 });
 

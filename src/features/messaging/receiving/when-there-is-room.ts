@@ -8,7 +8,7 @@ const pause = 10_000;
  * nothing of that sender overtakes meanwhile: an edit that came before its text would be dropped.
  */
 export async function whenThereIsRoom<T>(
-  { clock, log, storeBoot }: AppState,
+  { clock, diskRoom, log, storeBoot }: AppState,
   write: () => Promise<T>,
 ): Promise<T> {
   for (let tries = 0; ; tries++) {
@@ -16,6 +16,7 @@ export async function whenThereIsRoom<T>(
       return await write();
     } catch (error) {
       if (!isFullDisk(error)) throw error;
+      diskRoom.noteRefusal(error);
       if (tries === 0) log("error", "inbound_disk_full");
       await clock.sleep(pause);
       storeBoot.expectOpen();

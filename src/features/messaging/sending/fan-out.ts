@@ -167,7 +167,7 @@ export class FanOut extends Family {
 
   /** Never fails. False when it was cut short: a device that could have had an envelope may be without one. */
   async #encrypt(peer: string, body: Uint8Array, given: Encryption, emit: Emit): Promise<boolean> {
-    const { ended, gate, identity, log, relayAccountId } = this.app;
+    const { diskRoom, ended, gate, identity, log, relayAccountId } = this.app;
     const isWanted = () =>
       this.app.identity === identity && gate.admits(peer, given.exception) && given.isWanted?.() !== false;
     const options = { ...given, isWanted };
@@ -178,6 +178,7 @@ export class FanOut extends Family {
       return isWanted();
     } catch (error) {
       if (!ended.aborted) logError(log, "fanout_fail", error, { to: shortId(peer) });
+      diskRoom.noteRefusal(error);
       return false;
     }
   }
