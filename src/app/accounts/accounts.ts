@@ -177,13 +177,13 @@ export class Accounts extends Family {
   }
 
   async #go(slot: string, isSignedIn: boolean, { isLeft = false } = {}): Promise<void> {
-    const { clock, flashes, media, notices, program } = this.app;
+    const { clock, diskRoom, flashes, media, notices, program } = this.app;
     // What the user has sent isn't on the disk yet. On a slow line, uploads may take many minutes.
     const posted = () => clock.within(postingPatience, () => flashes.posting.finished()).catch(() => {});
     if (isLeft) await Promise.all([media.handovers.finished(), posted()]);
     const lost = media.handovers.isBusy ? notSent : flashes.posting.isBusy ? notPosted : undefined;
     // First what a full disk may refuse, or this account would stay open with its calls ended, and deaf behind the lock.
-    await program.accountSlots.setActive(slot, isSignedIn);
+    await diskRoom.writeAnyway(() => program.accountSlots.setActive(slot, isSignedIn));
     // What rings would otherwise wait for a window that opens this account.
     await this.app.hangUp();
     if (isLeft) await notices.wake.unregister();

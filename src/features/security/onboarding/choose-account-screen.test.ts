@@ -33,6 +33,24 @@ test("whoever has logged out comes back with a proof, or takes the account off t
   expect(await page.evaluate(() => window.velmura?.accountSlots.entries)).toEqual([]);
 });
 
+test("whoever is signed out gets in while the disk is full: nobody else could make room", {
+  timeout: 120_000,
+}, async () => {
+  const { page, velmura } = await openWindow();
+  await inWindow(page, async ({ accounts, appLock, messageStore, onboarding }) => {
+    await onboarding.quickStart();
+    await appLock.setAppPin("314159");
+    await messageStore.keepRoom();
+    await accounts.logOut();
+  });
+  velmura.disk.fill();
+  await page.getByRole("button", { name: /^:/ }).click();
+  await page.getByRole("button", { name: "Velmura PIN" }).click();
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("314159");
+  await page.waitForFunction(() => window.velmura?.app.onboarding.onboarded);
+});
+
 test("two who share a computer type their PINs once, and neither removes the other's account for their own", {
   timeout: 180_000,
 }, async () => {

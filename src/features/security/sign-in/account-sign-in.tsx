@@ -93,7 +93,7 @@ async function hasKeys(here: Place, { slot }: AccountEntry): Promise<boolean> {
 }
 
 async function withPin(here: Place, entry: AccountEntry): Promise<boolean> {
-  const { clock, program } = here.app;
+  const { clock, diskRoom, program } = here.app;
   const { jobs } = program.platform;
   const store = program.secureStoreOf(entry.slot);
   const record = await store.appPin.read();
@@ -106,7 +106,7 @@ async function withPin(here: Place, entry: AccountEntry): Promise<boolean> {
       const right = await appPin.verify(pin, record, jobs);
       if (right) limiter.reset();
       else limiter.fail();
-      await store.appPinFail.save(limiter.encode());
+      await diskRoom.writeAnyway(() => store.appPinFail.save(limiter.encode()));
       return right ? undefined : ["That is not the PIN for {0}.", accountLabel(entry)];
     },
   });
