@@ -11,7 +11,11 @@ test("a film without room, and a full disk, lead to where files are deleted", {
   const film = await uploadedInParts(friend, noise(99));
   const dataTab = page.getByRole("heading", { name: "Data" });
   velmura.disk.leave(0);
-  await friend.app.outgoing.sendOnce(user, { mid: "film", media: { kind: "video", ...film } }, { late: noLimit });
+  await friend.app.outgoing.sendOnce(
+    user,
+    { mid: "film", media: { kind: "video", ...film } },
+    { late: noLimit },
+  );
   await page.getByRole("button", { name: "No room" }).click();
   await dataTab.waitFor();
 
