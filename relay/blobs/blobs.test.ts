@@ -1,13 +1,15 @@
+import { appendFileSync } from "node:fs";
 import { readdir, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { mediaChunkSize } from "#crypto/media/media-key.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
-import { hours, TestClock } from "#test/clock.ts";
+import { days, hours, TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
+import { smallDisk } from "#test/small-disk.ts";
 
 test("a large file is there once all of it has come undamaged", async () => {
   const { clock, device, relay } = await relayAlone();
@@ -105,6 +107,41 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
   expect((await a.call("POST /api/blobs?content_type=a%0d%0ab", new Uint8Array(1))).body.error).toBe(
     "bad_type",
   );
+});
+
+test("whoever got an envelope late can be away before its media have come, but nobody keeps them for good", async () => {
+  const { device, clock } = await relayAlone();
+  const a = await device().signUp();
+  const upload = async () => (await a.call("POST /api/blobs?holders=2", new Uint8Array(4))).body.id;
+  const [begun, queued] = [await upload(), await upload()];
+  const first = { range: "bytes=0-0" };
+  const begin = async (name: string) => (await device().call(`GET /api/b/${name}`, undefined, first)).status;
+  await clock.jump(days(29));
+  expect(await begin(begun)).toBe(206);
+  await clock.jump(days(59));
+  expect([await begin(begun), await begin(queued)]).toEqual([206, 206]);
+  const further: number[] = [];
+  for (let month = 0; month < 12; month++) {
+    await clock.jump(days(30));
+    further.push(await begin(begun));
+  }
+  expect(further).toEqual([...Array(9).fill(206), ...Array(3).fill(404)]);
+});
+
+test("what waits can still be fetched from a relay whose disk is full", async ({ skip }) => {
+  const folder = await smallDisk(8_000_000);
+  if (!folder) return skip();
+  const clock = new TestClock();
+  const limits = { filesSpareBytes: 0, messagesSpareBytes: 1 };
+  const relay = await startRelay({ clock, folder, limits });
+  const a = await new PlainDevice(relay.url, undefined, () => clock.now()).signUp();
+  const name = (await a.call("POST /api/blobs?holders=2", new Uint8Array([1, 2]))).body.id;
+  await clock.jump(days(29));
+  const more = new Uint8Array(4096);
+  expect(() => {
+    for (;;) appendFileSync(join(folder, "more"), more);
+  }).toThrow("ENOSPC");
+  expect([...(await a.call(`GET /api/b/${name}`)).body]).toEqual([1, 2]);
 });
 
 test("a part that comes again takes the place of the first, and what everybody has leaves no file", async () => {

@@ -19,20 +19,28 @@ interface BlobRow {
   size: number;
   part_size: number;
   holders: number | null;
-  /** For how long it is needed, where its sender knows that. */
-  weeks: number | null;
   until: number;
+  /** However often somebody asks for it, it stays no longer than this. */
+  latest: number | null;
   root: string | null;
   whole: number;
+}
+
+interface Described extends Omit<BlobRow, "id" | "capability" | "until" | "latest"> {
+  /** For how long it is needed, where its sender knows that. */
+  weeks?: number | null;
 }
 
 /** Large files are sealed in chunks of this size. A part holds whole ones, so that each can be checked by itself. */
 const sealedChunk = mediaChunkSize + mediaTagSize;
 const partSize = 4 * sealedChunk;
 
-/** An envelope waits for 30 days, and its media longer than it. */
-const deliveryTime = 60 * day;
-/** A blob whose downloads aren't counted, such as a group's picture, stays so long after it was last asked for. */
+/**
+ * An envelope waits for 30 days. Whoever gets it then may be there for a minute only, and away for 60 days more before its media have come.
+ * They stay so long after somebody last asked for them.
+ */
+const deliveryTime = 90 * day;
+/** The same for a blob whose downloads aren't counted, such as a group's picture. All others are gone by then, however often they are asked for. */
 const openTime = 365 * day;
 const mostWeeks = 52;
 /** An upload is given up so long after its last part. */
@@ -82,7 +90,6 @@ export class Blobs {
         size,
         part_size: partSize,
         holders: body.maybeWhole("holders") ?? null,
-        weeks: null,
         root: body.text("root"),
         whole: 0,
       });
@@ -121,8 +128,8 @@ export class Blobs {
         // Damage on the way is noticed here, before anybody is told of the file.
         const root = b64u(sha256(...parts.map(({ digests }) => digests)));
         if (root !== blob.root) throw new Refusal(422, "bad_root");
-        const until = this.relay.clock.now() + lifetimeOf(blob);
-        this.relay.store.run("UPDATE blobs SET whole = 1, until = ? WHERE id = ?", until, blob.id);
+        const sql = "UPDATE blobs SET whole = 1, until = ? WHERE id = ?";
+        this.relay.store.run(sql, this.#endOf(blob), blob.id);
       }
       return new Answer(201, { id: name });
     },
@@ -178,7 +185,8 @@ export class Blobs {
       if (!isHeldByAll) return {};
       const until = clock.now() + timeAfterAll;
       if (blob.holders > 2) {
-        store.run("UPDATE blobs SET until = min(until, ?) WHERE id = ?", until, blob.id);
+        const sql = "UPDATE blobs SET until = min(until, ?), latest = min(latest, ?) WHERE id = ?";
+        store.run(sql, until, until, blob.id);
         // They have served, and whoever said it now would add another one without being counted.
         store.run("DELETE FROM blob_marks WHERE blob = ?", blob.id);
       } else store.run("DELETE FROM blobs WHERE id = ?", blob.id);
@@ -220,19 +228,27 @@ export class Blobs {
   }
 
   /** Makes room for a blob, and the name under which it can be read. */
-  #open(described: Omit<BlobRow, "id" | "capability" | "until">) {
-    const { type, size, part_size, holders, weeks, root, whole } = described;
+  #open({ type, size, part_size, holders, weeks, root, whole }: Described) {
     // The type is sent as a header when the blob is read, so it must be plain ASCII.
     if (!/^[\x20-\x7e]{1,200}$/.test(type)) throw new Refusal(422, "bad_type");
     const { clock, store } = this.relay;
     const id = b64u(randomBytes(15));
     const capability = b64u(randomBytes(24));
-    const until = clock.now() + (whole ? lifetimeOf(described) : uploadTime);
+    const now = clock.now();
+    const counted = holders ? now + openTime : null;
+    const latest = weeks ? now + weeks * 7 * day : counted;
+    const until = whole ? this.#endOf({ holders, latest }) : now + uploadTime;
     store.run(
       "INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      ...[id, digestOf(capability), type, size, part_size, holders, weeks, until, root, whole],
+      ...[id, digestOf(capability), type, size, part_size, holders, until, latest, root, whole],
     );
     return { id, name: `${id}.${capability}` };
+  }
+
+  /** Until when a blob stays that somebody needs now. */
+  #endOf({ holders, latest }: Pick<BlobRow, "holders" | "latest">): number {
+    const until = this.relay.clock.now() + (holders ? deliveryTime : openTime);
+    return Math.min(until, latest ?? until);
   }
 
   #keep(blob: string, part: number, file: string, digests: Uint8Array | null = null): void {
@@ -246,9 +262,10 @@ export class Blobs {
   #readable(call: Call): BlobRow {
     const blob = this.#named(call.part(0));
     if (!blob?.whole) throw new Refusal(404, "not_found");
-    const { clock, store } = this.relay;
-    const until = clock.now() + openTime;
-    if (!blob.holders && !blob.weeks && until - blob.until > day)
+    const { disk, store } = this.relay;
+    const until = this.#endOf(blob);
+    // On a full disk it can still be read, but nothing written.
+    if (until - blob.until > day && disk.takes("messages", call.address, 0))
       store.run("UPDATE blobs SET until = ? WHERE id = ?", until, blob.id);
     return blob;
   }
@@ -288,17 +305,12 @@ export class Blobs {
   }
 }
 
-function lifetimeOf({ holders, weeks }: Pick<BlobRow, "holders" | "weeks">): number {
-  if (weeks) return weeks * 7 * day;
-  return holders ? deliveryTime : openTime;
-}
-
 function isJson({ headers }: Pick<Call, "headers">): boolean {
   return headers["content-type"]?.startsWith("application/json") ?? false;
 }
 
 /** What is said of a file: beside it in JSON, or in the address. */
-function describedIn(call: Call): Pick<BlobRow, "type" | "holders" | "weeks"> {
+function describedIn(call: Call): Pick<Described, "type" | "holders" | "weeks"> {
   const { query } = call;
   const isText = isJson(call);
   const count = (name: string, most: number) => {

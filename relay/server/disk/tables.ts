@@ -325,8 +325,8 @@ CREATE TABLE blobs (
   size INTEGER NOT NULL,
   part_size INTEGER NOT NULL,
   holders INTEGER,
-  weeks INTEGER,
   until INTEGER NOT NULL,
+  latest INTEGER,
   root TEXT,
   whole INTEGER NOT NULL
 ) STRICT, WITHOUT ROWID;
