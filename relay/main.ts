@@ -17,6 +17,7 @@ import type { NumberRule } from "./discovery/number-check.ts";
 import { shippedFolder } from "./downloads/published-files.ts";
 import { orgStaff } from "./orgs/staff.ts";
 import { Relay } from "./relay.ts";
+import { isFull } from "./server/disk/database.ts";
 import { usualLimits } from "./server/limits.ts";
 import { counted } from "./server/printed.ts";
 import { Unable } from "./server/unable.ts";
@@ -120,7 +121,6 @@ const notedPort = values.data === relayFolder() ? notedRelayPort() : undefined;
 const ownPort = Number(values.port ?? notedPort ?? relayPort);
 
 /** Why a folder can't be written to. */
-const full = /^(SQLITE_FULL|ENOSPC|EDQUOT)$/;
 const closed = /^(EACCES|EPERM|EROFS|SQLITE_CANTOPEN.*|SQLITE_READONLY.*)$/;
 
 const command = Object.entries(zidureCommands).find(([name]) => name in values);
@@ -143,7 +143,7 @@ try {
   const { code = "", path } = error as NodeJS.ErrnoException;
   if (error instanceof Unable) giveUp(error.message);
   const folders = [values.copy ?? values.data, values.data].map((folder) => resolve(folder));
-  if (full.test(code)) giveUp(`There is no room left on the disk that has ${folders[0]}.`);
+  if (isFull(error)) giveUp(`There is no room left on the disk that has ${folders[0]}.`);
   const folder = folders.find((folder) => path?.startsWith(folder)) ?? folders[0];
   if (closed.test(code))
     giveUp(`${path ?? folder} is closed to this user. To open it: sudo chown -R "$USER" ${folder}`);

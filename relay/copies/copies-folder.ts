@@ -105,19 +105,37 @@ export class CopiesFolder {
     return name;
   }
 
-  /** Deletes the copies whose time is over, and the contents that none has any more. */
+  /** Deletes the copies whose time is over. */
   async clear(): Promise<void> {
-    await rm(this.#fresh, { recursive: true, force: true });
-    const copies = this.copies;
+    const { copies } = this;
     const staying = staysOf(copies);
-    for (const copy of copies) if (!staying.has(copy)) await rm(join(this.folder, copy.name));
+    await this.#delete(copies.filter((copy) => !staying.has(copy)));
+  }
+
+  /**
+   * Deletes the oldest copy for a new one that finds no room, and gives its name; nothing when none may go. The newest sound one always
+   * stays, and for a doubtful one no sound one goes.
+   */
+  async giveWay({ isDoubtful }: Pick<Copy, "isDoubtful">): Promise<string | undefined> {
+    const { copies } = this;
+    const [, ...sound] = copies.filter((copy) => !copy.isDoubtful);
+    const oldest = copies.findLast((copy) => copy.isDoubtful || (!isDoubtful && sound.includes(copy)));
+    if (oldest) await this.#delete([oldest]);
+    return oldest?.name;
+  }
+
+  /** With these copies, the contents go that no other has, and what was broken off. */
+  async #delete(copies: readonly Copy[]): Promise<void> {
+    await rm(this.#fresh, { recursive: true, force: true });
+    const going = copies.map(({ name }) => name);
     const used = new Set<string>();
-    for (const name of this.#names) {
+    for (const name of this.#names.filter((name) => !going.includes(name))) {
       const list = orNone(() => this.read(name));
       if (!list)
         throw new Unable(`${join(this.folder, name)} can't be read. What it needs is unknown: delete it.`);
       for (const { digest } of list.files) used.add(digest);
     }
+    for (const name of going) await rm(join(this.folder, name));
     if (!existsSync(this.#contents)) return;
     for (const start of readdirSync(this.#contents))
       for (const digest of readdirSync(join(this.#contents, start)))

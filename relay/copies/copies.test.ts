@@ -8,6 +8,7 @@ import { Disk } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { startRelay } from "#test/relay.ts";
+import { smallDisk } from "#test/small-disk.ts";
 import { type Copy, staysOf } from "./copies-folder.ts";
 import { copyRelay } from "./copy.ts";
 import { putBackRelay } from "./put-back.ts";
@@ -74,6 +75,35 @@ test("a relay that has begun anew pushes no good copy out, which then comes back
   const named = join(to, (await readdir(to)).filter((name) => /^\d/.test(name)).at(-1) ?? "");
   expect(await putBackRelay(await emptyFolder(), named)).toContain("with 0 accounts");
 }, 90_000);
+
+test("on a full disk the oldest copies give way, but never the newest sound one, nor any for a doubtful one", async ({
+  skip,
+}) => {
+  const to = await smallDisk(5_000_000);
+  if (!to) return skip();
+  const { folder, one } = await relayWith({ accounts: 2 });
+  const post = (length: number) => one.call("POST /api/blobs", new Uint8Array(length).fill(length));
+  const names = async () => (await readdir(to)).filter((name) => /^\d/.test(name));
+  let said = "";
+  for (let night = 0; !said.includes("The disk was full, so the copy of"); night++) {
+    await post(400_000 + night);
+    said = await copyRelay(folder, to);
+  }
+  const sound = await names();
+  expect(sound.length).toBeGreaterThan(1);
+
+  const anew = await emptyFolder();
+  await startRelay({ folder: anew });
+  await writeFile(join(anew, "corpus.json"), new Uint8Array(3_000_000));
+  await expect(copyRelay(anew, to)).rejects.toThrow(/ENOSPC|full/);
+  expect(await names()).toEqual(sound);
+
+  await post(4_000_000);
+  await expect(copyRelay(folder, to)).rejects.toThrow(/ENOSPC|full/);
+  expect(await names()).toHaveLength(1);
+  const [newest = ""] = /2 accounts and \d+ files/.exec(said) ?? [];
+  expect(await putBackRelay(await emptyFolder(), to)).toMatch(new RegExp(`with ${newest}\\.$`));
+});
 
 test("where something is missing, full or damaged, all stays as it was", async () => {
   const { folder, to, relay } = await relayWith();

@@ -2,6 +2,7 @@ import { existsSync, realpathSync } from "node:fs";
 import { copyFile, stat } from "node:fs/promises";
 import { join, sep } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
+import { isFull } from "../server/disk/database.ts";
 import { hold } from "../server/disk/hold.ts";
 import { counted } from "../server/printed.ts";
 import { Unable } from "../server/unable.ts";
@@ -38,25 +39,41 @@ export async function copyRelay(folder: string, to: string): Promise<string> {
   }
 }
 
-async function addCopy(copies: CopiesFolder, folder: string) {
+async function addCopy(copies: CopiesFolder, folder: string): Promise<{ isDoubtful: boolean; said: string }> {
   const earlier = copies.copies;
   const [last] = earlier;
-  const known = new Map(last && copies.read(last.name).files.map((file) => [file.path, file]));
-  // Most of it first, since that takes long. After the databases, only those are left that have come meanwhile.
-  const first = await takeFiles(copies, folder, known);
-  const { accounts, databases } = await takeDatabases(copies, folder);
-  const second = await takeFiles(copies, folder, first);
-  const files = [...databases, ...new Map([...first, ...second]).values()];
-
   const before = earlier.find(({ isDoubtful }) => !isDoubtful);
+  const accounts = accountsIn(folder);
   const isDoubtful = accounts * 2 < (before?.accounts ?? 0);
-  const name = await copies.add({ number: (last?.number ?? 0) + 1, accounts, isDoubtful, files });
-  const made = `Copied ${contentsOf({ accounts, files })} on ${dayOf(name)}, to ${join(copies.folder, name)}`;
-  if (!before || !isDoubtful) return { isDoubtful, said: made };
-  const said = `${made}
+  try {
+    const known = new Map(last && copies.read(last.name).files.map((file) => [file.path, file]));
+    // Most of it first, since that takes long. After the databases, only those are left that have come meanwhile.
+    const first = await takeFiles(copies, folder, known);
+    const databases = await takeDatabases(copies, folder);
+    const second = await takeFiles(copies, folder, first);
+    const files = [...databases, ...new Map([...first, ...second]).values()];
+    const name = await copies.add({ number: (last?.number ?? 0) + 1, accounts, isDoubtful, files });
+    const made = `Copied ${contentsOf({ accounts, files })} on ${dayOf(name)}, to ${join(copies.folder, name)}`;
+    if (!before || !isDoubtful) return { isDoubtful, said: made };
+    const said = `${made}
 The copy of ${dayOf(before.name)} has ${counted(before.accounts, "account")}. Is ${folder} the right folder, and its disk there?
 That copy stays. If so many people have left, begin a new folder for the copies.`;
-  return { isDoubtful, said };
+    return { isDoubtful, said };
+  } catch (error) {
+    const gone = isFull(error) && (await copies.giveWay({ isDoubtful }));
+    if (!gone) throw error;
+    const next = await addCopy(copies, folder);
+    return { ...next, said: `${next.said}\nThe disk was full, so the copy of ${dayOf(gone)} has gone.` };
+  }
+}
+
+function accountsIn(folder: string): number {
+  const db = new Sqlite(join(folder, "relay.db"));
+  try {
+    return db.prepare<[], number>("SELECT count(*) FROM accounts").pluck().get() ?? 0;
+  } finally {
+    db.close();
+  }
 }
 
 /** Those that are as they were need not be copied again. */
@@ -87,14 +104,12 @@ async function takeDatabases(copies: CopiesFolder, folder: string) {
     .map((path) => ({ path, db: new Sqlite(join(folder, path)) }));
   try {
     for (const { db } of open) db.exec("BEGIN; SELECT count(*) FROM sqlite_schema");
-    const relay = open.find(({ path }) => path === "relay.db")?.db;
-    const accounts = relay?.prepare<[], number>("SELECT count(*) FROM accounts").pluck().get() ?? 0;
     const databases: CopiedFile[] = [];
     for (const { path, db } of open) {
       const write = (to: string) => db.backup(to, { progress: () => allPages });
       databases.push({ path, changedAt: Date.now(), ...(await copies.take(write)) });
     }
-    return { accounts, databases };
+    return databases;
   } finally {
     for (const { db } of open) db.close();
   }

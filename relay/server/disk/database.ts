@@ -83,6 +83,11 @@ export function isBusy(error: unknown): boolean {
   return error instanceof Sqlite.SqliteError && error.code.startsWith("SQLITE_BUSY");
 }
 
+/** Whether there was no room for what was to be written, to a database or a file. */
+export function isFull(error: unknown): boolean {
+  return /^(SQLITE_FULL|ENOSPC|EDQUOT)$/.test((error as { code?: string }).code ?? "");
+}
+
 /** Whether a page was met that something has overwritten. */
 export function isDamage(error: unknown): boolean {
   return error instanceof Sqlite.SqliteError && error.code.startsWith("SQLITE_CORRUPT");

@@ -16,6 +16,7 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { Refusal } from "../requests/refusal.ts";
 import { day } from "../times.ts";
+import { isFull } from "./database.ts";
 import type { Store } from "./store.ts";
 
 /** The next pieces come while the last ones are written, and are then written together. */
@@ -73,8 +74,7 @@ export class Files {
       return { name, size: file.bytesWritten };
     } catch (error) {
       await rm(path, { force: true });
-      const { code = "" } = error as NodeJS.ErrnoException;
-      throw ["ENOSPC", "EDQUOT"].includes(code) ? new Refusal(507, "no_room") : error;
+      throw isFull(error) ? new Refusal(507, "no_room") : error;
     }
   }
 
