@@ -2,7 +2,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
-import type { Clock } from "#platform/clock.ts";
+import type { Clock, Timer } from "#platform/clock.ts";
 import type { FolderHold } from "#platform/node/files/folder-hold.ts";
 import { machineClock } from "#platform/node/machine-clock.ts";
 import { Accounts } from "./accounts/accounts.ts";
@@ -106,6 +106,8 @@ export type Feature = (typeof features)[number];
 
 /** A clock that is set by more than this was wrong before, as on a computer that keeps no time while it is off. */
 const clockJump = 10_000;
+/** It may also be wrong for moments only, as when a virtual machine is moved. */
+const clockLooks = 5000;
 
 /** A base class, so that these fields are set before the field initialisers of `Relay` build the groups of calls. */
 abstract class RelayBase {
@@ -196,13 +198,13 @@ export class Relay extends RelayBase {
     this.#stores,
   );
   #lead = this.clock.now() - this.clock.steady();
-  /** Devices ask for the time as they join, and would go by the old one for hours. */
-  #followsClock = this.clock.every(minute, () => {
+  #tellsTime: Timer | undefined;
+  #followsClock = this.clock.every(clockLooks, () => {
     const lead = this.clock.now() - this.clock.steady();
     if (Math.abs(lead - this.#lead) < clockJump) return;
     this.#lead = lead;
-    this.envelopes.dateNoLater();
-    this.drain(1000);
+    // By then it mostly is right. One that jumps on and on has everybody come back no more often than this.
+    this.#tellsTime ??= this.clock.after(minute, () => this.#tellTime());
   });
   #looks = this.clock.every(10 * minute, () => this.look());
 
@@ -294,6 +296,7 @@ export class Relay extends RelayBase {
 
   async stop(): Promise<void> {
     this.#followsClock.stop();
+    this.#tellsTime?.stop();
     this.#looks.stop();
     await this.#sweeps.stop();
     this.rotations.end();
@@ -319,6 +322,13 @@ export class Relay extends RelayBase {
     const refused = this.disk.refused;
     this.reminders.remind("room", refused && `Little room is left on the disk of ${folder}: ${refused}.`);
     this.reminders.remind("older copy", putBackLately(folder, this.clock.now()));
+  }
+
+  /** Devices ask for the time as they join, and would go by a wrong one for hours. */
+  #tellTime(): void {
+    this.#tellsTime = undefined;
+    this.envelopes.dateNoLater();
+    this.drain(1000);
   }
 
   #started(): void {

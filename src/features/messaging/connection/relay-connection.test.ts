@@ -118,6 +118,19 @@ test("what a relay has told while its clock was wrong lasts no longer than that"
   }
 });
 
+test("a relay whose clock was wrong for less than a minute puts right what it has told meanwhile", async () => {
+  const [{ app, clock, relay }] = await phones(1, { registered: true });
+  await clock.skip(seconds(10));
+  relay.test.clockLead = -hours(5);
+  await clock.skip(seconds(20));
+  await app.relay.health();
+  expect(app.connection.sharedNow - clock.now()).toBeLessThan(-hours(4));
+  await clock.skip(seconds(20));
+  relay.test.clockLead = 0;
+  await clock.skip(minutes(1));
+  expect(Math.abs(app.connection.sharedNow - clock.now())).toBeLessThan(seconds(2));
+});
+
 test("what arrives too early is held once each, however much it is, and passed on in its order", async () => {
   const [passed, logged]: [unknown[], string[]] = [[], []];
   const app = {
