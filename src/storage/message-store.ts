@@ -125,7 +125,7 @@ export class MessageStore {
     if (this.#quiet) return this.#opening;
     this.close();
     const opening = this.#openFile(this.#copy.name, key, now);
-    if (opening.open) this.purgeExpiredMessages(now);
+    if (opening.open) while (this.loadExpiredMessages(now).length > 0) this.purgeExpiredMessages(now);
     return opening;
   }
 

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { heard } from "#test/history.ts";
 import type { Phone } from "#test/phone.ts";
 
 const textsAt = async (phone: Phone, other: Phone) => (await storedAt(phone, other)).map(({ text }) => text);
@@ -79,6 +80,23 @@ test("after a start, what is over shows on no page, and a relay that doesn't ans
   expect(shown.filter((text) => text === "Stays")).toHaveLength(90);
   expect(shown).not.toContain("Over");
   await started;
+});
+
+test("of many that have had their time all go, some at a time, so that others get their turn", async () => {
+  const { b, atB } = await friends();
+  const { id } = atB.contact;
+  const expiresAt = b.clock.now() - 1;
+  for (let n = 1; n <= 450; n++)
+    await b.app.messageStore.insertMessage(id, heard(`over ${n}`, n, { expiresAt }), { unread: n });
+  atB.unread = 450;
+  const left = async () =>
+    (await b.app.messageStore.loadAllMessages(id)).filter(({ text }) => text.startsWith("over")).length;
+  const sweeping = b.app.disappearing.sweepExpiredMessages();
+  let seen = await left();
+  while (seen === 450) seen = await left();
+  expect(seen).toBeGreaterThan(0);
+  await sweeping;
+  expect([await left(), atB.unread]).toEqual([0, 0]);
 });
 
 test.each([

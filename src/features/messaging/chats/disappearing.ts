@@ -223,22 +223,30 @@ export class Disappearing extends Family {
   }
 
   async #sweep(now: number): Promise<void> {
+    try {
+      let gone = 0;
+      // Some at a time, so that others get their turn.
+      for (let some = await this.#purge(now); some > 0; some = await this.#purge(now)) gone += some;
+      if (gone > 0) this.app.log("msg", "disappear_purge", { n: gone });
+    } finally {
+      this.#pruneExpiredInMemory(now);
+    }
+  }
+
+  /** Gives how many it has taken away. */
+  async #purge(now: number): Promise<number> {
     const { media, messageStore, storage } = this.app;
     // Asked in one go, or a download that ends in between would leave a file that neither list has.
     const [expired, unfetched] = await Promise.all([
       messageStore.loadExpiredMessages(now).catch(() => []),
       messageStore.unfetchedMediaExpired(now).catch(() => []),
     ]);
-    try {
-      if (expired.length === 0) return;
-      await media.files.eraseAll(unfetched);
-      for (const { mediaPath } of expired) await storage.deleteSealed(mediaPath ?? undefined);
-      await this.#lowerUnread(await messageStore.purgeExpiredMessages(now));
-      await media.files.deleteGone();
-      this.app.log("msg", "disappear_purge", { n: expired.length });
-    } finally {
-      this.#pruneExpiredInMemory(now);
-    }
+    if (expired.length === 0) return 0;
+    await media.files.eraseAll(unfetched);
+    for (const { mediaPath } of expired) await storage.deleteSealed(mediaPath ?? undefined);
+    await this.#lowerUnread(await messageStore.purgeExpiredMessages(now));
+    await media.files.deleteGone();
+    return expired.length;
   }
 
   /** Or a chat would count messages that nobody can read any more. */

@@ -82,7 +82,10 @@ export function forgetGoneChat(db: Database, conversation: string): void {
   db.run("DELETE FROM gone_chats WHERE id = ?", conversation);
 }
 
-const expired = "expires_at > 0 AND expires_at <= ?";
+/** The first ones of those that have had their time by then. More at once would keep others waiting. */
+const firstExpired = `SELECT rowid FROM messages WHERE expires_at > 0 AND expires_at <= ?
+  ORDER BY expires_at, rowid LIMIT 200`;
+export const expired = `rowid IN (${firstExpired})`;
 
 export interface Expired {
   conversation: string;
@@ -90,7 +93,7 @@ export interface Expired {
   mediaPath: string | null;
 }
 
-/** Those that `purgeExpiredMessages` takes away, so that their files can go first. */
+/** Those that the next `purgeExpiredMessages` takes away, so that their files can go first. */
 export function loadExpiredMessages(db: Database, now: number): Expired[] {
   return db.all<Expired>(
     `SELECT contact_id AS conversation, id, media_path AS mediaPath FROM messages WHERE ${expired}`,
@@ -101,7 +104,7 @@ export function loadExpiredMessages(db: Database, now: number): Expired[] {
 /** Of so many it is remembered that they were here: their sender may not know, and send them again. */
 const mostDisappeared = 1000;
 
-/** Gives how many unread messages each chat has lost by that. */
+/** Some of them: go on until `loadExpiredMessages` gives none. Gives how many unread messages each chat has lost by that. */
 export function purgeExpiredMessages(db: Database, now: number): ReadonlyMap<string, number> {
   const unread = expiredUnread(db, now);
   db.run(
@@ -126,9 +129,9 @@ function expiredUnread(db: Database, now: number): ReadonlyMap<string, number> {
     // Another message that can't be read keeps none from disappearing.
     orIfDamaged(() =>
       db.get<{ n: number }>(
-        `SELECT COUNT(*) AS n FROM (SELECT expires_at FROM messages
+        `SELECT COUNT(*) AS n FROM (SELECT rowid AS unread FROM messages
           WHERE contact_id = ? AND mine = 0 AND system = 0 AND deleted = 0 ORDER BY ts DESC LIMIT ?)
-          WHERE ${expired}`,
+          WHERE unread IN (${firstExpired})`,
         ...[id, unread, now],
       ),
     )?.n ?? 0;

@@ -2,6 +2,7 @@ import type { Database, SqlValue } from "#platform/database.ts";
 import type { Message } from "#records/message.ts";
 import { type MediaRoots, resolveMedia } from "../../moved-paths.ts";
 import { unfetched } from "../schema/schema.ts";
+import { expired } from "./deletions.ts";
 import { findMessages, findPage } from "./message-rows.ts";
 import type { Found } from "./message-search.ts";
 
@@ -54,9 +55,9 @@ export function unfetchedMediaFor(db: Database, conversation: string): Message[]
   return findMessages(db, `WHERE ${unfetched} AND +contact_id = ?`, conversation);
 }
 
-/** The same among those that have had their time. */
+/** The same among those that `purgeExpiredMessages` takes away next. */
 export function unfetchedMediaExpired(db: Database, now: number): Message[] {
-  return findMessages(db, `WHERE ${unfetched} AND expires_at > 0 AND expires_at <= ?`, now);
+  return findMessages(db, `WHERE ${unfetched} AND ${expired}`, now);
 }
 
 /** Gives a message its file. False when it was deleted or burnt meanwhile. */
