@@ -27,13 +27,13 @@ export function callCardsAmong(db: Database, conversation: string, newest: numbe
   );
 }
 
-/** The cards of planned calls in one chat, or in all of them, the oldest first. The latter goes through the whole history. */
+/** The cards of planned calls in one chat, or in all of them, the oldest first. */
 export function loadScheduleCards(db: Database, conversation?: string): Found[] {
   const kind = mediaKinds.indexOf("callSchedule");
   const inChat = conversation === undefined ? "" : "contact_id = ? AND";
   return findInChats(
     db,
-    `WHERE ${inChat} media_kind = ${kind} AND deleted = 0 AND system = 0 ORDER BY ts, id`,
+    `WHERE ${inChat} media_kind > 0 AND media_kind = ${kind} AND deleted = 0 AND system = 0 ORDER BY ts, id`,
     ...(conversation === undefined ? [] : [conversation]),
   );
 }

@@ -24,7 +24,7 @@ export function idsIn(db: Database, conversation: string): string[] {
 export function wereTakenAway(db: Database, conversation: string, wires: readonly string[]): boolean {
   const named = "IN (SELECT value FROM json_each(?))";
   const all = JSON.stringify(wires);
-  const one = `SELECT 1 FROM messages WHERE wire_id ${named} AND contact_id = ? AND mine = 1`;
+  const one = `SELECT 1 FROM messages WHERE wire_id ${named} AND +contact_id = ? AND mine = 1`;
   if (db.get(one, all, conversation)) return false;
   return db.get(`SELECT 1 FROM sync_tombs WHERE wire ${named} AND author = ''`, all) !== undefined;
 }

@@ -148,9 +148,10 @@ export function labelVocabulary(db: Database): Set<string> {
 /** The pictures and videos of a chat, the oldest first. */
 export function loadMediaFor(db: Database, conversation: string): Message[] {
   const kinds = (["image", "video"] satisfies MediaKind[]).map((kind) => mediaKinds.indexOf(kind));
+  // The plus sign keeps it from going through the whole chat in the order of time.
   return findMessages(
     db,
-    `WHERE contact_id = ? AND ${visible} AND media_kind IN (${kinds}) ORDER BY ts`,
+    `WHERE contact_id = ? AND ${visible} AND media_kind > 0 AND media_kind IN (${kinds}) ORDER BY +ts`,
     conversation,
   );
 }

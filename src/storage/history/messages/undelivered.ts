@@ -3,7 +3,10 @@ import type { Message } from "#records/message.ts";
 import { findInChats, findMessages } from "./message-rows.ts";
 import type { Found } from "./message-search.ts";
 
-/** Must match the condition of the partial index, or SQLite scans the whole history. */
+/**
+ * Must match the condition of the partial index, or SQLite scans the whole history. With a plus sign before `contact_id`, it
+ * takes that index rather than the one of the chat.
+ */
 const undelivered = "mine = 1 AND status < 2";
 
 /** Own messages that left since then and reached nobody. The oldest come first. */
@@ -21,8 +24,8 @@ export interface OwnMessage {
   readonly wire: string;
 }
 
-const ownOf = `SELECT id, wire_id AS wire FROM messages
-  WHERE contact_id = ? AND mine = 1 AND system = 0 AND deleted = 0 AND wire_id <> ''`;
+const own = `SELECT id, wire_id AS wire FROM messages
+  WHERE mine = 1 AND system = 0 AND deleted = 0 AND wire_id <> ''`;
 
 /** Own messages of a chat that left before then and reached nobody, and those of these `wires` that have never left. */
 export function loadForgotten(
@@ -32,7 +35,7 @@ export function loadForgotten(
   wires: readonly string[],
 ): OwnMessage[] {
   return db.all(
-    `${ownOf} AND (status = 1 AND ts <= ? OR status = 0 AND wire_id IN (SELECT value FROM json_each(?)))
+    `${own} AND status < 2 AND +contact_id = ? AND (status = 1 AND ts <= ? OR status = 0 AND wire_id IN (SELECT value FROM json_each(?)))
       ORDER BY ts, id`,
     ...[conversation, before, JSON.stringify(wires)],
   );
@@ -41,7 +44,7 @@ export function loadForgotten(
 /** Own messages in a group since then of which this member hasn't said that they came. */
 export function loadUnconfirmed(db: Database, group: string, member: string, since: number): OwnMessage[] {
   return db.all(
-    `${ownOf} AND status > 0 AND sent_ts >= ?
+    `${own} AND contact_id = ? AND status > 0 AND sent_ts >= ?
       AND NOT EXISTS (SELECT 1 FROM json_each(COALESCE(delivered_by, '[]')) WHERE value = ?) ORDER BY sent_ts, id`,
     ...[group, since, member],
   );
@@ -51,7 +54,7 @@ export function loadUnconfirmed(db: Database, group: string, member: string, sin
 export function countUnsent(db: Database, conversation: string, ids?: string[]): number {
   const among = ids ? "AND id IN (SELECT value FROM json_each(?))" : "";
   const count = `SELECT COUNT(*) FROM messages
-    WHERE ${undelivered} AND status = 0 AND deleted = 0 AND contact_id = ? ${among}`;
+    WHERE ${undelivered} AND status = 0 AND deleted = 0 AND +contact_id = ? ${among}`;
   return Number(db.lists(count, conversation, ...(ids ? [JSON.stringify(ids)] : []))[0]?.[0] ?? 0);
 }
 

@@ -217,6 +217,9 @@ const indexes = {
   idx_messages_ts: "messages (ts)",
   // What is asked of all chats at every start, or every few seconds, must not read the whole history.
   idx_messages_number: `messages (${idWord}, ${idNumber})`,
+  // Nor must what is asked of one chat read all of a long one: everybody else waits meanwhile.
+  idx_messages_kind: "messages (media_kind, contact_id, ts) WHERE media_kind > 0",
+  idx_messages_changed: "messages (contact_id, ts) WHERE changed_at IS NOT NULL",
   idx_messages_expiring: "messages (expires_at) WHERE expires_at > 0",
   idx_messages_labelled: "messages (contact_id, ts) WHERE labels IS NOT NULL",
   idx_messages_media: "messages (ts) WHERE media_path IS NOT NULL",
