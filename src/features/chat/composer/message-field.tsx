@@ -1,4 +1,11 @@
-import { type KeyboardEvent, type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from "react";
+import {
+  type KeyboardEvent,
+  type RefObject,
+  type SyntheticEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { useInReach } from "#ui/reach.tsx";
@@ -10,9 +17,12 @@ import styles from "./message-field.module.css";
 /** The key code that some browsers report for the key that ends an IME composition, after it has ended. */
 const composingKey = 229;
 
+/** They turn the chat where the text itself has no further page. */
+const pageKeys: Partial<Record<string, 1 | -1>> = { PageDown: 1, PageUp: -1 };
+
 /** The text of the next message. It grows to five lines. */
 export function MessageField({ suggestionsId }: { suggestionsId: string }) {
-  const { draft } = useVisitState();
+  const { draft, list } = useVisitState();
   const { text, marked, suggesting } = useVisit(({ draft: { mentions, text } }) => ({
     text,
     marked: mentions.marked,
@@ -22,6 +32,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   const field = useRef<HTMLTextAreaElement>(null);
   const paste = usePaste();
   useCursor(field);
+  useTyping(field);
 
   // A restored draft opens scrolled to its end.
   useLayoutEffect(() => {
@@ -45,8 +56,12 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
     if (event.currentTarget.value === draft.text) follow(event);
   }
 
-  function press(key: KeyboardEvent): void {
-    if (key.nativeEvent.isComposing || key.keyCode === composingKey || !takeKey(draft, key)) return;
+  function press(key: KeyboardEvent<HTMLTextAreaElement>): void {
+    if (key.nativeEvent.isComposing || key.keyCode === composingKey) return;
+    const { clientHeight, scrollHeight } = key.currentTarget;
+    const turns = scrollHeight <= clientHeight ? pageKeys[key.key] : undefined;
+    if (turns && !key.shiftKey) list.turnPage(turns);
+    else if (!takeKey(draft, key)) return;
     key.preventDefault();
     key.stopPropagation();
   }
@@ -84,6 +99,45 @@ function useCursor(field: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     if (!inReach || given.current === asked) return;
     given.current = asked;
-    if (asked > 0 || !matchMedia("(pointer: coarse)").matches) field.current?.focus({ preventScroll: true });
+    if (asked > 0 || !hasTouchKeyboard()) field.current?.focus({ preventScroll: true });
   }, [field, asked, inReach]);
+}
+
+/**
+ * What is typed goes into the message, whatever was clicked before. A click brings the cursor back here before it opens anything, so
+ * what it opens takes the cursor from here, and returns it here. Whoever has moved elsewhere by keys stays there until they write.
+ */
+function useTyping(field: RefObject<HTMLElement | null>): void {
+  const inReach = useInReach();
+  useEffect(() => {
+    if (!inReach) return;
+    const take = () => field.current?.focus({ preventScroll: true });
+    const clicked = ({ button, detail, target }: MouseEvent) => {
+      const { activeElement } = document;
+      // Keys and screen readers click without a count, and so does the right button.
+      const isPointer = detail > 0 || button === 2;
+      if (!isPointer || hasTouchKeyboard() || activeElement?.matches(":read-write")) return;
+      // The cursor would take the selection along.
+      const selection = getSelection();
+      const selects = selection?.isCollapsed === false && selection.containsNode(target as Node, true);
+      if (selects) (activeElement as HTMLElement).blur();
+      else take();
+    };
+    const typed = ({ altKey, ctrlKey, defaultPrevented, key, metaKey, target }: globalThis.KeyboardEvent) => {
+      if (defaultPrevented || altKey || (target as Element).matches(":read-write")) return;
+      // The space bar presses what has the focus.
+      const isText = key.length === 1 && (key !== " " || target === document.body);
+      if (ctrlKey || metaKey ? key.toLowerCase() === "v" : isText) take();
+    };
+    const over = new AbortController();
+    window.addEventListener("click", clicked, { capture: true, signal: over.signal });
+    window.addEventListener("contextmenu", clicked, { capture: true, signal: over.signal });
+    window.addEventListener("keydown", typed, { signal: over.signal });
+    return () => over.abort();
+  }, [field, inReach]);
+}
+
+/** It would cover the chat. */
+function hasTouchKeyboard(): boolean {
+  return matchMedia("(pointer: coarse)").matches;
 }

@@ -19,7 +19,7 @@ async function visiting(messages: Message[]) {
   const [{ app, clock }, chat] = await phoneWith(messages);
   const visit = new Visit(app, chat);
   const led: string[] = [];
-  visit.list.view = { reveal: async ({ message }) => led.push(message.id) > 0, toNewest() {} };
+  visit.list.view = { reveal: async ({ message }) => led.push(message.id) > 0, toNewest() {}, turnPage() {} };
   return { ...visit, visit, clock, chat, led, told: () => app.snacks.shown?.message };
 }
 

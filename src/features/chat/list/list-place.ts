@@ -12,6 +12,7 @@ export interface ListView {
   /** Scrolls to a row. False if it didn't get there, because the row went or another jump began. */
   reveal(row: DisplayRow): Promise<boolean>;
   toNewest(): void;
+  turnPage(by: 1 | -1): void;
 }
 
 /** Where the view stands, in pixels. */
@@ -88,6 +89,10 @@ export class ListPlace {
 
   scrollToBottom(): void {
     this.view?.toNewest();
+  }
+
+  turnPage(by: 1 | -1): void {
+    this.view?.turnPage(by);
   }
 
   /** To a loaded message, by its id or its wire id, or to whatever else a quote may stand for. */

@@ -85,6 +85,12 @@ export class Scroller implements ListView {
     this.#glide(250, () => 0);
   }
 
+  /** The last lines stay in sight. */
+  turnPage(by: 1 | -1): void {
+    const goal = this.#offset - by * 0.875 * this.#height;
+    this.#glide(150, () => goal);
+  }
+
   reveal(row: DisplayRow): Promise<boolean> {
     const key = rowKey(row);
     return this.#glide(260, () => {

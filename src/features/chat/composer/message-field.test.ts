@@ -1,0 +1,94 @@
+import { expect, test } from "vitest";
+import { inChat } from "#test/at-home.ts";
+import { gone } from "#test/window.ts";
+
+test("whatever was clicked, what is typed next goes into the message, and presses nothing again", {
+  timeout: 120_000,
+}, async () => {
+  const { friend, page } = await inChat({ width: 1366, height: 768 });
+  const field = page.getByRole("textbox", { name: "Message", exact: true });
+  const open = page.getByRole("dialog");
+  friend.say("Good morning");
+  const message = page.getByTestId("message-list").getByText("Good morning");
+  const selected = () => page.evaluate(() => getSelection()?.toString());
+
+  async function selectWord(): Promise<void> {
+    const { x = 0, y = 0 } = (await message.boundingBox()) ?? {};
+    await page.mouse.move(x + 2, y + 10);
+    await page.mouse.down();
+    await page.mouse.move(x + 60, y + 10, { steps: 4 });
+    await page.mouse.up();
+    expect(await selected()).not.toBe("");
+  }
+  async function lookAtFriend(): Promise<void> {
+    await page.getByTestId("chat-header-name").click();
+    const contact = page.getByText("Account ID");
+    await contact.waitFor();
+    await page.keyboard.press("Escape");
+    await gone(contact);
+  }
+
+  const clicks: Record<string, () => Promise<unknown>> = {
+    "a message": () => message.click(),
+    async "its menu"() {
+      await message.click({ button: "right" });
+      await open.getByText("Pin", { exact: true }).click();
+      await gone(open);
+    },
+    "their name": lookAtFriend,
+    async "a call"() {
+      await page.getByTestId("chat-call-audio").click();
+      await page.getByRole("button", { name: "End call" }).click();
+      await gone(page.getByTestId("call-screen"));
+    },
+    "the row of this chat": () => page.getByTestId(`chat-${friend.chatId}`).click(),
+    "a selected text": selectWord,
+    "their name, while a text is selected": () => selectWord().then(lookAtFriend),
+  };
+  for (const [what, click] of Object.entries(clicks)) {
+    await click();
+    await page.keyboard.type(" Nice talking");
+    expect.soft(await field.inputValue(), what).toBe(" Nice talking");
+    await field.fill("");
+  }
+
+  const search = page.getByPlaceholder("Search anything");
+  await search.click();
+  await page.keyboard.type("Bea");
+  expect(await search.inputValue()).toBe("Bea");
+});
+
+test("whoever moves by keys keeps their place until they write, and turns the chat from its field", {
+  timeout: 120_000,
+}, async () => {
+  const { friend, page } = await inChat({ width: 1366, height: 768 });
+  const field = page.getByRole("textbox", { name: "Message", exact: true });
+  const list = page.getByTestId("message-list");
+  for (let count = 1; count <= 30; count++) friend.say(`Line ${count}`);
+  await list.getByText("Line 30").waitFor();
+  const { keyboard } = page;
+  const named = () => page.evaluate(() => document.activeElement?.ariaLabel);
+
+  await field.click();
+  await keyboard.press("Shift+Tab");
+  await keyboard.press("ArrowUp");
+  const place = await named();
+  expect(place).toContain("Line 29");
+  await keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor();
+  await keyboard.press("Escape");
+  await expect.poll(named).toBe(place);
+  await keyboard.press("ArrowUp");
+  expect(await named()).toContain("Line 28");
+  await keyboard.type("Hello");
+  expect(await field.inputValue()).toBe("Hello");
+
+  const scrolled = () => list.evaluate((box) => Math.abs(box.scrollTop));
+  await keyboard.press("PageUp");
+  await expect.poll(scrolled).toBeGreaterThan(300);
+  await keyboard.press("PageDown");
+  await expect.poll(scrolled).toBe(0);
+  await field.fill("long\n".repeat(20));
+  await keyboard.press("PageUp");
+  expect(await scrolled()).toBe(0);
+});
