@@ -373,7 +373,7 @@ export class MessageStore {
 
   readonly loadUndelivered = this.#reads(undelivered.loadUndelivered);
   readonly loadUnsealed = this.#reads(undelivered.loadUnsealed);
-  readonly countUnsent = this.#reads(undelivered.countUnsent);
+  readonly countUndelivered = this.#reads(undelivered.countUndelivered);
   readonly loadDelivered = this.#reads(undelivered.loadDelivered);
   readonly loadForgotten = this.#reads(undelivered.loadForgotten);
   readonly loadUnconfirmed = this.#reads(undelivered.loadUnconfirmed);

@@ -81,6 +81,10 @@ test("whoever is about to delete messages is told what never leaves, and what a 
   b.wire.mend();
   await b.clock.skip(minutes(1));
   expect([await told([second]), await told()]).toEqual([[], [filed]]);
+
+  a.wire.refuse();
+  const fifth = await say(b, a, "five");
+  expect(await told([fourth, fifth])).toEqual(["1 of these hasn’t arrived yet, so nobody else has it."]);
 });
 
 test("count, search and export follow sources and entries that aren't loaded", {

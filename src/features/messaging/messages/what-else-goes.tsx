@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { AppState } from "#core/hall.ts";
+import { isForNotes } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -17,18 +18,26 @@ export async function whatElseGoes({ app }: Place, ...doomed: Doomed[]): Promise
   return losses.map((words) => <Text {...worded(words)} as="p" key={String(words)} />);
 }
 
-/** Others never get what hasn't left, and notebooks lose what they show of it. */
+/**
+ * Others never get what hasn't left, and may never get what is still on its way: it goes from the relay after some weeks, and is
+ * sent again only while it is here. Notebooks lose what they show of it.
+ */
 export async function lossesWith({ messageStore }: AppState, doomed: readonly Doomed[]): Promise<Words[]> {
   let unsent = 0;
+  let onTheWay = 0;
   let isFiled = false;
   for (const { chat, messages } of doomed) {
     const ids = messages?.map(({ id }) => id);
-    unsent += await messageStore.countUnsent(chat, ids);
+    const undelivered = await messageStore.countUndelivered(chat, ids);
+    unsent += undelivered.unsent;
+    if (!isForNotes({ id: chat })) onTheWay += undelivered.sent;
     isFiled ||= await messageStore.hasFiled(chat, ids);
   }
   const losses: Words[] = [];
   if (unsent === 1) losses.push("1 of these hasn’t been sent yet, and won’t be.");
   if (unsent > 1) losses.push(["{0} of these haven’t been sent yet, and won’t be.", unsent]);
+  if (onTheWay === 1) losses.push("1 of these hasn’t arrived yet, so nobody else has it.");
+  if (onTheWay > 1) losses.push(["{0} of these haven’t arrived yet, so nobody else has them.", onTheWay]);
   if (isFiled) losses.push("What you filed from this in a Reruv is removed too.");
   return losses;
 }

@@ -50,12 +50,17 @@ export function loadUnconfirmed(db: Database, group: string, member: string, sin
   );
 }
 
-/** How many own messages of a chat, or of these, have yet to leave. */
-export function countUnsent(db: Database, conversation: string, ids?: string[]): number {
+/** How many own messages of a chat, or of these, have yet to leave, and how many have left and reached nobody. */
+export function countUndelivered(
+  db: Database,
+  conversation: string,
+  ids?: string[],
+): { unsent: number; sent: number } {
   const among = ids ? "AND id IN (SELECT value FROM json_each(?))" : "";
-  const count = `SELECT COUNT(*) FROM messages
-    WHERE ${undelivered} AND status = 0 AND deleted = 0 AND +contact_id = ? ${among}`;
-  return Number(db.lists(count, conversation, ...(ids ? [JSON.stringify(ids)] : []))[0]?.[0] ?? 0);
+  const count = `SELECT COUNT(*) FILTER (WHERE status = 0), COUNT(*) FILTER (WHERE status = 1) FROM messages
+    WHERE ${undelivered} AND deleted = 0 AND +contact_id = ? ${among}`;
+  const [counts] = db.lists(count, conversation, ...(ids ? [JSON.stringify(ids)] : []));
+  return { unsent: Number(counts?.[0]), sent: Number(counts?.[1]) };
 }
 
 const mostDelivered = 400;
