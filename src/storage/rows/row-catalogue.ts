@@ -199,6 +199,9 @@ export abstract class RowCatalogue extends Family {
   /** Own messages that the user has taken back from the others and kept here, by their wire ids. */
   readonly withdrawn = this.byChat("velmura.withdrawn", textSet, "nothing", "here");
 
+  /** The user has sent something there that isn't a message yet, such as photos that are being scaled. */
+  readonly beingMadeReady = this.byChat("velmura.being_made_ready", mark, "nothing", "here");
+
   /** By the wire ids of messages, what the relay has of films and files that are on their way to it. */
   readonly begunUploads = this.byChat("velmura.begun_uploads", mapOf(readBegunUpload), "nothing", "here");
 

@@ -31,6 +31,8 @@ interface Running extends Handover, Destination {
   copying?: AbortController;
 }
 
+const lost = "Velmura ended before all that you sent here was ready. Send again what is missing.";
+
 /** Makes the message, with what the user had forbidden for it when they tapped Send. */
 type Send<Item, Sent = unknown> = (item: Item, perms: number) => Promise<Sent>;
 
@@ -40,9 +42,23 @@ type Send<Item, Sent = unknown> = (item: Item, perms: number) => Promise<Sent>;
  */
 export class Handovers extends Family {
   #unkept = 0;
+  /** The chat of each Send that is being made ready. */
+  readonly #unready: string[] = [];
   #running: readonly Running[] = [];
   readonly #batches = new Set<Destination>();
   #lastId = 0;
+
+  /** What was lost with the last window or program can't be sent any more, but its chat says so. */
+  override async storeOpened(): Promise<void> {
+    const { conversations, outgoing, rows } = this.app;
+    for (const chat of [...rows.beingMadeReady.all.keys()]) {
+      const conversation = conversations.byId(chat);
+      // Behind the lock it has only waited, and goes on now.
+      if (!conversation || this.#unready.includes(chat)) continue;
+      await outgoing.storeSystemNotice(conversation, lost);
+      rows.beingMadeReady.delete(chat);
+    }
+  }
 
   override storeClosed(): void {
     for (const { copying } of this.#running) copying?.abort();
@@ -77,6 +93,25 @@ export class Handovers extends Family {
     }
   }
 
+  /** The same for what becomes messages of a chat. Those that an end of the program cuts off are told of after the next start. */
+  async makingReady<Result>({ contact: { id } }: Conversation, work: () => Promise<Result>): Promise<Result> {
+    this.#unready.push(id);
+    this.#noteUnready(id);
+    try {
+      return await this.during(work);
+    } finally {
+      this.#unready.splice(this.#unready.indexOf(id), 1);
+      this.#noteUnready(id);
+    }
+  }
+
+  /** What the end of the account has cut off stays noted. */
+  #noteUnready(chat: string): void {
+    const { ended, rows } = this.app;
+    if (rows.isOpen && !ended.aborted)
+      rows.beingMadeReady.set(chat, this.#unready.includes(chat) || undefined);
+  }
+
   /** Settles once the disk has all that the user has sent. Behind the lock that would take until they are back. */
   async finished(): Promise<void> {
     await this.app.until(() => !this.isBusy || !this.app.storeBoot.isOpen);
@@ -88,7 +123,7 @@ export class Handovers extends Family {
 
   /** Files that were sent together go one by one. One that fails doesn't stop the others: it is thrown after them. */
   sendEach<File>(conversation: Conversation, files: readonly File[], send: Send<File>): Promise<void> {
-    return this.during(() => this.#sendEach(conversation, files, send));
+    return this.makingReady(conversation, () => this.#sendEach(conversation, files, send));
   }
 
   async #sendEach<File>({ contact }: Conversation, files: readonly File[], send: Send<File>): Promise<void> {
@@ -149,7 +184,9 @@ export class Handovers extends Family {
     // Taken now, or a text that is written meanwhile would get them.
     perms = this.app.outgoing.consumeSendPerms(),
   ): Promise<Sent> {
-    return this.during(async () => send(await this.#prepared(conversation, name, prepare, perms), perms));
+    return this.makingReady(conversation, async () =>
+      send(await this.#prepared(conversation, name, prepare, perms), perms),
+    );
   }
 
   async #prepared<Item>(

@@ -52,6 +52,43 @@ test("an item that fails leaves a gap and a notice, and takes neither the captio
   expect(await filesAt(a)).toHaveLength(2);
 });
 
+test("what the end of the program has cut off of an album is told of once in its chat, and what only waits for the lock isn't", async () => {
+  const { a, b } = await friends();
+  const told = () => chatOf(a, b).messages.flatMap(({ system, text }) => (system ? text : []));
+  const cutOffBy = async (end: () => Promise<void>) => {
+    const readBytes = async () => {
+      await end();
+      return noise();
+    };
+    const items = [batchPicture(noise()), { ...batchPicture(noise()), isVideo: false as const, readBytes }];
+    await a.app.media.albums.sendMediaBatch(chatOf(a, b), items, "");
+  };
+  await cutOffBy(async () => {
+    await a.app.appLock.setAppPin("482917");
+    await a.app.appLock.setAppLockEnabled(true);
+    await a.app.appLock.lockNow();
+    await a.app.appLock.unlock();
+  });
+  expect(told()).toEqual([]);
+
+  const cut = Promise.withResolvers<void>();
+  void cutOffBy(() => {
+    cut.resolve();
+    return new Promise(() => {});
+  });
+  await cut.promise;
+  await a.kill();
+  for (const _ of ["the next start", "another"]) {
+    await a.start();
+    await a.app.appLock.unlock();
+    await a.clock.settle();
+    expect(told()).toEqual([
+      "Velmura ended before all that you sent here was ready. Send again what is missing.",
+    ]);
+    await a.stop();
+  }
+});
+
 test("a batch wakes its reader once, and one that may be seen once is no album", async () => {
   const { a, atA } = await friends();
   const { received } = a.relay.test;

@@ -70,7 +70,9 @@ export class Albums extends Family {
     const albums = new Set(places.flatMap((place) => place?.albumId ?? []));
     for (const id of albums) this.#growing.add(id);
     try {
-      return await handovers.during(() => this.#sendAll(conversation, kept, places, caption, options));
+      return await handovers.makingReady(conversation, () =>
+        this.#sendAll(conversation, kept, places, caption, options),
+      );
     } finally {
       for (const id of albums) this.#growing.delete(id);
       this.app.changed();
