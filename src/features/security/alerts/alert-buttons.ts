@@ -4,9 +4,11 @@ import { openDevices } from "#features/devices/screen/open-devices.ts";
 import { runApproveDeviceFlow, runDenyDeviceFlow } from "#features/devices/screen/show-device-flows.tsx";
 import { quotedName, shownName } from "#records/shown-name.ts";
 import type { VelmuraButtonKind } from "#ui/elements/buttons/buttons.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { runCancelLostFlow } from "../lost/cancel-lost-flow.ts";
+import { openRotateWords } from "../new-words/open-rotate-words.ts";
 import { runRotationVetoFlow } from "../new-words/veto-flow.ts";
 import { runNotMeFlow } from "./not-me-flow.ts";
 import type { NumberedNotice } from "./security-alerts.ts";
@@ -42,6 +44,10 @@ function answersTo({ accountPin, devices, securityAlerts }: AppState, notice: Nu
     securityAlerts.dismissSecurityAlert(notice);
     void openDevices(here);
   });
+  const newWords = danger("Choose new words", (here) => {
+    securityAlerts.dismissSecurityAlert(notice);
+    void openRotateWords(here);
+  });
   switch (kind) {
     case "device_requested": {
       const [request, label] = [asText(detail.request), quotedName(asText(detail.label)) ?? "the new device"];
@@ -65,8 +71,15 @@ function answersTo({ accountPin, devices, securityAlerts }: AppState, notice: Nu
       return [danger("Not me", runRotationVetoFlow)];
     case "pin_reset_started":
       return [
-        danger("Cancel the reset", async (here) => tellOutcome(here, await securityAlerts.cancelPinReset())),
+        danger("Cancel the reset", async (here) => {
+          const problem = await securityAlerts.cancelPinReset();
+          if (problem) tellOutcome(here, problem);
+          else if (await wantsNewWords(here)) await openRotateWords(here);
+        }),
       ];
+    case "pin_wrong":
+      // Somebody who guesses on a device of the account needs no words for it.
+      return detail.device_id === undefined ? [newWords] : [];
     case "lost_reported":
       return [danger("Cancel the report", (here) => runCancelLostFlow(here))];
     case "pin_reset_done": {
@@ -80,4 +93,15 @@ function answersTo({ accountPin, devices, securityAlerts }: AppState, notice: Nu
     default:
       return [];
   }
+}
+
+/** Whoever has begun a reset can begin the next one at once, and needs only one that the user misses. */
+function wantsNewWords(here: Place): Promise<boolean> {
+  return velmuraConfirm(here, {
+    icon: "key",
+    title: "Somebody has your 12 words",
+    body: "The reset is cancelled, but only somebody with your words can start one, and they can try again until you miss it. Choose new ones.",
+    confirmLabel: "Choose new words",
+    cancelLabel: "Later",
+  });
 }
