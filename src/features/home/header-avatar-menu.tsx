@@ -3,7 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import { showStoryComposer } from "#features/flashes/composer/show-composer.ts";
 import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
 import { startWorkAccount } from "#features/orgs/screen/open-organisation.ts";
-import { addAccountFlow, switchToAccount } from "#features/security/sign-in/switch-account.ts";
+import { addAccountFlow, switchToAccount } from "#features/security/sign-in/switch-account.tsx";
 import { openSettings } from "#features/settings/open-settings.ts";
 import { showSetAvatarSheet } from "#features/settings/profile/show-set-avatar.ts";
 import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { switchToAccount } from "#features/security/sign-in/switch-account.ts";
+import { switchToAccount } from "#features/security/sign-in/switch-account.tsx";
 import { shortId } from "#platform/log-text.ts";
 import type { Fields, NoticeResponse } from "#platform/platform.ts";
 import { Place } from "#ui/over/place.ts";

@@ -62,28 +62,32 @@ test("two who share a computer type their PINs once, and neither removes the oth
     await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
     await page.keyboard.type(pin);
   };
-  const withLock = (pin: string) =>
+  const withPin = (pin: string) =>
     inWindow(
       page,
-      async ({ accountPin, appLock, handles, onboarding }, pin) => {
+      async ({ accountPin, handles, onboarding }, pin) => {
         accountPin.deferPinSetup();
         await onboarding.quickStart();
         await onboarding.markTourSeen();
         await accountPin.setVelmuraPin(pin);
-        await appLock.setAppLockEnabled(true);
         return { name: `:${handles.myHandle}`, words: onboarding.recoveryPhrase.join(" ") };
       },
       pin,
     );
-  const ada = await withLock("314159");
-  await inWindow(page, ({ accounts }) => accounts.addAccountFromSignedIn());
+  const ada = await withPin("314159");
+  // From then on her account is locked at each start, since the next one may be somebody else's.
+  await button("Account and settings").click();
+  await page.getByRole("menuitem", { name: "Add account" }).click();
+  await page.getByText("“Require unlock” is turned on for it").waitFor();
+  await button("Add account").click();
   // Whoever has begun this was called away, and somebody else comes first.
   await page.getByText("Accounts are here already").waitFor();
   await button("Sign in to mine").click();
   await button(ada.name).waitFor();
   await button("Add account").click();
   await page.getByRole("heading", { name: "Before we begin" }).waitFor();
-  const bea = await withLock("271828");
+  const bea = await withPin("271828");
+  await inWindow(page, ({ appLock }) => appLock.setAppLockEnabled(true));
   const askWho = async () => {
     await inWindow(page, ({ appLock }) => appLock.lockNow());
     await button("Somebody else?").click();

@@ -11,7 +11,7 @@ import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { confirmRemoval } from "../owner/confirm-removal.tsx";
-import { openAccount } from "../sign-in/switch-account.ts";
+import { openAccount } from "../sign-in/switch-account.tsx";
 import styles from "./choose-account-screen.module.css";
 
 /** While nobody is signed in: whose turn is it? */

@@ -1,6 +1,7 @@
 import type { AccountEntry } from "#storage/account-entry.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
+import { Text } from "#ui/text/text.tsx";
 import { maySignOut } from "../words/nudge/words-first.ts";
 import { accountSignIn } from "./account-sign-in.tsx";
 
@@ -26,14 +27,23 @@ export async function openAccount(
 
 export async function addAccountFlow(here: Place): Promise<void> {
   if (!(await maySignOut(here))) return;
-  const { accounts, handles, program } = here.app;
+  const { accounts, appLock, handles, program } = here.app;
   const { word } = program.platform.device;
   const follows = `is signed out first. Its chats and media stay on this ${word}, sealed, until you sign back in; messages that arrive meanwhile wait on the relay for a limited time.`;
+  // Whoever gets the other account may be the next to start Velmura, which opens the one that was used last.
+  const locks = appLock.hasAppPin && !appLock.appLockEnabled;
   const sure = await velmuraConfirm(here, {
     icon: "personAdd",
     title: "Add an account?",
     body: handles.myHandle ? [`{0} ${follows}`, `:${handles.myHandle}`] : `This account ${follows}`,
+    extra: locks && (
+      <Text as="p">
+        “Require unlock” is turned on for it: whoever starts Velmura here next needs its PIN.
+      </Text>
+    ),
     confirmLabel: "Add account",
   });
-  if (sure) await showBusy(here, accounts.addAccountFromSignedIn());
+  if (!sure) return;
+  if (locks) await appLock.setAppLockEnabled(true);
+  await showBusy(here, accounts.addAccountFromSignedIn());
 }
