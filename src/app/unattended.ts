@@ -8,6 +8,7 @@ import { ScheduledNotices } from "#features/notifications/scheduled-notices.ts";
 import { holdWakeLine } from "#features/notifications/wake-line.ts";
 import { AbuseGuard } from "#features/safety/texts/abuse-guard.ts";
 import { lostTaskOf } from "#features/security/lost/lost-device.ts";
+import { isPinRefused } from "#features/security/pin/account/pin-refused.ts";
 import { Reachability } from "#net/health/reachability.ts";
 import { VelmuraHttp } from "#net/http-client.ts";
 import { logError } from "#platform/log-error.ts";
@@ -50,11 +51,12 @@ export async function listenForWakes(
   await holdWakeLine({ ...account, relayUrl, checkLost, previews }, stop);
 }
 
-/** While no page is there, a lock that is switched on counts as closed, and so does an account that isn't open. */
+/** While no page is there, a lock that is switched on counts as closed, and so does an account that isn't open, or whose new PIN wasn't typed here. */
 export async function showDueNotices(platform: Platform, build: Build, task: Task): Promise<void> {
   const account = await signedInAccount(platform, build, task.slot);
   if (!account) return;
-  const locked = !account.isOpen || (await account.secureStore.appLock.read());
+  const { isOpen, secureStore } = account;
+  const locked = !isOpen || (await secureStore.appLock.read()) || (await isPinRefused(secureStore));
   await new ScheduledNotices(account).showDue(() => locked, task);
 }
 

@@ -76,10 +76,8 @@ function isTourDue({ backups, connection, onboarding, start }: AppState): boolea
   return isHome && !onboarding.tourSeen && !connection.upgradeRequired;
 }
 
-function needsPin({ accountPin, onboarding, settings }: AppState): boolean {
-  const { pinMustChange, pinSetupDue, pinSetupDeferred } = accountPin;
-  const isDue = pinSetupDue && !pinSetupDeferred && settings.connectedMode;
-  return onboarding.tourSeen && (pinMustChange || isDue);
+function needsPin({ accountPin, onboarding }: AppState): boolean {
+  return onboarding.tourSeen && accountPin.isAsked;
 }
 
 /** The relay accepts no PIN from a signed-out device, and a PIN gate would cover the prompt to sign in again. */

@@ -102,7 +102,7 @@ export class NativeCardStore extends Family {
     this.#follow();
   }
 
-  /** Nothing while the host may tell neither names nor texts: behind the lock, on a lost device, or where the user doesn't want it. */
+  /** Nothing while the host may tell neither names nor texts: behind the lock, before a changed PIN is typed, on a lost device, or where the user doesn't want it. */
   nativeCardBundle(): NativeCards | undefined {
     const { blocks, chatSettings, contacts, conversations, requests, rows, sealing, settings } = this.app;
     if (!this.#isAllowed || !this.#peek) return undefined;
@@ -131,12 +131,12 @@ export class NativeCardStore extends Family {
   }
 
   get #isAllowed(): boolean {
-    const { appLock, connection, program, quiet, settings } = this.app;
+    const { accountPin, appLock, connection, program, quiet, settings } = this.app;
     const isLost = program.lostRun.lostPhase !== "none" || connection.eraseAt !== undefined;
     return (
       settings.richPreviews &&
       settings.showMessagePreviews &&
-      !(appLock.appLockEnabled || isLost || quiet.decoyActive || this.#isWithdrawn)
+      !(appLock.appLockEnabled || accountPin.isRefused || isLost || quiet.decoyActive || this.#isWithdrawn)
     );
   }
 

@@ -113,9 +113,9 @@ export class Notices extends Door {
 
   /** Not in the quiet session, where even a reminder without words would tell of the real account. */
   async showDueNotices(): Promise<void> {
-    const { ended, quiet, start } = this.app;
+    const { accountPin, ended, quiet, start } = this.app;
     if (start.bootstrapped && !quiet.decoyActive && !ended.aborted)
-      await this.scheduled.showDue(() => this.#isHidden);
+      await this.scheduled.showDue(() => this.#isHidden || accountPin.isRefused);
   }
 
   notifySecurity(title: Words, line: Words): void {

@@ -33,8 +33,8 @@ interface Lines {
 
 /** How long a relay that couldn't be reached is left alone. */
 const connectPause = 30_000;
-/** The same for one that takes a newer build only: it may change its mind. */
-const upgradePause = 30 * 60_000;
+/** The same for one that wants something of the user first, a newer build or the new PIN. */
+const longPause = 30 * 60_000;
 /** Something is done about a refusal once in so long. */
 const mendPause = 60_000;
 /** After its device was registered anew, the relay is given so long to notice. */
@@ -372,7 +372,7 @@ export class RelayConnection extends Family {
     this.upgradeRequired = true;
     this.upgradeUntil = until;
     this.disconnect();
-    this.connectLater(upgradePause);
+    this.connectLater(longPause);
   }
 
   noteTurnedAway(why: TurnedAway): void {
@@ -481,6 +481,12 @@ export class RelayConnection extends Family {
     if (login) this.app.aside("relay_unsaved", this.stayHere());
     // The relay lets no device connect that it doesn't know.
     if (login) await devices.deviceToken();
+    if (login && (await accountPin.keepsOut())) {
+      log("relay", "connect_skip", { why: "pin_changed" });
+      // Whoever answers the question connects. Until then, this device hears only here of what happens to the account.
+      this.connectLater(accountPin.isAsked ? longPause : connectPause);
+      return lost.lostWhileLocked("pin_changed");
+    }
     // The lock, or another account, may have come first.
     if (login && !this.turnedAway && !ended.aborted && this.app.identity === attempt.identity)
       this.#open(login.accountId, login.token);

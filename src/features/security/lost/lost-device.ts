@@ -163,6 +163,7 @@ export class LostDevice extends Family {
     const turnedAway =
       connection.eraseAt !== undefined ||
       connection.signInNeeded ||
+      accountPin.isRefused ||
       accountPin.waitsForReset ||
       devices.deviceBlocked;
     const isDue = clock.now() - this.#lastCheckAt >= checkPause || clock.now() < this.#lastCheckAt;

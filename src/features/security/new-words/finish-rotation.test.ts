@@ -211,16 +211,17 @@ test("no device changes the PIN or hands out pieces with the keys that the accou
   await a.clock.skip(minutes(10));
   await a.clock.jump(hours(73));
   await a.clock.skip(minutes(10));
+  // Its own PIN never reached the account, and the user must not take it for that.
+  expect(c.app.accountPin.pinSetupDue).toBe(true);
+  for (const { app } of [b, c]) expect(await app.accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  expect(await c.app.appLock.verifyAppPin(pin)).toBe(true);
+  await a.clock.skip(minutes(2));
   for (const phone of [a, b, c]) {
     expect(phone.app.connection.channelJoined).toBe(true);
     expect(phone.app.identity?.signingPub).toEqual(a.app.identity?.signingPub);
     expect((await storedAt(phone, f)).map(({ text }) => text)).toContain("while it is away");
   }
   expect((await joined(a)).app.relayAccountId).toBe(a.app.relayAccountId);
-  // Its own PIN never reached the account, and the user must not take it for that.
-  expect(c.app.accountPin.pinSetupDue).toBe(true);
-  expect(await c.app.accountPin.confirmVelmuraPin(pin)).toBeUndefined();
-  expect(await c.app.appLock.verifyAppPin(pin)).toBe(true);
 });
 
 test("a device that was locked while another one moved the account opens with the new words", {

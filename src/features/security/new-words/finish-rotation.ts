@@ -128,7 +128,7 @@ async function changeWords(
   const { mnemonic, verifier } = record;
   if (old.isHolder) await recovery.comingBack.followMove(old.phrase, mnemonic);
   if (share && verifier) await keepPinShare(app, verifier, { former, share });
-  else await secureStore.pinVerifier.save(verifier);
+  else await app.accountPin.keepVerifier(verifier);
   await takeAlong(app, record);
   await storeBoot.keepDbKeyFor(mnemonic, { was: old.phrase });
   await secureStore.mnemonic.save(mnemonic);

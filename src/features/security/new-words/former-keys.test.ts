@@ -56,6 +56,11 @@ async function move({ app, clock }: Phone): Promise<void> {
   await clock.skip(minutes(2));
 }
 
+/** Each other device waits for it after a move. */
+async function typePin({ app }: Phone): Promise<void> {
+  expect(await app.accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+}
+
 async function days(count: number, { clock }: Phone): Promise<void> {
   for (let day = 0; day < count; day++) {
     await clock.jump(hours(24));
@@ -88,6 +93,7 @@ test("what only the other device knows comes along to new words", { timeout: 240
   await a.app.zidure.access.acceptEchoConsent();
   for (const { app } of [a, b])
     expect(await app.zidure.profile.deleteMyEchoesProfile()).toMatch(/^Your profile is moving/);
+  await typePin(b);
   await days(10, a);
   const news = { arrived: true, trustees: true };
   expect(b.app.newWords.news).toEqual(news);
@@ -136,6 +142,7 @@ test("nothing of it is lost when the other device is killed or locked while it t
       keys: a.app.identity?.fingerprint,
     });
   }
+  await typePin(b);
   await days(35, a);
   await expectAllThere(all);
 });

@@ -177,6 +177,8 @@ test("the device that asked comes back after two moves, with or without its new 
     { arrived: true },
     b.app.identity?.fingerprint,
   ]);
+  expect(await a.app.accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  await a.clock.skip(minutes(2));
   const texts = (await storedAt(a, f)).flatMap(({ system, text }) => (system ? [] : text));
   expect(texts.sort()).toEqual(["after", "before", "between", "from a friend"]);
 

@@ -7,7 +7,7 @@ import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 export async function askOwnPin(here: Place, reason?: Words): Promise<boolean> {
   const { app } = here;
   const { accountPin, appLock } = app;
-  const message = (await accountPin.isRefused())
+  const message = accountPin.isRefused
     ? "If you changed your PIN on another device, type the new one."
     : reason;
   return showPinSheet(here, "Your Velmura PIN", {
@@ -29,6 +29,6 @@ export async function refusalOfOwn(
   mismatch = "That PIN doesn’t match.",
 ): Promise<string | undefined> {
   const { accountPin, appLock } = app;
-  if (await accountPin.isRefused()) return (await accountPin.confirmVelmuraPin(pin))?.text;
+  if (accountPin.isRefused) return (await accountPin.confirmVelmuraPin(pin))?.text;
   return (await appLock.verifyAppPin(pin)) ? undefined : mismatch;
 }

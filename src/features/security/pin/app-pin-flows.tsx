@@ -1,7 +1,6 @@
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { confirmOwner, provePinOwner } from "../owner/confirm-owner.tsx";
-import { savedNotice } from "./account/pin-setup.ts";
+import { tellSaved } from "./account/pin-setup.ts";
 import { appPin } from "./app-pin.ts";
 import { showPinSheet } from "./asking/pin-sheet.tsx";
 
@@ -31,7 +30,7 @@ export async function runSetPinFlow(here: Place, { replacing = false } = {}): Pr
       pin === first ? (await accountPin.setVelmuraPin(pin))?.text : "The two didn’t match. Try again.",
   });
   if (!saved || here.gone) return false;
-  showVelmuraSnack(here, savedNotice(here.app), { kind: "success" });
+  tellSaved(here);
   return true;
 }
 

@@ -10,7 +10,7 @@ import { isSettled, needsPerson } from "../alerts/security-notices.ts";
 import { dropPending } from "../pin/account/pending-pin.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { noSession, type RefusalSentence, unprovenDevice, whyNotDone } from "./account-control-sentence.ts";
-import type { TypedPin } from "./sign-in.ts";
+import { signInShowing, type TypedPin } from "./sign-in.ts";
 
 /** Asks the relay what has happened to the account, and what it knows of its PIN. */
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
@@ -33,6 +33,7 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
     const knownHere = (await secureStore.pinVerifier.read()) !== undefined;
     const isSetUp = accountPin.accountPinSet && knownHere && appLock.hasAppPin && appLock.pinDigits === 6;
     accountPin.pinSetupDue = !isSetUp || accountPin.shareOutdated;
+    if (accountPin.isRefused) accountPin.pinSetupDeferred = false;
     accountPin.accountNotices = notices.filter((notice): notice is NumberedNotice => notice.id !== undefined);
     await takeFresh(app);
     log("security", "ac_refresh", { why, pin: accountPin.accountPinSet, n: notices.length });
@@ -156,7 +157,7 @@ async function notedBefore(
 }
 
 async function turnAway(app: AppState, deviceId: string, pin: string, next: TypedPin): Promise<void> {
-  const { devices, lost, newWords, relay, relayAccountId, secureStore } = app;
+  const { accountPin, devices, lost, newWords, relay, relayAccountId, secureStore } = app;
   const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
   const proofs = await lost.lostProofs();
   const moved = await newWords.pinWithNewWords(next.pin);
@@ -171,7 +172,7 @@ async function turnAway(app: AppState, deviceId: string, pin: string, next: Type
     await next.taken();
     await secureStore.saveAccount(account, token);
     await devices.keepDeviceToken(deviceToken);
-    await secureStore.pinVerifier.save(next.pin);
+    await accountPin.keepVerifier(next.pin);
     await secureStore.savePinShare(shares.share, shares.former);
   } catch (error) {
     // It may have been done at this try or at an earlier one.
@@ -187,20 +188,12 @@ async function turnAway(app: AppState, deviceId: string, pin: string, next: Type
  * whether that is so.
  */
 async function comeBackWith(app: AppState, next: TypedPin): Promise<boolean> {
-  const { accountPin, accounts, relay, secureStore } = app;
+  const { accounts, relay } = app;
   try {
     const answer = await relay.me().catch((reason: unknown) => reason);
     const identity = await accounts.storedIdentity();
     if (!isRefusal(answer) || !identity) return false;
-    const { accountId, token } = await accountPin.loginExisting(identity, next);
-    await secureStore.saveAccount(accountId, token);
-    if (!identity.isHolder) {
-      // Its own key has let it in, whatever the PIN is.
-      const share = await relay.checkPin(next.pin);
-      await next.taken();
-      await secureStore.pinVerifier.save(next.pin);
-      if (share) await accountPin.takeShare(share);
-    }
+    await signInShowing(app, identity, next);
     return true;
   } catch (error) {
     app.log("security", "not_me_unsure", { e: (error as Error).name });

@@ -16,7 +16,7 @@ export async function answerChallenge(app: AppState, identity: VelmuraIdentity, 
 }
 
 export async function keepPinShare(app: AppState, pin: string, shares: BackupShares): Promise<void> {
-  await Promise.all([app.secureStore.pinVerifier.save(pin), app.accountPin.takeShare(shares)]);
+  await Promise.all([app.accountPin.keepVerifier(pin), app.accountPin.takeShare(shares)]);
   app.accountPin.accountPinSet = true;
 }
 

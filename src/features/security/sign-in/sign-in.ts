@@ -60,6 +60,23 @@ export async function loginExisting(
   return login;
 }
 
+/** Signs this device in and shows the relay the PIN, also where the device's own key lets it in whatever that is. */
+export async function signInShowing(
+  app: AppState,
+  identity: VelmuraIdentity,
+  typed: TypedPin,
+): Promise<void> {
+  const { accountPin, relay, secureStore } = app;
+  const { accountId, token } = await loginExisting(app, identity, typed);
+  await secureStore.saveAccount(accountId, token);
+  app.relayAccountId = accountId;
+  if (identity.isHolder) return;
+  const share = await relay.checkPin(typed.pin);
+  await typed.taken();
+  await accountPin.keepVerifier(typed.pin);
+  if (share) await accountPin.takeShare(share);
+}
+
 /** The relay has no account for these keys: it has moved to others, or is gone. */
 export function isWithoutAccount(error: unknown): boolean {
   return error instanceof RelayIdentityRotated || error instanceof RelayNotRegistered;
@@ -101,7 +118,7 @@ export async function loginWithPin(
     return await loginExisting(app, identity, typing);
   } catch (error) {
     // It was changed on another device.
-    if (error instanceof RelayPinWrong) await app.secureStore.pinVerifier.remove();
+    if (error instanceof RelayPinWrong) await app.accountPin.keepVerifier(undefined);
     else if (!(error instanceof RelayPinRequired)) throw error;
   }
   const { accountPin } = app;
@@ -264,15 +281,15 @@ export async function keepLogin(app: AppState, { accountId, token }: RelayLogin)
  * Its own key lets a device in that hasn't the words, whatever the PIN is. That may have been changed when this device was signed out,
  * and the old one mustn't go on opening it.
  */
-async function checkStoredPin({ log, relay, secureStore }: AppState): Promise<void> {
+async function checkStoredPin({ accountPin, log, relay, secureStore }: AppState): Promise<void> {
   const verifier = await secureStore.pinVerifier.read();
   // A change that waits here finds that out by itself.
   if (verifier === undefined || (await secureStore.pinPending.read()) !== undefined) return;
   // Without an answer, the user is asked for the PIN as after a wrong one.
-  await secureStore.pinVerifier.remove();
+  await accountPin.keepVerifier(undefined);
   try {
     await relay.checkPin(verifier);
-    await secureStore.pinVerifier.save(verifier);
+    await accountPin.keepVerifier(verifier);
   } catch (error) {
     log("security", "pin_unconfirmed", { e: (error as Error).name });
   }

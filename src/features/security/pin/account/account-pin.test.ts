@@ -141,7 +141,7 @@ test("the relay can't let anybody past the lock: it takes the PIN that is known 
   await b.app.appLock.setAppLockEnabled(true);
   await a.app.accountPin.setVelmuraPin(second);
   await b.clock.skip(seconds(12));
-  expect(await b.app.accountPin.isRefused()).toBe(true);
+  expect(b.app.accountPin.isRefused).toBe(true);
   await b.app.appLock.lockNow();
   await loseThePin();
   const opens = (pin: string) => b.app.appLock.tryUnlockWithPin(pin);

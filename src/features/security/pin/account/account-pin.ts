@@ -22,8 +22,9 @@ import {
 import type { PinAsker } from "../asking/pin-ask.ts";
 import { tellForgottenChange } from "./forgotten-change.ts";
 import { fetchOldBackups } from "./old-backups.ts";
-import { dropPending, sendPendingPin } from "./pending-pin.ts";
+import { dropPending, hasOldKeys, sendPendingPin } from "./pending-pin.ts";
 import { confirmVelmuraPin, type PinRefusal, setVelmuraPin } from "./pin-change.ts";
+import { isPinRefused } from "./pin-refused.ts";
 import { completePinResetHere, refreshResetWait } from "./pin-reset.ts";
 
 /**
@@ -38,6 +39,11 @@ export class AccountPin extends Family {
   /** The user has put the set-up off until the next start. */
   pinSetupDeferred = false;
   pinMustChange = false;
+  /**
+   * It was changed on another device, and nobody has typed the new one here yet. Nothing comes or leaves until then: whoever sits here may
+   * be the very person whom it is to keep out.
+   */
+  isRefused = false;
   /** When it was last chosen on this device. */
   pinSetAt: number | undefined;
   /** The one that was chosen here counts here already, and the account doesn't have it yet. */
@@ -71,6 +77,7 @@ export class AccountPin extends Family {
     // The relay may be out of reach for long, and then this is all that is known.
     this.accountPinSet = (await secureStore.pinVerifier.read()) !== undefined;
     this.pinWaits = (await secureStore.pinPending.read()) !== undefined;
+    this.isRefused = await isPinRefused(secureStore);
     this.shareOutdated = await secureStore.pinShareOutdated.read();
     this.pinMustChange = await secureStore.pinMustChange.read();
     this.pinResetWaitUntil = (await secureStore.pinResetDue.read()) || undefined;
@@ -198,7 +205,15 @@ export class AccountPin extends Family {
 
   deferPinSetup(): void {
     this.pinSetupDeferred = true;
+    // The question for a changed PIN is back as soon as the relay can be reached.
+    if (this.isRefused) this.app.connection.connectLater();
     this.app.changed();
+  }
+
+  /** The user is to choose or type it before they go on. */
+  get isAsked(): boolean {
+    const isDue = this.pinSetupDue && !this.pinSetupDeferred && this.app.settings.connectedMode;
+    return this.pinMustChange || isDue;
   }
 
   /** Has the gate ask once more. False unless the account has a PIN that only has to be typed here. */
@@ -255,11 +270,20 @@ export class AccountPin extends Family {
     return known !== undefined && known === (await this.newVerifierFor(pin));
   }
 
-  /** The relay has refused the PIN that opens Velmura here: it was changed on another device, and isn't known here yet. */
-  async isRefused(): Promise<boolean> {
-    const { quiet, secureStore } = this.app;
-    const known = await this.knownVerifier();
-    return !quiet.decoyActive && known === undefined && (await secureStore.pinShare.read()) !== undefined;
+  /** Of the PIN that the relay has taken here, or none once it has refused that. */
+  async keepVerifier(verifier: string | undefined): Promise<void> {
+    const { pinVerifier } = this.app.secureStore;
+    await (verifier === undefined ? pinVerifier.remove() : pinVerifier.save(verifier));
+    this.isRefused = await isPinRefused(this.app.secureStore);
+    this.app.changed();
+  }
+
+  /** Whether this device has to do without a connection until the new PIN is typed. If the relay can be reached, the user is asked for it. */
+  async keepsOut(): Promise<boolean> {
+    // With the keys from before a move, no PIN is right: the new ones have to come first.
+    if (!this.isRefused || (await hasOldKeys(this.app))) return false;
+    await this.refreshAccountControl("pin_changed");
+    return true;
   }
 
   /** The account's PIN opens the application here too. Gives why it can't. */
@@ -364,6 +388,7 @@ export class AccountPin extends Family {
     this.pinWaits = false;
     this.pinSettlesInSec = 0;
     this.pinMustChange = false;
+    this.isRefused = false;
     if (this.waitsForReset) void this.app.notices.scheduled.cancelSecurity();
     this.pinResetWaitUntil = undefined;
     this.accountNotices = [];

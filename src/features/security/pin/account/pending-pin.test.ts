@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { linkedTo } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
-import { savedNotice } from "./pin-setup.ts";
+import { Place } from "#ui/over/place.ts";
+import { tellSaved } from "./pin-setup.ts";
 
 const [first, second, third] = ["314159", "271828", "161803"] as const;
 
@@ -189,6 +190,7 @@ test("a forgotten PIN is replaced for the lock also on a device that was removed
     app.appLock.requirePinChange();
     expect(await app.accountPin.setVelmuraPin(second)).toBeUndefined();
     expect([app.accountPin.pinMustChange, await app.appLock.verifyAppPin(second)]).toEqual([false, true]);
-    expect(savedNotice(app)).toBe("Saved.");
+    tellSaved(new Place(app));
+    expect(app.snacks.shown?.message).toBe("Saved.");
   }
 });

@@ -68,9 +68,9 @@ export async function takeAlong(app: AppState, { pins = {}, verifier }: Rotation
  * The account's PIN counts, so the user is asked for it here.
  */
 export async function giveWay(app: AppState): Promise<void> {
-  const { accountPin, log, secureStore } = app;
+  const { accountPin, log } = app;
   await endWait(app);
-  await secureStore.pinVerifier.remove();
+  await accountPin.keepVerifier(undefined);
   accountPin.pinSetupDue = true;
   log("security", "pin_change_outdated");
   app.changed();
@@ -84,7 +84,7 @@ export async function hasOldKeys({ devices, newWords }: AppState): Promise<boole
 
 /** With `old`, only if that still is the account's PIN. */
 export async function putPin(app: AppState, verifier: string, old?: string): Promise<void> {
-  const { accountPin, newWords, relay, secureStore } = app;
+  const { accountPin, newWords, relay } = app;
   const shareId = (await accountPin.shareId()) ?? "";
   const moved = await newWords.pinWithNewWords(verifier);
   const put = () => relay.putPin(verifier, shareId, { moved, old });
@@ -95,7 +95,7 @@ export async function putPin(app: AppState, verifier: string, old?: string): Pro
       throw error instanceof RelayDeviceTooNew || error instanceof RelayPinWrong ? error : unanswered;
     });
   });
-  await secureStore.pinVerifier.save(verifier);
+  await accountPin.keepVerifier(verifier);
   await newWords.notePinTaken(verifier);
   await accountPin.takeShare(share);
 }

@@ -6,7 +6,7 @@ import { isFullDisk } from "#platform/platform.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { accountControlSentence, noAnswer, unprovenDevice } from "../../sign-in/account-control-sentence.ts";
-import type { TypedPin } from "../../sign-in/sign-in.ts";
+import { signInShowing, type TypedPin } from "../../sign-in/sign-in.ts";
 import { appPin } from "../app-pin.ts";
 import { dropPending, hasOldKeys, notePending, putPin } from "./pending-pin.ts";
 
@@ -153,20 +153,9 @@ async function check(
   identity: VelmuraIdentity,
   answer: TypedPin,
 ): Promise<PinRefusal | undefined> {
-  const { accountPin, devices, relay, secureStore } = app;
   const failed = "The relay could not check your PIN just now. Try again in a moment.";
   try {
-    if (identity.isHolder) {
-      const login = await accountPin.loginExisting(identity, answer);
-      await secureStore.saveAccount(login.accountId, login.token);
-      app.relayAccountId = login.accountId;
-    } else {
-      if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return failure(failed);
-      const share = await relay.checkPin(answer.pin);
-      await answer.taken();
-      await secureStore.pinVerifier.save(answer.pin);
-      if (share) await accountPin.takeShare(share);
-    }
+    await signInShowing(app, identity, answer);
     return undefined;
   } catch (error) {
     if (!(error instanceof RelayException)) return failure(noAnswer);

@@ -87,8 +87,9 @@ test("a device that was never given the PIN can choose a new one once it is old 
   await b.clock.settle();
   const { gate, type } = await atGate(b);
   gate.forget();
+  const other = b.app.devices.listedName(a.app.devices.deviceId);
   expect(await type(second, second)).toEqual([
-    "Saved. Your other devices still unlock with the old one, then ask for this one once.",
+    [expect.stringContaining("Your other devices get nothing new"), other],
     "main",
   ]);
 });

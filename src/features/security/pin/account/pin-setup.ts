@@ -1,5 +1,9 @@
 import type { AppState } from "#core/hall.ts";
+import { openDevices } from "#features/devices/screen/open-devices.ts";
 import { logError } from "#platform/log-error.ts";
+import type { Words } from "#ui/language/lang.ts";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
+import { Place } from "#ui/over/place.ts";
 import { appPin } from "../app-pin.ts";
 import type { PinRefusal } from "./pin-change.ts";
 
@@ -65,7 +69,7 @@ export class PinSetup {
   }
 
   async #save(task: Task, pin: string): Promise<void> {
-    const { accountPin, log, snacks } = this.app;
+    const { accountPin, log } = this.app;
     this.#saving = task;
     this.error = undefined;
     this.app.changed();
@@ -84,8 +88,9 @@ export class PinSetup {
     this.error = refusal?.text;
     this.mayDefer = refusal?.kind === "failure" && !accountPin.pinMustChange;
     // A snack rather than a text on this screen, which has closed by now.
-    const notice = () => (task === "confirm" ? "Saved." : savedNotice(this.app));
-    if (!refusal) snacks.showVelmuraSnack(notice(), { kind: "success" });
+    const here = new Place(this.app);
+    if (!refusal && task === "confirm") showVelmuraSnack(here, "Saved.", { kind: "success" });
+    else if (!refusal) tellSaved(here);
     this.#next();
   }
 
@@ -114,15 +119,35 @@ const texts: Record<Task, (device: string) => string> = {
     `Your account has a Velmura PIN, set on another device. Type it once here: from now on it opens Velmura on this ${device} too.`,
 };
 
-/** For somebody who has just chosen a PIN. */
-export function savedNotice({ accountPin, connection, devices, newWords }: AppState): string {
+/** Long enough to read the names of several devices. */
+const namesLast = 10_000;
+
+/** For somebody who has just chosen a PIN. Whoever did so because of somebody else may have forgotten that one's device. */
+export function tellSaved(here: Place): void {
+  const names = otherDevices(here.app).join(", ");
+  if (names === "") {
+    showVelmuraSnack(here, savedNotice(here.app), { kind: "success" });
+    return;
+  }
+  const words: Words = [
+    "Saved. Your other devices get nothing new until this PIN is typed there: {0}.",
+    names,
+  ];
+  const action = { label: "Linked devices", run: () => void openDevices(here) };
+  showVelmuraSnack(here, words, { kind: "success", duration: namesLast, action });
+}
+
+/** Those that the new PIN puts out until it is typed there. None while the account doesn't have it. */
+function otherDevices({ accountPin, connection, devices, newWords }: AppState): string[] {
+  if (accountPin.pinWaits || connection.isLeftOut || newWords.keysOutdated) return [];
+  const others = devices.speaking.filter(({ device_id }) => device_id !== devices.deviceId);
+  return others.map(({ device_id }) => devices.listedName(device_id) ?? "?");
+}
+
+function savedNotice({ accountPin, connection, newWords }: AppState): string {
   const { pinSettlesInSec, pinWaits } = accountPin;
   // From a device that was removed or has the former words, the account never takes it.
-  if (connection.isLeftOut || newWords.keysOutdated) return "Saved.";
-  if (!pinWaits)
-    return devices.speaking.length > 1
-      ? "Saved. Your other devices still unlock with the old one, then ask for this one once."
-      : "Saved.";
+  if (!pinWaits || connection.isLeftOut || newWords.keysOutdated) return "Saved.";
   if (pinSettlesInSec <= 0)
     return "Saved. Your new PIN opens Velmura here now, and your account takes it once the relay can be reached.";
   const hours = Math.ceil(pinSettlesInSec / 3600);
