@@ -35,6 +35,7 @@ test.each([
   ["My messages aren’t sending", "msg_stuck"],
   ["tutorials", "videos"],
   ["Someone got into my account", "not_me"],
+  ["My ex still knows my PIN", "parted"],
   ["Who is behind Velmura?", "company"],
   ["How do I remind myself of a message?", "pings"],
   ["Can I use it on two phones?", "linking"],

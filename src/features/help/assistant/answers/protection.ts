@@ -38,6 +38,11 @@ export const protection = [
     "When another device joins your account or somebody tries your PIN, a card warns you. If a device isn’t yours, choose “Not me” there or under Settings → Account → Linked devices: it is blocked and erases itself, and you choose a new PIN. Without a PIN you can only remove it. Whoever it was may have your twelve words.",
   ),
   topic(
+    "parted",
+    "knows my pin 10, know my pin 10, has my pin 9, shared my pin 10, told my pin 9, gave my pin 9, seen my pin 9, shared my words 9, shared my 12 10, shared my twelve 10, gave my words 9, my ex 8, ex partner 9, ex husband 9, ex wife 9, broke up 8, break up 7, separated 6, divorce 6, lock someone out 9, still has access 9, still reads my 9",
+    "Begin with their devices: under Settings → Account → Linked devices, choose “Not me” for each that isn’t yours any more. It is blocked and erases itself, and you choose a new PIN. If there is none, change the PIN under Settings → Account → Velmura PIN: your other devices get nothing new until it is typed there. If they may know your twelve words, choose Settings → Account → Move to new recovery words after that. On a shared computer, turn on “Require unlock” under Settings → Security. What they have read before stays with them.",
+  ),
+  topic(
     "approve_devices",
     "approve 6, approval 6, approve new devices 9, new device waiting 8",
     "Under Settings → Account → Linked devices you can turn on “Approve new devices”. A new one then waits, even with the right words, until you let it in or deny it from a device that you already have. If nobody answers in 72 hours it joins by itself, so that losing your only device doesn’t lock you out.",

@@ -145,7 +145,7 @@ export const starting = [
   topic(
     "multiple_accounts",
     "multiple accounts 9, second account 9, two accounts 9, switch account 9, add account 8, log out 7, sign out 7, logout 7, log off 7, another account 8, more than one account 9, switch between accounts 9",
-    "Click your avatar and choose “Add account”. Each account has its own words, chats and settings, and the same menu switches between them. Only the one that is open gets messages; the others’ wait at the relay. To leave one, choose Settings → Account → Log out.",
+    "Click your avatar and choose “Add account”. Each account has its own words, chats and settings, and the same menu switches between them. Only the one that is open gets messages; the others’ wait at the relay. If yours has a PIN, “Add account” also turns on “Require unlock”, so that nobody else here opens it. To leave one, choose Settings → Account → Log out.",
   ),
   topic(
     "battery",

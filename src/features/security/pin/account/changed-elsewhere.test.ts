@@ -76,4 +76,9 @@ test("whoever takes the line away gets past the question for a changed PIN, but 
     expect(asks()).toBe(true);
   }
   expect((await storedAt(friend, user)).filter(({ mine }) => !mine)).toEqual([]);
+
+  const { accountPin } = user.app;
+  expect(await accountPin.notMe(left.app.devices.deviceId ?? "", next, "161803")).toBeUndefined();
+  await left.clock.skip(minutes(31));
+  expect(left.program.lostRun.lostPhase).toBe("erased");
 });
