@@ -68,4 +68,9 @@ test.each(calls)("in a call %s, a device that is unplugged is replaced, or told 
   expect(await devices?.setCamera(true)).toBeUndefined();
   await a.clock.settle();
   expect(isSeen()).toBe(true);
+
+  a.rtc.devices.camera = "missing";
+  await unplug("camera");
+  await devices?.setCamera(true);
+  expect(a.app.calls.live?.shown.cameraTrouble).toBe("failed");
 });
