@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { friendOf, inChat, inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
@@ -87,6 +88,25 @@ test("a chat under another one isn't read, and one that is deleted or locked awa
   await gone(page.getByTestId("chat-screen"));
   await page.waitForFunction(() => !history.state?.depth);
   expect(await state()).toEqual([undefined, undefined]);
+});
+
+test("in a very wide window, a question, its answer and the field stand in one column", async () => {
+  const { friend, page } = await inChat({ width: 2560, height: 900 });
+  friend.say("Where are you? ".repeat(60));
+  await page.getByTestId("message-list").getByText("Where are you?").waitFor();
+  await page.keyboard.type("Here");
+  await page.keyboard.press("Enter");
+  const bubble = (text: string) => page.locator("[data-selectable]", { hasText: text }).last();
+  await bubble("Here").waitFor();
+  const edges = async (element: Locator) => {
+    const { x = 0, width = 0 } = (await element.boundingBox()) ?? {};
+    return { left: x, right: x + width };
+  };
+  const [question, answer] = [await edges(bubble("Where")), await edges(bubble("Here"))];
+  const field = await edges(page.getByRole("textbox", { name: "Message", exact: true }));
+  expect(question.right - question.left).toBeLessThan(800);
+  expect(answer.right - question.left).toBeLessThan(1100);
+  expect(Math.abs(field.left - question.left)).toBeLessThan(30);
 });
 
 test("in a window that is zoomed in fourfold, messages can be read and answered", async () => {

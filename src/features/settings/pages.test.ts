@@ -169,3 +169,18 @@ test("with a full disk a change goes back, and the user is told why", { timeout 
   await settingsRow(page, "Require unlock").click();
   await settingsRow(page, "Lock now").waitFor();
 });
+
+test("the column of settings stays where it is, whether a page scrolls or not", { timeout }, async () => {
+  const { page } = await atHome({ width: 1280, height: 600 });
+  const main = page.getByRole("main").last();
+  const place = () =>
+    main.evaluate((page) => ({
+      scrolls: page.scrollHeight > page.clientHeight,
+      left: page.firstElementChild?.getBoundingClientRect().left,
+    }));
+  await goToSettings(page);
+  const { left, scrolls } = await place();
+  await settingsRow(page, "Experience").click();
+  await page.getByRole("heading", { name: "Experience", exact: true }).waitFor();
+  expect([scrolls, await place()]).toEqual([true, { scrolls: false, left }]);
+});
