@@ -1,6 +1,6 @@
 import { asInteger, asObject, asText } from "#core/json.ts";
 
-/** A text or a file that another program has handed over, while it waits to be sent. */
+/** A text or a file that was dropped or pasted, or handed over by another program, while it waits to be sent. */
 export interface SharedItem {
   readonly id: string;
   /** The same for all that came together. */
@@ -13,10 +13,12 @@ export interface SharedItem {
   readonly name: string;
   readonly size: number;
   readonly caption?: string | undefined;
+  /** The user has dropped or pasted it here, and still has it where it was. */
+  readonly dropped?: boolean | undefined;
 }
 
 export function readSharedItem(json: unknown): SharedItem | undefined {
-  const { id, batch, text, file, key, mime, name, size, caption } = asObject(json) ?? {};
+  const { id, batch, text, file, key, mime, name, size, caption, dropped } = asObject(json) ?? {};
   if (typeof id !== "string" || !id) return undefined;
   return {
     id,
@@ -28,6 +30,7 @@ export function readSharedItem(json: unknown): SharedItem | undefined {
     name: asText(name) ?? "shared",
     size: asInteger(size) ?? 0,
     caption: asText(caption),
+    dropped: dropped === true,
   };
 }
 

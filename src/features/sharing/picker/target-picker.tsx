@@ -27,7 +27,7 @@ export interface TargetPickerProps {
   sendIcon?: IconName;
   header?: ReactNode;
   extraButtons?: ReactNode;
-  barNote?: Words;
+  barNote?: Words | undefined;
   barNoteKey?: string;
   /** In the place of the lists when there are no targets. */
   emptyView?: ReactNode;

@@ -31,7 +31,7 @@ export function followShareIn(here: Place): () => void {
     // Deferred, so that whoever announced the change finishes first: it may be about to close every page.
     queueMicrotask(async () => {
       const went = await attempt(here, () => !stopped && shareIn.shareInReady && runShareIn(here));
-      if (!went) shareIn.closeShareIn(shareIn.pendingShares.map(({ id }) => id));
+      if (!went) shareIn.setAside(shareIn.offered);
       busy = false;
       look();
     });
@@ -47,31 +47,31 @@ export function followShareIn(here: Place): () => void {
 
 async function runShareIn(here: Place): Promise<void> {
   const { log, pages, sharing } = here.app;
-  const ids = sharing.shareIn.pendingShares.map(({ id }) => id);
-  log("share_in", "sheet", { n: ids.length });
+  const count = sharing.shareIn.offered.length;
+  log("share_in", "sheet", { n: count });
   const asked = showVelmuraModal<object, ShareInAnswer>(here, ShareInSheet, {});
   const sheet = pages.stack.find(({ View }) => View === ShareInSheet);
-  const end = here.app.listen(() => sheet && takeDownIfCovered(here, sheet, ids.length));
+  const end = here.app.listen(() => sheet && takeDownIfCovered(here, sheet, count));
   const answer = await asked.finally(end);
   if (Array.isArray(answer)) return send(here, answer);
-  sharing.shareIn.closeShareIn(ids);
   if (answer === "addContact") await showAddContactSheet(here);
+  else if (answer !== "raise") await sharing.shareIn.closeShareIn();
 }
 
 /** When more has come while a page lies above it. The new items raise it again, on top. */
 function takeDownIfCovered({ app, layer }: Place, sheet: Page, offered: number): void {
   const pages = app.pages.stack.filter((page) => page.layer === layer);
-  if (!pages.includes(sheet) || pages.at(-1) === sheet || app.sharing.shareIn.pendingShares.length <= offered)
+  if (!pages.includes(sheet) || pages.at(-1) === sheet || app.sharing.shareIn.offered.length <= offered)
     return;
   app.log("share_in", "sheet_raised");
-  sheet.close();
+  sheet.close("raise" satisfies ShareInAnswer);
 }
 
 async function send(here: Place, targets: readonly Conversation[]): Promise<void> {
   const { contacts, home, navigation, program, sharing } = here.app;
   // A large file takes a while, in which the user may write to somebody else.
   const isAwaited = home.watchUser();
-  const total = sharing.shareIn.pendingShares.length;
+  const total = sharing.shareIn.offered.length;
   const names = targets.map(({ contact }) => shownName(contacts.contactDisplay(contact)));
   const outcome = await sharing.shareIn.sendShareInTo(targets, { onNudge: () => thinkTwiceMedia(here) });
   const [first, second] = targets;

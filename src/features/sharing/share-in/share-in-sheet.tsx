@@ -12,13 +12,15 @@ import { VelmuraTargetPicker } from "../picker/target-picker.tsx";
 import styles from "./share-in.module.css";
 import { shareSummary } from "./share-in-texts.ts";
 
-export type ShareInAnswer = Conversation[] | "addContact";
+/** "raise" has it open anew, above what has covered it. */
+export type ShareInAnswer = Conversation[] | "addContact" | "raise";
 
 /** Asks where the shared items are to go. */
 export function ShareInSheet({ close }: PageProps<ShareInAnswer>) {
   const here = usePlace();
   const lang = useLang();
-  const items = useApp(({ sharing }) => sharing.shareIn.pendingShares);
+  const items = useApp(({ sharing }) => sharing.shareIn.offered);
+  const stays = useApp(({ sharing }) => sharing.shareIn.staysWhenClosed);
   const targets = useApp(({ conversations }) => conversations.shareInTargets);
 
   const discard = useAction(async () => {
@@ -52,15 +54,17 @@ export function ShareInSheet({ close }: PageProps<ShareInAnswer>) {
         </div>
       }
       extraButtons={
-        <VelmuraButton
-          label="Discard"
-          icon="deleteOutline"
-          kind="danger"
-          onPressed={discard.run}
-          testId="share-in-discard"
-        />
+        stays && (
+          <VelmuraButton
+            label="Discard"
+            icon="deleteOutline"
+            kind="danger"
+            onPressed={discard.run}
+            testId="share-in-discard"
+          />
+        )
       }
-      barNote="Closing keeps it for later"
+      barNote={stays ? "Closing keeps it for later" : undefined}
       barNoteKey="share-in-note"
       emptyView={
         <div className={styles.nobody}>

@@ -94,14 +94,17 @@ test("a passing failure keeps the share, and only what can never go is dropped",
   expect([namesAt(a).length, shareIn.shareInBlockedBy]).toEqual([4, "closed"]);
   await blocks.setBlocked(idOf(b), false);
 
+  shareIn.offerAgain();
   await rm(waiting.pathOf(shareIn.pendingShares[0] ?? {}));
   const note = '"film.mp4" is 1.5MB. Send a file this large from a chat, with Attach.';
   expect(await shareIn.sendShareInTo([atA])).toEqual({ sent: 1, failed: 3, note });
   expect(namesAt(a)).toEqual(["film.mp4"]);
 
+  shareIn.offerAgain();
   a.disk.fill();
   expect(await shareIn.sendShareInTo([atA])).toMatchObject({ sent: 0, failed: 1 });
   a.disk.free();
+  shareIn.offerAgain();
   // Alone, it goes in parts.
   expect(await shareIn.sendShareInTo([atA])).toMatchObject({ sent: 1, failed: 0 });
   await a.clock.settle();
@@ -115,8 +118,13 @@ test("a closed share comes back after a pause, the lock takes none and offers no
   const { appLock, lifecycle, sharing } = a.app;
   const { shareIn, waiting } = sharing;
   await waiting.keep([file("one.png", "image/png", png(40, 30))]);
-  shareIn.closeShareIn(shareIn.pendingShares.map(({ id }) => id));
+  await shareIn.closeShareIn();
   expect(shareIn.shareInBlockedBy).toBe("closed");
+  // It may have been meant for somebody else than what is dropped next, which is forgotten with its sheet.
+  await takeText(new Place(a.app), "dropped");
+  expect(shareIn.offered.map(({ text }) => text)).toEqual(["dropped"]);
+  await shareIn.closeShareIn();
+  expect(namesAt(a)).toEqual(["one.png"]);
   lifecycle.onAppPaused();
   lifecycle.onAppResumed();
   expect(shareIn.shareInReady).toBe(true);

@@ -19,7 +19,7 @@ export interface ShareInOutcome {
 /** Says when the waiting items may be offered to the user, and sends them to the chats that they pick. */
 export class ShareIn extends Family {
   #queue: readonly SharedItem[] = [];
-  /** The ids of those whose offer the user has closed. */
+  /** The ids of those that aren't offered for now: the user has closed their sheet, or they couldn't be sent. */
   readonly #closed = new Set<string>();
   #sending = false;
 
@@ -44,6 +44,16 @@ export class ShareIn extends Family {
     return this.#queue;
   }
 
+  /** What is sent next. What was set aside doesn't go along: it may have been meant for somebody else. */
+  get offered(): readonly SharedItem[] {
+    return this.#queue.filter(({ id }) => !this.#closed.has(id));
+  }
+
+  /** What other programs have handed over stays when its sheet is closed. Whatever the user has dropped or pasted they still have. */
+  get staysWhenClosed(): boolean {
+    return this.offered.some(({ dropped }) => !dropped);
+  }
+
   get shareInReady(): boolean {
     return this.#queue.length > 0 && this.shareInBlockedBy === undefined;
   }
@@ -52,7 +62,7 @@ export class ShareIn extends Family {
   get shareInBlockedBy(): string | undefined {
     const { appLock, connection, onboarding, program, storeBoot } = this.app;
     if (this.#queue.length === 0) return undefined;
-    if (this.#queue.every(({ id }) => this.#closed.has(id))) return "closed";
+    if (this.offered.length === 0) return "closed";
     if (!storeBoot.dataReady) return "loading";
     if (!onboarding.onboarded) return "not_signed_in";
     if (!onboarding.tourSeen) return "tour";
@@ -79,12 +89,19 @@ export class ShareIn extends Family {
     this.app.changed();
   }
 
-  /** They stay, and are offered again once the window has been away, or with the next item that comes. */
-  closeShareIn(ids: readonly string[]): void {
-    const fresh = ids.filter((id) => !this.#closed.has(id) && this.#queue.some((item) => item.id === id));
-    if (fresh.length === 0 || !this.app.storeBoot.isOpen) return;
-    for (const id of fresh) this.#closed.add(id);
-    this.app.log("share_in", "closed", { n: fresh.length });
+  /** The user has closed the sheet. The lock closes it too, which isn't their answer. */
+  async closeShareIn(): Promise<void> {
+    if (!this.app.storeBoot.isOpen) return;
+    if (this.staysWhenClosed) this.setAside(this.offered);
+    else await this.discardShareIn(this.offered);
+  }
+
+  /** They are offered again once the window has been away. */
+  setAside(items: readonly SharedItem[]): void {
+    const left = this.offered.filter((item) => items.includes(item));
+    if (left.length === 0 || !this.app.storeBoot.isOpen) return;
+    for (const { id } of left) this.#closed.add(id);
+    this.app.log("share_in", "closed", { n: left.length });
   }
 
   offerAgain(): void {
@@ -99,12 +116,12 @@ export class ShareIn extends Family {
     this.app.log("share_in", "discarded", { n: items.length });
   }
 
-  /** An item goes when it has reached one chat, or can never be sent. Any other is kept for another try, as closed. */
+  /** An item goes when it has reached one chat, or can never be sent. Any other is set aside for another try. */
   async sendShareInTo(
     targets: readonly Conversation[],
     { onNudge }: Attendant = {},
   ): Promise<ShareInOutcome> {
-    const items = this.#queue;
+    const items = this.offered;
     if (items.length === 0 || targets.length === 0 || this.#sending)
       return { sent: 0, failed: 0, note: undefined };
     // On a full disk they are offered again, and the rest goes all the same.
@@ -113,7 +130,7 @@ export class ShareIn extends Family {
     this.#sending = true;
     try {
       for (const batch of plan(items)) await delivery.send(batch);
-      this.closeShareIn(items.map(({ id }) => id));
+      this.setAside(items);
     } finally {
       this.#sending = false;
       this.app.changed();

@@ -8,11 +8,11 @@ import type { Place } from "#ui/over/place.ts";
 
 export async function takeText(here: Place, text: string): Promise<void> {
   if (!fitsEnvelope(text)) showVelmuraSnack(here, tooLong, { kind: "error" });
-  else if (text.trim()) await here.app.sharing.waiting.keep([{ text }]);
+  else if (text.trim()) await here.app.sharing.waiting.keep([{ text }], { dropped: true });
 }
 
 export async function takeFiles(here: Place, dropped: Transferred): Promise<void> {
-  await keepFiles(here, fittingOf(here, dropped));
+  await keepFiles(here, fittingOf(here, dropped), { dropped: true });
 }
 
 /** Those that the user has opened with Velmura from outside. */
@@ -35,8 +35,9 @@ function fittingOf<File extends Pick<ChosenFile, "name" | "size">>(
   return fitting;
 }
 
-async function keepFiles(here: Place, files: readonly ChosenFile[]): Promise<void> {
+async function keepFiles(here: Place, files: readonly ChosenFile[], how = { dropped: false }): Promise<void> {
   const { media, sharing } = here.app;
-  if (files.length === 0 || (await sharing.waiting.keep(files.map((file) => ({ file }))))) return;
+  const handed = files.map((file) => ({ file }));
+  if (files.length === 0 || (await sharing.waiting.keep(handed, how))) return;
   media.sending.notify("Velmura was locked before it had your files — share them again.");
 }

@@ -47,7 +47,7 @@ export class WaitingItems extends Family {
   }
 
   /** As one batch: all of them, or none when it fails. Gives false when the lock has taken none. */
-  async keep(handed: readonly Handed[]): Promise<boolean> {
+  async keep(handed: readonly Handed[], { dropped = false } = {}): Promise<boolean> {
     const { clock, rows, sharing, storeBoot } = this.app;
     if (!storeBoot.isOpen) return false;
     this.#lastAt = Math.max(clock.now(), this.#lastAt + 1);
@@ -59,7 +59,7 @@ export class WaitingItems extends Family {
     try {
       const items: SharedItem[] = [];
       for (const [index, one] of handed.entries()) {
-        items.push(await this.#itemOf(one, idAt(index), batch, arriving.signal));
+        items.push({ ...(await this.#itemOf(one, idAt(index), batch, arriving.signal)), dropped });
         arriving.signal.throwIfAborted();
       }
       for (const item of items) rows.sharedItems.set(item.id, item);
