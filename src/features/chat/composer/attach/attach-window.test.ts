@@ -139,6 +139,7 @@ test(
     await pasteFromMenu();
     await page.getByText("Folders cannot be sent — drop the files inside them").waitFor();
     await sendWith("");
+    await sendWith("");
     expect((await arrived(2)).map(({ mediaName }) => mediaName)).toEqual(["Report.pdf", "blink.gif"]);
 
     await drag("dragEnter", dropped);
@@ -174,7 +175,7 @@ test(
   "a photo from a phone arrives upright and without its place by every way, and a HEIC one as a JPEG",
   slow,
   async () => {
-    const { arrived, drag, page, pick, sendWith } = await user();
+    const { arrived, drag, friend, page, pick, sendWith } = await user();
     const decoders: string[] = [];
     page.context().on("request", (request) => {
       if (request.url().includes("heif")) decoders.push(request.url());
@@ -197,11 +198,18 @@ test(
     expect(decoders).not.toEqual([]);
     const dropped = [samplePath("from-camera.jpg"), samplePath("photo.heic")];
     for (const type of ["dragEnter", "dragOver", "drop"] as const) await drag(type, dropped);
-    await sendWith("");
+    await page.getByTestId("caption-view-once").waitFor();
+    await sendWith("Both");
     expect((await facts(2)).sort()).toEqual([
-      "from-camera.jpg image/jpeg 2400 1800 false",
+      "from-camera.jpg image/jpeg 1536 2048 false",
       "photo.jpg image/jpeg 240 320 false",
     ]);
+    expect(friend.chat.messages.slice(-2).map(({ albumN, text }) => [albumN, text])).toEqual(
+      expect.arrayContaining([
+        [2, "Both"],
+        [2, ""],
+      ]),
+    );
   },
 );
 

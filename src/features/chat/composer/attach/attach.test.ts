@@ -137,7 +137,7 @@ test("a choice of large photos doesn't fill the memory while its caption is writ
   await road;
 });
 
-test("dropped files all get the caption, only the first one the reply, and odd ones go as files", async () => {
+test("dropped photos can be seen once, and odd files go before them with one caption, only the first as the reply", async () => {
   const { answer, app, b, a, gates, oneShot, question, sent, tmp, told } = await user();
   oneShot.arm({ replyTo: question, viewOnce: true });
   const files = [
@@ -148,25 +148,28 @@ test("dropped files all get the caption, only the first one the reply, and odd o
     file("empty.mp4", new Uint8Array()),
     large(`${"ü/".repeat(300)}.zip`),
   ];
-  const [video, rest] = await answer(sendDropped(gates, { files, folders: 1 }), undefined, plain("All"));
+  const [video, rest] = await answer(sendDropped(gates, { files, folders: 1 }), undefined, plain("All"), {
+    caption: "Look",
+    viewOnce: true,
+  });
   expect(told()).toBe("Folders cannot be sent — drop the files inside them");
   expect([video?.isVideo, rest?.count, rest?.warning]).toEqual([
     true,
-    5,
+    4,
     expect.stringContaining("View once doesn’t"),
   ]);
-  const facts = (one: Message) => [one.mediaKind, one.contentType, one.text, one.replyToText];
+  const facts = (one: Message) => [one.contentType, one.text, one.replyToText, one.viewOnce];
   expect(sent().map(facts)).toEqual([
-    ["image", "image/gif", "All", "Well?"],
-    ["file", "image/jpeg", "All", undefined],
-    ["file", "image/png", "All", undefined],
-    ["file", "video/mp4", "All", undefined],
-    ["file", "application/zip", "All", undefined],
+    ["image/jpeg", "All", "Well?", false],
+    ["image/png", "All", undefined, false],
+    ["video/mp4", "All", undefined, false],
+    ["application/zip", "All", undefined, false],
+    ["image/gif", "Look", undefined, true],
   ]);
   const atB = chatOf(b, a).messages.filter(({ mine }) => !mine);
   expect(atB.map((one) => b.app.media.downloads.stateOf(one))).toEqual(Array(5).fill("local"));
   expect([oneShot.armed.viewOnce, app.media.handovers.underWayIn(chatOf(a, b)), await tmp()]).toEqual([
-    true,
+    false,
     [],
     [],
   ]);

@@ -6,10 +6,8 @@ import {
   isPictureFile,
   isVideoFile,
 } from "#features/media/composing/file-types.ts";
-import type { Transferred } from "#features/media/composing/transferred.ts";
-import { briefly, orTell } from "#features/media/sending/or-tell.ts";
+import { orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
-import { isFocus } from "#records/conversation.ts";
 import { isAudioNote } from "#records/media/audio-note.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import type { Visit } from "../../visit.ts";
@@ -21,13 +19,6 @@ export function attachFileFromDevice(gates: Gates): Promise<void> {
   return orTell(gates.visit, "attach_files", "Could not attach files", async () =>
     sendDeviceFiles(gates, await desk.chooseFiles({ several: true })),
   );
-}
-
-export async function sendDropped(gates: Gates, { files, folders }: Transferred): Promise<void> {
-  const { visit } = gates;
-  if (isFocus(visit.conversation.contact)) return;
-  if (folders > 0) visit.snack("Folders cannot be sent — drop the files inside them", briefly);
-  await orTell(visit, "drop_files", "Could not attach files", () => sendDeviceFiles(gates, files));
 }
 
 /** One message for each file: first the videos, each with a caption of its own, then all others under one. */
@@ -64,7 +55,7 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
 }
 
 /** Known by its name and its first bytes, without being read. */
-async function isDocument(file: ChosenFile): Promise<boolean> {
+export async function isDocument(file: ChosenFile): Promise<boolean> {
   return !isPictureFile(file.name, file.type, await file.read(0, 512));
 }
 

@@ -1,14 +1,16 @@
 import { isVideoFile, jpegName } from "#features/media/composing/file-types.ts";
+import type { Transferred } from "#features/media/composing/transferred.ts";
 import type { MediaBatchItem } from "#features/media/sending/albums.ts";
-import { orTell } from "#features/media/sending/or-tell.ts";
+import { briefly, orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
+import { isFocus } from "#records/conversation.ts";
 import { isHeic } from "#records/media/heic.ts";
 import { admitPicture, largestPhoto, type Picture } from "#records/media/picture.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import { pictureFrom } from "#ui/choose-picture.ts";
 import type { Visit } from "../../visit.ts";
 import { attachPickedVideo } from "./captured.ts";
-import { sendAsTheyAre } from "./device-files.ts";
+import { isDocument, sendAsTheyAre } from "./device-files.ts";
 import type { Gates } from "./gates.ts";
 
 /** Bytes: ten photos at full quality. Those that find no room are scaled for their check, and again to be sent. */
@@ -26,30 +28,41 @@ interface Room {
   left: number;
 }
 
-/** Videos go one by one, and photos scaled, as an album. The chooser allows anything else too, which goes as a file. */
 export function attachFromDevice(gates: Gates): Promise<void> {
+  const { desk } = gates.visit.app.program.platform;
+  // The chooser allows anything else too.
+  return orTell(gates.visit, "attach_media", "Could not attach media", async () =>
+    sendMedia(gates, await desk.chooseFiles({ kinds: ["image/*", "video/*"], several: true })),
+  );
+}
+
+export async function sendDropped(gates: Gates, { files, folders }: Transferred): Promise<void> {
   const { visit } = gates;
-  return orTell(visit, "attach_media", "Could not attach media", async () => {
-    const { desk } = visit.app.program.platform;
-    const photos: Photo[] = [];
-    const others: ChosenFile[] = [];
-    for (const file of await desk.chooseFiles({ kinds: ["image/*", "video/*"], several: true })) {
-      if (!gates.goesOn()) return;
-      if (isVideoFile(file)) await attachPickedVideo(gates, file);
-      else {
-        const photo = await photoIn(file);
-        if (photo) photos.push(photo);
-        else others.push(file);
-      }
+  if (isFocus(visit.conversation.contact)) return;
+  if (folders > 0) visit.snack("Folders cannot be sent — drop the files inside them", briefly);
+  await orTell(visit, "drop_files", "Could not attach files", () => sendMedia(gates, files));
+}
+
+/** Videos go one by one, and photos scaled, as an album. Anything else goes as a file. */
+async function sendMedia(gates: Gates, files: readonly ChosenFile[]): Promise<void> {
+  const photos: Photo[] = [];
+  const others: ChosenFile[] = [];
+  for (const file of files) {
+    if (!gates.goesOn()) return;
+    if (isVideoFile(file)) await attachPickedVideo(gates, file);
+    else {
+      const photo = await photoIn(file);
+      if (photo) photos.push(photo);
+      else others.push(file);
     }
-    // Before the photos, which use up view-once: so the user is warned that it doesn't hold for these.
-    try {
-      await sendAsTheyAre(gates, others);
-    } finally {
-      // Also when one of those can't be read, as after its drive has gone.
-      await sendPhotos(gates, photos);
-    }
-  });
+  }
+  // Before the photos, which use up view-once: so the user is warned that it doesn't hold for these.
+  try {
+    await sendAsTheyAre(gates, others);
+  } finally {
+    // Also when one of those can't be read, as after its drive has gone.
+    await sendPhotos(gates, photos);
+  }
 }
 
 async function sendPhotos(gates: Gates, photos: readonly Photo[]): Promise<void> {
@@ -134,6 +147,8 @@ function batchItemOf(
 
 /** To decode a HEIC photo takes a while, and has time until its turn comes. */
 async function photoIn(file: ChosenFile): Promise<Photo | undefined> {
+  // One that can't be read fails as a file, and the user is told.
+  if (await isDocument(file).catch(() => true)) return undefined;
   const bytes = await bytesOf(file);
   const picture = admitPicture(bytes, "chosen");
   if (!picture && !(bytes && isHeic(bytes))) return undefined;

@@ -7,7 +7,8 @@ import { isFocus } from "#records/conversation.ts";
 import { isAudioNote } from "#records/media/audio-note.ts";
 import { admitPicture } from "#records/media/picture.ts";
 import { attachPickedVideo } from "./captured.ts";
-import { sendDropped, sendItem } from "./device-files.ts";
+import { sendItem } from "./device-files.ts";
+import { sendDropped } from "./device-media.ts";
 import type { Gates } from "./gates.ts";
 
 /** Sends what a paste brought, or else what the clipboard has. */

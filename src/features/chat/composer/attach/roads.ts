@@ -6,7 +6,7 @@ export { attachPay } from "#features/cards/pay/attach-pay.tsx";
 export { attachPoll } from "#features/cards/poll/attach-poll.tsx";
 export { attachSticker } from "#features/faces/tray/attach-sticker.ts";
 export { attachCamera, sendCaptured } from "./captured.ts";
-export { sendDropped } from "./device-files.ts";
+export { sendDropped } from "./device-media.ts";
 export { attach, attachFile } from "./from-data.ts";
 export { Gates } from "./gates.ts";
 export { attachGif } from "./gif.ts";
