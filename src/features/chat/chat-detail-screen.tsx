@@ -1,5 +1,6 @@
 import { type PropsWithChildren, useEffect, useMemo, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import type { Transferred } from "#features/media/composing/transferred.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -28,6 +29,8 @@ export interface ChatDetailProps {
   replyTo?: Message | undefined;
   /** The id of the message at which it opens. */
   jumpToId?: string | undefined;
+  /** Files that were dropped on its row. */
+  dropped?: Transferred | undefined;
   drafts?: Drafts | undefined;
 }
 
@@ -36,6 +39,7 @@ export function ChatDetailScreen({
   conversation,
   replyTo,
   jumpToId,
+  dropped,
   drafts,
   close,
 }: ChatDetailProps & Partial<PageProps>) {
@@ -71,7 +75,7 @@ export function ChatDetailScreen({
 
   return (
     <VisitScope key={conversation.contact.id} value={visit}>
-      <DropArea>
+      <DropArea dropped={dropped}>
         <section className={styles.screen} aria-label={name} data-testid="chat-screen">
           <TopBar />
           <div className={styles.body}>

@@ -14,7 +14,7 @@ import { ChatPage, isPageOf } from "./home.ts";
 /** The open chat: beside the list, or in a narrow window over the tabs. A rendered chat counts as read. */
 export function DetailPane({ wide }: { wide: boolean }) {
   const { home } = useAppState();
-  const { conversation, isOpen, jumpToId, replyTo } = useApp(({ pages }) => {
+  const { conversation, dropped, isOpen, jumpToId, replyTo } = useApp(({ pages }) => {
     const { pane, paneConversation: open } = home;
     // A page of the same chat above would overwrite its draft.
     const isAbove = pages.stack.some((page) => isPageOf(page, open));
@@ -31,10 +31,13 @@ export function DetailPane({ wide }: { wide: boolean }) {
       // The list below it isn't there for anybody then.
       role={!wide && conversation ? "main" : undefined}
       data-wide={wide}
-      data-chat={conversation !== undefined}
       data-testid={id && `pane-${id}`}
     >
-      {conversation ? <OpenChat key={id} {...{ conversation, jumpToId, replyTo }} /> : <DetailPlaceholder />}
+      {conversation ? (
+        <OpenChat key={id} {...{ conversation, dropped, jumpToId, replyTo }} />
+      ) : (
+        <DetailPlaceholder />
+      )}
     </div>
   );
 }

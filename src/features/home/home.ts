@@ -3,6 +3,7 @@ import type { Page } from "#core/pages.ts";
 import { type Tab, tabs } from "#core/tabs.ts";
 import type { ChatDetailProps } from "#features/chat/chat-detail-screen.tsx";
 import { Drafts } from "#features/chat/composer/drafts/drafts.ts";
+import type { Transferred } from "#features/media/composing/transferred.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { WordRows } from "#storage/rows/word-rows.ts";
@@ -23,6 +24,7 @@ interface Pane {
   readonly id: string;
   readonly jumpToId?: string | undefined;
   readonly replyTo?: Message | undefined;
+  readonly dropped?: Transferred | undefined;
 }
 
 /** Where the user was. */
@@ -160,8 +162,8 @@ export class Home extends Family {
     if (this.pane?.id === id) this.#setPane({ id: chat.contact.id });
   }
 
-  /** The jump or the reply that the pane was opened with is done, and a chat that is drawn anew doesn't repeat it. */
-  settlePane(done: "jumpToId" | "replyTo"): void {
+  /** The jump, the reply or the drop that the pane was opened with is done, and a chat that is drawn anew doesn't repeat it. */
+  settlePane(done: "jumpToId" | "replyTo" | "dropped"): void {
     if (this.pane?.[done]) this.#setPane({ ...this.pane, [done]: undefined });
   }
 

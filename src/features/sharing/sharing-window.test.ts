@@ -33,9 +33,22 @@ test("files dropped on the list wait over a reload and go to two chats; a double
     dragOperationsMask: 1,
   };
   const devTools = await page.context().newCDPSession(page);
-  for (const type of ["dragEnter", "dragOver", "drop"] as const)
-    await devTools.send("Input.dispatchDragEvent", { type, x: 250, y: 600, data });
+  const drop = async (x: number, y: number) => {
+    for (const type of ["dragEnter", "dragOver", "drop"] as const)
+      await devTools.send("Input.dispatchDragEvent", { type, x, y, data });
+  };
 
+  // On the row of a chat they are for that chat, which asks for the file's caption, and then for that of the photos.
+  const row = await page.getByTestId(`chat-${cy.chatId}`).boundingBox();
+  await drop((row?.x ?? 0) + 100, (row?.y ?? 0) + 20);
+  await page.getByTestId(`pane-${cy.chatId}`).waitFor();
+  await page.getByRole("textbox", { name: "Caption" }).press("Escape");
+  await page.getByText("the same caption goes on all 2 items").waitFor();
+  await page.keyboard.press("Escape");
+  await gone(page.getByTestId("barrier"));
+  await page.keyboard.press("Escape");
+
+  await drop(250, 600);
   const [picker, summary] = [
     page.getByTestId("share-in-picker"),
     page.getByText("3 items · 2 photos, 1 file"),
@@ -43,6 +56,8 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   await summary.waitFor();
   await page.keyboard.press("Escape");
   await gone(picker);
+  await drop(250, 600);
+  await summary.waitFor();
   await page.reload();
   await launched(page);
   await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
@@ -68,7 +83,7 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   await expect.poll(() => heardBy(cy), patient).toContain("High water at noon");
 });
 
-test("a paste on the home is offered and discarded alone, and a middle click there pastes nothing", async () => {
+test("a paste on the home is forgotten with its sheet, a share is discarded alone, and a middle click pastes nothing", async () => {
   const { page } = await atHome({ width: 1280, height: 800 });
   const search = page.getByRole("searchbox").first();
   await search.fill("Only selected");
@@ -83,7 +98,10 @@ test("a paste on the home is offered and discarded alone, and a middle click the
   await page.getByTestId("share-in-picker").waitFor();
   const waiting = () => inWindow(page, ({ sharing }) => sharing.waiting.pending().map(({ text }) => text));
   await expect.poll(waiting).toEqual(["Copied"]);
+  await page.keyboard.press("Escape");
+  await expect.poll(waiting).toEqual([]);
 
+  await inWindow(page, ({ sharing }) => sharing.waiting.keep([{ text: "Handed over" }]));
   await page.getByRole("button", { name: "Discard" }).click();
   const question = page.getByRole("dialog", { name: "Discard this share?" });
   await question.waitFor();

@@ -1,6 +1,7 @@
 import { withCamera } from "#features/media/camera/open-camera.ts";
 import type { Captured } from "#features/media/camera/review.ts";
 import { isVideoFile } from "#features/media/composing/file-types.ts";
+import type { Transferred } from "#features/media/composing/transferred.ts";
 import type { DataPick } from "#features/media/data/data-index.ts";
 import {
   askPickSource,
@@ -62,6 +63,18 @@ export const addFromCamera: Tool = async (here, { media }) => {
   await withCamera(here, take, { isPublic: true });
 };
 
+/** Adds what was dropped on the post or pasted, as soon as nothing else is being added. */
+export async function addBrought(
+  here: Place,
+  draft: PostDraft,
+  { files, folders }: Transferred,
+  only: Wish["mediaOnly"],
+): Promise<void> {
+  if (folders > 0) showVelmuraSnack(here, "Folders cannot be sent — drop the files inside them");
+  await draft.until(() => !draft.busy);
+  if (!here.gone && files.length > 0 && draft.media.admits()) await attachFiles(draft, files, only);
+}
+
 async function addMedia(here: Place, draft: PostDraft, { title, noun, mediaOnly }: Wish): Promise<void> {
   if (!draft.media.admits()) return;
   const source = await askPickSource(here, { title, noun, tabs: shelves });
@@ -70,10 +83,18 @@ async function addMedia(here: Place, draft: PostDraft, { title, noun, mediaOnly 
   if (source === "data") await fromChats(here, draft, mediaOnly);
 }
 
-async function fromDevice({ app }: Place, { media }: PostDraft, only: Wish["mediaOnly"]): Promise<void> {
+async function fromDevice(here: Place, draft: PostDraft, only: Wish["mediaOnly"]): Promise<void> {
   const kinds = only ? [`${only}/*`] : ["image/*", "video/*"];
-  const files = await app.program.platform.desk.chooseFiles({ kinds, several: only !== "video" });
-  // The system's dialog lets the user choose anything.
+  const { desk } = here.app.program.platform;
+  await attachFiles(draft, await desk.chooseFiles({ kinds, several: only !== "video" }), only);
+}
+
+/** The user may have chosen or dropped anything: what can't be used is told as a picture that can't. */
+async function attachFiles(
+  { media }: PostDraft,
+  files: readonly ChosenFile[],
+  only: Wish["mediaOnly"],
+): Promise<void> {
   const isVideo = (file: ChosenFile) => only === "video" || (only !== "image" && isVideoFile(file));
   const pictures = files.filter((file) => !isVideo(file));
   const video = files.find(isVideo);

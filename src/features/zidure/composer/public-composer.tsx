@@ -14,6 +14,7 @@ import { Attached } from "./attached.tsx";
 import { BodyField } from "./body-field.tsx";
 import styles from "./composer.module.css";
 import { V4FormNote } from "./form-note.tsx";
+import { PostDropArea } from "./post-drop-area.tsx";
 import { PublicDraft, type PublicDraftOptions } from "./public-draft.ts";
 import { DraftStatus, PostButton } from "./sending.tsx";
 import { ToolRow } from "./tool-row.tsx";
@@ -34,25 +35,27 @@ export function V4PublicComposer({ close, ...options }: PublicDraftOptions & Pag
   const { quote } = options;
   const bar = <ComposerBar draft={draft} close={close} />;
   return (
-    <PageScaffold appBar={bar} bottomBar={<ToolRow draft={draft} field={field} />}>
-      <div className={styles.content}>
-        <div className={styles.writing}>
-          {me && <VoiceAvatar {...me} size={38} />}
-          <BodyField
-            {...{ draft, field }}
-            hint={quote ? "Add a note" : "What's happening?"}
-            testId="v4-post-body"
-          />
-        </div>
-        {!draft.only && becomes === "chapter" && <V4FormNote />}
-        <Attached draft={draft} />
-        {quote && (
-          <div data-testid="v4-post-quoted">
-            <EchoQuoteCard quote={quoted(quote)} />
+    <PostDropArea draft={draft}>
+      <PageScaffold appBar={bar} bottomBar={<ToolRow draft={draft} field={field} />}>
+        <div className={styles.content}>
+          <div className={styles.writing}>
+            {me && <VoiceAvatar {...me} size={38} />}
+            <BodyField
+              {...{ draft, field }}
+              hint={quote ? "Add a note" : "What's happening?"}
+              testId="v4-post-body"
+            />
           </div>
-        )}
-      </div>
-    </PageScaffold>
+          {!draft.only && becomes === "chapter" && <V4FormNote />}
+          <Attached draft={draft} />
+          {quote && (
+            <div data-testid="v4-post-quoted">
+              <EchoQuoteCard quote={quoted(quote)} />
+            </div>
+          )}
+        </div>
+      </PageScaffold>
+    </PostDropArea>
   );
 }
 

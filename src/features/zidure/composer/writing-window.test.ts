@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
+import { png } from "#test/pictures.ts";
 import { samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
@@ -34,7 +35,22 @@ test("a Chapter is written with sections and a photo; another is found by a word
     page.getByTestId("pick-from-device").click(),
   ]);
   await chooser.setFiles(samplePath("from-camera.jpg"));
-  await page.getByTestId("v4-post-pictures").locator("img").waitFor();
+  const pictures = page.getByTestId("v4-post-pictures").locator("img");
+  await pictures.waitFor();
+  const data = { items: [], files: [samplePath("photo.jpg")], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await method.send("Input.dispatchDragEvent", { type, x: 200, y: 400, data });
+  await expect.poll(() => pictures.count()).toBe(2);
+  // The browser's own clipboard is shared with the tests that run beside this one.
+  await body.evaluate(
+    (field, bytes) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File([new Uint8Array(bytes)], "image.png", { type: "image/png" }));
+      field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    },
+    [...png(40, 30)],
+  );
+  await expect.poll(() => pictures.count()).toBe(3);
   await page.getByTestId("v4-post-voice").click();
   const recorded = page.getByTestId("v4-post-voice-time");
   await recorded.filter({ hasNotText: /^0:00/ }).waitFor();
@@ -47,7 +63,7 @@ test("a Chapter is written with sections and a photo; another is found by a word
 
   const { search } = friend.app.zidure;
   await search.searchAs("lighthouse", undefined);
-  expect(search.cards.map(({ post }) => [post.form, post.media.length])).toEqual([["chapter", 2]]);
+  expect(search.cards.map(({ post }) => [post.form, post.media.length])).toEqual([["chapter", 4]]);
 
   // The other way round, with what a stranger may write to freeze or mislead whoever reads it.
   const { moderation, posting, posts, profile } = friend.app.zidure;

@@ -1,27 +1,38 @@
-import type { ReactNode } from "react";
-import { DropZoneArea } from "#features/media/composing/drop-zone-area.tsx";
-import { isFocus } from "#records/conversation.ts";
-import { shownName } from "#records/shown-name.ts";
-import { useApp } from "#ui/app-scope.tsx";
-import { canWriteIn } from "../../banners/banner-texts.ts";
+import { type ReactNode, useEffect, useEffectEvent } from "react";
+import type { Transferred } from "#features/media/composing/transferred.ts";
 import { useVisitState } from "../../visit-scope.tsx";
+import { joined } from "../drafts/drafts.ts";
+import { ChatDropZone } from "./chat-drop-zone.tsx";
 import { useAttach } from "./use-attach.ts";
 
-/** Around the whole conversation: files that are dropped on it are sent. */
-export function DropArea({ children }: { children: ReactNode }) {
-  const { conversation } = useVisitState();
+interface DropAreaProps {
+  /** What was dropped on the chat before it was open. */
+  dropped: Transferred | undefined;
+  children: ReactNode;
+}
+
+/** Around the whole conversation: files that are dropped on it or pasted are sent, and texts go into the message. */
+export function DropArea({ dropped, children }: DropAreaProps) {
+  const { app, conversation, draft } = useVisitState();
   const attach = useAttach();
-  const { enabled, name } = useApp((app) => ({
-    enabled: !isFocus(conversation.contact) && canWriteIn(app, conversation),
-    name: shownName(app.contacts.contactDisplay(conversation.contact)),
-  }));
+  const send = (files: Transferred) => attach((roads, gates) => roads.sendDropped(gates, files));
+  const sendFirst = useEffectEvent(send);
+  useEffect(() => {
+    if (!dropped) return;
+    sendFirst(dropped);
+    app.home.settlePane("dropped");
+  }, [app, dropped]);
   return (
-    <DropZoneArea
-      enabled={enabled}
-      label={["Drop to send to {0}", name]}
-      onDrop={(dropped) => attach((roads, gates) => roads.sendDropped(gates, dropped))}
+    <ChatDropZone
+      conversation={conversation}
+      onDrop={send}
+      onPaste={(files) => attach((roads, gates) => roads.pasteMedia(gates, files))}
+      onText={(text) => {
+        draft.type(draft.text ? joined(draft.text, text) : text);
+        draft.focus();
+      }}
     >
       {children}
-    </DropZoneArea>
+    </ChatDropZone>
   );
 }

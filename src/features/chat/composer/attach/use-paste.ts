@@ -1,5 +1,4 @@
-import type { ClipboardEvent, MouseEvent } from "react";
-import { filesOf } from "#features/media/composing/transferred.ts";
+import type { MouseEvent } from "react";
 import { isFocus } from "#records/conversation.ts";
 import { attempt } from "#ui/attempt.ts";
 import { useMenu } from "#ui/over/popups/popup-menu.tsx";
@@ -17,13 +16,6 @@ export function usePaste() {
   const [here, attach, showMenu] = [useChatPlace(), useAttach(), useMenu()];
   if (isFocus(conversation.contact)) return {};
   return {
-    /** Programs put a picture of a copied text beside it, so the text goes first. */
-    onPaste({ clipboardData }: ClipboardEvent): void {
-      if (clipboardData.getData("text/plain")) return;
-      const pasted = filesOf(clipboardData);
-      attach((roads, gates) => roads.pasteMedia(gates, pasted));
-    },
-
     /** The browser's menu takes no items of ours. It stays where there is text, since it has the spelling. */
     onContextMenu(click: MouseEvent<HTMLElement>): void {
       if (draft.text !== "") return;

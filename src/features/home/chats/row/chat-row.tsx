@@ -1,5 +1,7 @@
 import { type MouseEvent, memo, useEffect } from "react";
+import { ChatDropZone } from "#features/chat/composer/attach/chat-drop-zone.tsx";
 import { showChatActions } from "#features/chat/menu/chat-actions-sheet.tsx";
+import type { Transferred } from "#features/media/composing/transferred.ts";
 import { CircleTag } from "#features/people/circles/circle-tag.tsx";
 import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
 import { coveredText } from "#features/safety/texts/shown-words.ts";
@@ -45,7 +47,7 @@ export const ChatRow = memo(function ChatRow({
   const { polls } = here.app.presence;
   useEffect(() => (accountId ? polls.presenceRowShown(accountId) : undefined), [polls, accountId]);
 
-  function open(how?: { replyTo: Message }): void {
+  function open(how?: { replyTo: Message } | { dropped: Transferred }): void {
     const { home, readMarks } = here.app;
     home.openPane(chat, how);
     if (home.paneConversation === chat) readMarks.markRead(chat);
@@ -59,49 +61,51 @@ export const ChatRow = memo(function ChatRow({
 
   return (
     <SwipeRow chat={chat} section={section}>
-      <button
-        type="button"
-        className={styles.row}
-        tabIndex={tabIndex}
-        aria-current={selected}
-        onClick={tap}
-        {...press}
-      >
-        <HoverBand selected={selected} />
-        <span className={styles.avatar} data-avatar>
-          <Avatar of={chat} size={46} showsOnline />
-        </span>
-        <span className={styles.lines}>
-          <span className={styles.first}>
-            <HandleName {...{ official, starred, verified }} size={15} gap={5}>
-              <Text verbatim maxLines={1} className={styles.name} data-official={official}>
-                {row.name}
-              </Text>
-            </HandleName>
-            {row.time && (
-              <Text verbatim className={styles.time} data-unread={unread > 0}>
-                {row.time}
-              </Text>
-            )}
+      <ChatDropZone conversation={chat} onDrop={(dropped) => open({ dropped })}>
+        <button
+          type="button"
+          className={styles.row}
+          tabIndex={tabIndex}
+          aria-current={selected}
+          onClick={tap}
+          {...press}
+        >
+          <HoverBand selected={selected} />
+          <span className={styles.avatar} data-avatar>
+            <Avatar of={chat} size={46} showsOnline />
           </span>
-          <span className={styles.second}>
-            {row.call && (
-              <span className={styles.call}>
-                <Icon name={row.callHasVideo ? "videocam" : "call"} size={12} />
-                <Text>{row.call}</Text>
-              </span>
-            )}
-            {row.typing && <Text className={styles.typing}>texting</Text>}
-            {!row.typing && online && <Text className={styles.online}>Online</Text>}
-            <Text verbatim maxLines={1} className={styles.said} data-testid={`chat-line2-${row.id}`}>
-              {row.line2}
-            </Text>
-            {showCircleTag && row.circle !== undefined && <CircleTag name={row.circle} size={10.5} />}
-            {unread > 0 && <Count of={unread} label="{0} unread" />}
-            {row.muted && <Icon name="notificationsOff" size={15} label={lang.tx("Muted")} />}
+          <span className={styles.lines}>
+            <span className={styles.first}>
+              <HandleName {...{ official, starred, verified }} size={15} gap={5}>
+                <Text verbatim maxLines={1} className={styles.name} data-official={official}>
+                  {row.name}
+                </Text>
+              </HandleName>
+              {row.time && (
+                <Text verbatim className={styles.time} data-unread={unread > 0}>
+                  {row.time}
+                </Text>
+              )}
+            </span>
+            <span className={styles.second}>
+              {row.call && (
+                <span className={styles.call}>
+                  <Icon name={row.callHasVideo ? "videocam" : "call"} size={12} />
+                  <Text>{row.call}</Text>
+                </span>
+              )}
+              {row.typing && <Text className={styles.typing}>texting</Text>}
+              {!row.typing && online && <Text className={styles.online}>Online</Text>}
+              <Text verbatim maxLines={1} className={styles.said} data-testid={`chat-line2-${row.id}`}>
+                {row.line2}
+              </Text>
+              {showCircleTag && row.circle !== undefined && <CircleTag name={row.circle} size={10.5} />}
+              {unread > 0 && <Count of={unread} label="{0} unread" />}
+              {row.muted && <Icon name="notificationsOff" size={15} label={lang.tx("Muted")} />}
+            </span>
           </span>
-        </span>
-      </button>
+        </button>
+      </ChatDropZone>
     </SwipeRow>
   );
 });

@@ -13,6 +13,7 @@ import { Attached } from "../../composer/attached.tsx";
 import { BodyField } from "../../composer/body-field.tsx";
 import { V4FormNote } from "../../composer/form-note.tsx";
 import { addClip, addPictures } from "../../composer/media-tools.ts";
+import { PostDropArea } from "../../composer/post-drop-area.tsx";
 import { DraftStatus, PostButton } from "../../composer/sending.tsx";
 import { SectionTool, Tool, Tools, VoiceTool } from "../../composer/tools.tsx";
 import { useDraft, useKeptDraft } from "../../composer/use-draft.ts";
@@ -43,47 +44,49 @@ export function V4CommunityComposer({ close, ...options }: CommunityDraftOptions
     />
   );
   return (
-    <PageScaffold
-      appBar={
-        <VelmuraAppBar
-          title={isReply ? "Reply" : "New post"}
-          actions={send}
-          bottom={<DraftStatus draft={draft} />}
-        />
-      }
-      bottomBar={<CommunityTools draft={draft} field={field} />}
-    >
-      <div className={styles.content}>
-        <PostPlace draft={draft} />
-        <PostAs draft={draft} />
-        <div className={styles.words}>
-          {!isReply && (
-            <TextField
-              name="Title"
-              hint="Title"
-              value={title}
-              onChange={(title) => draft.choose({ title })}
-              onEnter={() => field.current?.focus()}
-              maxLength={longestTitle}
-              capitalization="sentences"
-              autofocus
-              className={styles.title}
-              testId="v4-ctitle"
-            />
-          )}
-          <BodyField
-            {...{ draft, field }}
-            hint={isReply ? "Write a reply…" : "Body (Optional)"}
-            rows={6}
-            autofocus={isReply}
-            testId="v4-cbody"
+    <PostDropArea draft={draft}>
+      <PageScaffold
+        appBar={
+          <VelmuraAppBar
+            title={isReply ? "Reply" : "New post"}
+            actions={send}
+            bottom={<DraftStatus draft={draft} />}
           />
+        }
+        bottomBar={<CommunityTools draft={draft} field={field} />}
+      >
+        <div className={styles.content}>
+          <PostPlace draft={draft} />
+          <PostAs draft={draft} />
+          <div className={styles.words}>
+            {!isReply && (
+              <TextField
+                name="Title"
+                hint="Title"
+                value={title}
+                onChange={(title) => draft.choose({ title })}
+                onEnter={() => field.current?.focus()}
+                maxLength={longestTitle}
+                capitalization="sentences"
+                autofocus
+                className={styles.title}
+                testId="v4-ctitle"
+              />
+            )}
+            <BodyField
+              {...{ draft, field }}
+              hint={isReply ? "Write a reply…" : "Body (Optional)"}
+              rows={6}
+              autofocus={isReply}
+              testId="v4-cbody"
+            />
+          </div>
+          {!isReply && !draft.only && becomes === "chapter" && <V4FormNote />}
+          <Attached draft={draft} />
+          <Switches draft={draft} />
         </div>
-        {!isReply && !draft.only && becomes === "chapter" && <V4FormNote />}
-        <Attached draft={draft} />
-        <Switches draft={draft} />
-      </div>
-    </PageScaffold>
+      </PageScaffold>
+    </PostDropArea>
   );
 }
 

@@ -14,6 +14,7 @@ import { EchoAuthor } from "../../avatars/echo-author.tsx";
 import { Attached } from "../../composer/attached.tsx";
 import { BodyField } from "../../composer/body-field.tsx";
 import { addClip, addPictures } from "../../composer/media-tools.ts";
+import { PostDropArea } from "../../composer/post-drop-area.tsx";
 import { DraftStatus } from "../../composer/sending.tsx";
 import { Tool, Tools, VoiceTool } from "../../composer/tools.tsx";
 import { useDraft } from "../../composer/use-draft.ts";
@@ -54,59 +55,61 @@ export function PostComposer({ close, ...options }: VaroDraftOptions & PageProps
   });
   const { canPostAs, short } = options;
   return (
-    <div className={styles.sheet} data-testid="post-composer">
-      <SheetTitleBar
-        title={
-          <Text as="h2" maxLines={1} className={styles.heading}>
-            New post
-          </Text>
-        }
-        close={leave}
-      />
-      <DraftStatus draft={draft} />
-      <div className={styles.content}>
-        {canPostAs && <PostAs draft={draft} />}
-        {!short && (
-          <TextField
-            name="Title (optional)"
-            hint="Title (optional)"
-            value={title}
-            onChange={(next) => draft.entitle(next)}
-            maxLength={longestTitle}
-            disabled={busy}
-            capitalization="sentences"
-            className={styles.title}
-            testId="echo-title"
-          />
-        )}
-        <BodyField
-          {...{ draft, field }}
-          hint={
-            short
-              ? "Say it in a few words."
-              : "Write it out. **bold**, _italic_, # headings, - lists, > quotes and links all work."
+    <PostDropArea draft={draft} picturesOnly={short}>
+      <div className={styles.sheet} data-testid="post-composer">
+        <SheetTitleBar
+          title={
+            <Text as="h2" maxLines={1} className={styles.heading}>
+              New post
+            </Text>
           }
-          rows={short ? 4 : 6}
-          testId="echo-body"
+          close={leave}
         />
-        <Attached draft={draft} />
-        <ToolRow draft={draft} short={short} />
-        <Text as="p" className={styles.note}>
-          {short ? shortNote : longNote}
-        </Text>
-      </div>
-      <div className={styles.foot}>
-        <VelmuraButtonBar fullWidth>
-          <VelmuraButton
-            label="Post"
-            icon="send"
-            busy={busy}
-            onPressed={canPost ? post.run : undefined}
-            testId="echo-post"
+        <DraftStatus draft={draft} />
+        <div className={styles.content}>
+          {canPostAs && <PostAs draft={draft} />}
+          {!short && (
+            <TextField
+              name="Title (optional)"
+              hint="Title (optional)"
+              value={title}
+              onChange={(next) => draft.entitle(next)}
+              maxLength={longestTitle}
+              disabled={busy}
+              capitalization="sentences"
+              className={styles.title}
+              testId="echo-title"
+            />
+          )}
+          <BodyField
+            {...{ draft, field }}
+            hint={
+              short
+                ? "Say it in a few words."
+                : "Write it out. **bold**, _italic_, # headings, - lists, > quotes and links all work."
+            }
+            rows={short ? 4 : 6}
+            testId="echo-body"
           />
-        </VelmuraButtonBar>
+          <Attached draft={draft} />
+          <ToolRow draft={draft} short={short} />
+          <Text as="p" className={styles.note}>
+            {short ? shortNote : longNote}
+          </Text>
+        </div>
+        <div className={styles.foot}>
+          <VelmuraButtonBar fullWidth>
+            <VelmuraButton
+              label="Post"
+              icon="send"
+              busy={busy}
+              onPressed={canPost ? post.run : undefined}
+              testId="echo-post"
+            />
+          </VelmuraButtonBar>
+        </div>
       </div>
-    </div>
+    </PostDropArea>
   );
 }
 
