@@ -99,7 +99,7 @@ test("somebody asks for a chat, and it opens with the first answer, without a qu
   expect([answering.activity.bellDot, answering.requests.requestsFresh]).toEqual([false, false]);
   // The token has to outlast the program, and the way there.
   await a.restart();
-  expect(asking().requestedToday(ben.id)).toBe(true);
+  expect(asking().requestedToday(ben)).toBe(true);
 
   const { chat, already, error } = await answering.requests.acceptVoiceRequest(request as VoiceRequest);
   expect([chat, already, error]).toEqual([chatOf(b, a), undefined, undefined]);
@@ -125,7 +125,7 @@ test("somebody asks for a chat, and it opens with the first answer, without a qu
   await a.app.zidure.inbox.blockEchoKey(ben.conductor, "ben");
   expect(asking().echoRequestVouches(token, idOf(b))).toBe(false);
   await a.clock.jump(hours(24));
-  expect(asking().requestedToday(ben.id)).toBe(false);
+  expect(asking().requestedToday(ben)).toBe(false);
 });
 
 test("whoever accepts a request whose answer was lost comes in without a question", async () => {

@@ -22,8 +22,8 @@ export function takesRequests({ box, dm }: PublicEcho): boolean {
 export function useMessage(voice: PublicEcho, ask: () => unknown): (() => void) | undefined {
   const { home } = useAppState();
   const { chat, requested } = useApp(({ zidure: { sentRequests } }) => ({
-    chat: sentRequests.chatWith(voice.id),
-    requested: takesRequests(voice) && sentRequests.requestedToday(voice.id),
+    chat: sentRequests.chatWith(voice),
+    requested: takesRequests(voice) && sentRequests.requestedToday(voice),
   }));
   const { run } = useAction(() => (chat ? home.openAbove(chat) : ask()));
   return requested && !chat ? undefined : run;

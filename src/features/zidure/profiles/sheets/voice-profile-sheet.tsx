@@ -153,7 +153,7 @@ function Buttons({ voice, mine, met }: ButtonsProps) {
   const { follows } = useAppState().zidure;
   const { followed, mayWrite } = useApp(({ zidure }) => ({
     followed: zidure.follows.attuned.has(voice.id),
-    mayWrite: takesRequests(voice) || zidure.sentRequests.chatWith(voice.id) !== undefined,
+    mayWrite: takesRequests(voice) || zidure.sentRequests.chatWith(voice) !== undefined,
   }));
   const message = useMessage(voice, () => showVoiceMessageSheet(here, voice, met));
   const name = PublicEcho.display(voice);

@@ -5,7 +5,7 @@ import { idOf } from "#test/letters.ts";
 import { armLock } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { granted } from "#test/zidure/communities.ts";
-import { publicPhones } from "#test/zidure/public-phones.ts";
+import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
 /** Somebody without a profile, and @ben, who can be asked to talk. */
 async function askerAndBen(): Promise<[Phone, Phone]> {
@@ -60,7 +60,9 @@ test.each(["has asked", "hasn't asked"])(
     await a.clock.skip(minutes(1));
     const { voice } = await a.app.zidure.profile.voiceByHandle("ben");
     for (const device of [a, other, later, last])
-      expect(device.app.zidure.sentRequests.chatWith(voice?.id ?? "")).toBe(chatOf(device, b));
+      expect(device.app.zidure.sentRequests.chatWith(voice ?? expect.fail("no profile"))).toBe(
+        chatOf(device, b),
+      );
   },
 );
 
@@ -98,7 +100,7 @@ test("a request that may not have arrived can be sent again, from any device", a
   const other = await a.another();
   await a.clock.skip(minutes(1));
   const { voice = expect.fail("no profile") } = await a.app.zidure.profile.voiceByHandle("ben");
-  const isSent = () => [a, other].map(({ app }) => app.zidure.sentRequests.requestedToday(voice.id));
+  const isSent = () => [a, other].map(({ app }) => app.zidure.sentRequests.requestedToday(voice));
   a.relay.test.answer(`/api/echo/${voice.id}/inbox`, 503, {}, { times: 1 });
   expect(await a.app.zidure.sentRequests.sendVoiceRequest(voice, "Shall we sail?")).toBeDefined();
   await a.clock.skip(minutes(1));
@@ -136,4 +138,19 @@ test("whoever has answered is no stranger to a device that was off for too long 
   // The two may have to begin a new session first.
   await a.clock.skip(hours(2));
   expect(await seenAt(other, b)).toEqual(["Where are you?", false]);
+});
+
+test("nobody who was asked under one @handle is known by it under the next", async () => {
+  const [a, b] = await askerAndBen();
+  await ask(a, "Shall we sail?");
+  await answer(b, a, "Tomorrow!");
+  const { profile } = b.app.zidure;
+  const seen = () => {
+    const { sentRequests } = a.app.zidure;
+    return [sentRequests.chatWith(profileOf(b)), sentRequests.requestedToday(profileOf(b))];
+  };
+  expect(seen()).toEqual([chatOf(a, b), true]);
+  granted(await profile.deleteMyEchoesProfile());
+  granted(await profile.createVoice("somebody", "Somebody", "", "paw:0"));
+  expect(seen()).toEqual([undefined, false]);
 });

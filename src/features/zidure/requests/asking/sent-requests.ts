@@ -17,6 +17,8 @@ import { longestInvite, VoiceRequestCodec } from "../request-codec.ts";
 import { cleanNote, noteFits } from "./note-rules.ts";
 import { readSent, type SentVoiceRequest } from "./sent-request.ts";
 
+type Profile = Pick<PublicEcho, "handle" | "id">;
+
 /** Whom the user has asked to talk. All of their devices know it, since each gets the answer by itself. */
 export class SentRequests extends Keeper {
   readonly #sent = this.document.keep(
@@ -43,16 +45,22 @@ export class SentRequests extends Keeper {
     return this.#sent.value;
   }
 
+  /** Whoever deletes their profile and begins anew under another @handle keeps its id, and mustn't be known again by what they were asked. */
+  #sentTo({ handle, id }: Profile): SentVoiceRequest | undefined {
+    const sent = this.#sent.value.get(id);
+    return sent?.handle === handle ? sent : undefined;
+  }
+
   /** One is enough for a day. */
-  requestedToday(voice: string): boolean {
-    const sent = this.#sent.value.get(voice);
+  requestedToday(voice: Profile): boolean {
+    const sent = this.#sentTo(voice);
     const { utcDay } = EchoPublicCrypto;
     return sent !== undefined && !sent.unsure && utcDay(sent.at) === utcDay(this.app.connection.sharedNow);
   }
 
   /** The chat with the owner of this profile, once they have answered. */
-  chatWith(voice: string): Conversation | undefined {
-    const account = this.#sent.value.get(voice)?.account;
+  chatWith(voice: Profile): Conversation | undefined {
+    const account = this.#sentTo(voice)?.account;
     return account === undefined ? undefined : this.app.conversations.byAccount(account);
   }
 
@@ -80,7 +88,7 @@ export class SentRequests extends Keeper {
       log("echo", "request_box_unsigned");
       return unsealed;
     }
-    if (this.requestedToday(target.id)) return `You already sent ${display} a request today.`;
+    if (this.requestedToday(target)) return `You already sent ${display} a request today.`;
     if (!note) return "Write a short note first.";
     if (!noteFits(note)) return "That note is too long.";
 
