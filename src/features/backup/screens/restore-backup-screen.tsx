@@ -152,7 +152,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
     const sure = await velmuraConfirm(here, {
       icon: "restartAlt",
       title: "Start without a backup?",
-      body: "Your identity and your :Handle are back. The list of chats starts empty. You can still restore a backup later, from Settings → Back-Up & Storage → Back-up & Restore.",
+      body: "Your identity and your :Handle are back. The list of chats starts empty. If you have no other device, nobody is blocked any more. You can still restore a backup later, from Settings → Back-Up & Storage → Back-up & Restore.",
       confirmLabel: "Start fresh",
     });
     if (sure) close(false);
