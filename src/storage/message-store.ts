@@ -395,7 +395,7 @@ export class MessageStore {
   readonly deletionsAmong = this.#reads(deletions.deletionsAmong);
   readonly wereTakenAway = this.#reads(deletions.wereTakenAway);
   readonly lastSentFrom = this.#reads(search.lastSentFrom);
-  readonly writtenSince = this.#reads(search.writtenSince);
+  readonly writtenBetween = this.#reads(search.writtenBetween);
   readonly hasWritten = this.#reads(search.hasWritten);
   readonly firstTs = this.#reads(search.firstTs);
   readonly largestNumber = this.#reads(search.largestNumber);

@@ -178,6 +178,22 @@ test("somebody blocked is silent, a request shows no words, a flagged text neith
   await expect.poll(() => bea.screen.texts).toEqual([newMessage]);
 });
 
+test("what somebody wrote while they were blocked, and that leaves once they aren't, shows no words", async () => {
+  const { bea, cleo } = await known();
+  cleo.wire.cut();
+  await bea.app.blocks.setBlocked(cleo.app.relayAccountId ?? "", true);
+  await bea.clock.skip(seconds(5));
+  await write(cleo, bea, "You can’t do this");
+  await bea.clock.skip(seconds(5));
+  await bea.app.blocks.setBlocked(cleo.app.relayAccountId ?? "", false);
+  await bea.clock.skip(seconds(30));
+  await bea.closeWindow();
+  bea.screen.shown.clear();
+  cleo.wire.mend();
+  await bea.clock.skip(minutes(1));
+  await expect.poll(() => bea.screen.texts).toEqual([":Cleo: New message"]);
+});
+
 test.each<[string, (bea: Phone, ada: Phone) => Promise<unknown>]>([
   [
     "a lock is on",

@@ -83,7 +83,7 @@ export const sections: readonly Section[] = [
         // They may have been let in again since.
         if (blocks.isBlocked(account) || blocks.flagsFor(account) !== 0 || book.last("block", account))
           continue;
-        await blocks.follow(account, flags > 0 ? flags : blockedWholly);
+        await blocks.follow(account, { parts: flags > 0 ? flags : blockedWholly, earlier: [] });
       }
     },
   },

@@ -204,7 +204,7 @@ export class CallEngine extends Family {
   handleCtl(from: string, fields: unknown, relayAt?: number): void {
     const message = readCallMessage(fields);
     if (!message || from === this.app.relayAccountId) return;
-    if (message.kind === "offer" && this.#isBlocked(from, message)) return;
+    if (message.kind === "offer" && this.#isBlocked(from, message, relayAt)) return;
     this.#events.emit("control", from, message, relayAt);
     const live = this.live;
     if (message.kind === "offer") this.#takeOffer(from, message, relayAt);
@@ -213,9 +213,9 @@ export class CallEngine extends Family {
   }
 
   /** To the caller it looks as if the user were in another call. */
-  #isBlocked(from: string, { callId, video }: MessageOf<"offer">): boolean {
+  #isBlocked(from: string, { callId, video }: MessageOf<"offer">, relayAt: number | undefined): boolean {
     const { blocks, log } = this.app;
-    if (!(video ? blocks.blocksVideo(from) : blocks.blocksAudio(from))) return false;
+    if (!(video ? blocks.blocksVideo(from, relayAt) : blocks.blocksAudio(from, relayAt))) return false;
     this.#signals.send(from, callId, { kind: "busy" });
     log("trust", "call_block_busy", { from: shortId(from), v: video });
     return true;

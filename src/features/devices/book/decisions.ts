@@ -4,7 +4,7 @@ import { planAsItStands } from "#features/calls/vidovars/vidovars.ts";
 import type { AudiencePart } from "#features/flashes/audience-parts.ts";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { type ToldMembership, toldMembership } from "#features/orgs/records/told.ts";
-import { blockedWholly, everyPart } from "#features/people/contacts/blocks.ts";
+import { type Block, block, blockedWholly } from "#features/people/contacts/blocks.ts";
 import { findableAt } from "#features/people/discovery/findable-numbers.ts";
 import { longestStatus, validateHandle } from "#features/people/handles/handle-rules.ts";
 import { ownPicture } from "#features/people/pictures/own-picture.ts";
@@ -71,18 +71,17 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     take: ({ flashes }) => flashes.audience.follow(),
     cameLate: tellAgain,
   }),
-  /** By account: the parts that are turned away, or all of it. */
-  block: row({
-    form: v.union([
-      v.literal(blockedWholly),
-      v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(everyPart)),
-    ]),
+  /** By account. */
+  block: row<Block>({
+    form: block,
     here: ({ blocks }) =>
-      new Map<string, number | typeof blockedWholly>([
-        ...blocks.blockFlags,
-        ...Array.from(blocks.blockedPeers, (account) => [account, blockedWholly] as const),
-      ]),
-    take: ({ blocks }, account, parts, at) => blocks.follow(account, parts ?? 0, at),
+      new Map(
+        [
+          ...blocks.blockFlags,
+          ...Array.from(blocks.blockedPeers, (one) => [one, blockedWholly] as const),
+        ].map(([account, parts]) => [account, { parts, earlier: [] }]),
+      ),
+    take: ({ blocks }, account, told, at) => told && blocks.follow(account, told, at),
   }),
   /** By which the user can be found. */
   numbers: row({

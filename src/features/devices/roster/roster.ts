@@ -131,7 +131,7 @@ export class Roster extends Family {
     handles.learnHandle(a, h);
     if (n !== undefined && !contacts.renamedContacts.has(chat.contact.id))
       await contacts.renameContact(chat, n);
-    if (b && !blocks.isBlocked(a)) await blocks.follow(a, blockedWholly);
+    if (b && !blocks.isBlocked(a)) await blocks.follow(a, { parts: blockedWholly, earlier: [] });
     // What they wrote may have come first, and made them a stranger here.
     else if (!b) requests.letIn(chat);
   }

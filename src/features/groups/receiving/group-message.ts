@@ -44,12 +44,13 @@ async function placeMembers(
   letter: Letter,
   arrived: ReadMessage,
 ): Promise<void> {
-  const { groups, log, notices, receipts, typing } = app;
-  const { from } = letter;
+  const { blocks, groups, log, notices, receipts, typing } = app;
+  const { from, sentAt } = letter;
   const { mediaKind, wireId: wire } = arrived.fields;
+  if (blocks.isBlocked(from, sentAt)) return log("trust", "blocked_drop", { from: shortId(from) });
   const isPost = group.echo !== undefined && mediaKind === "none";
   if (!(await isRepeat(app, groups.groupConvo(group.id), from, arrived))) {
-    const read = await admitted(app, from, arrived, { groupId: group.id, sentAt: letter.sentAt });
+    const read = await admitted(app, from, arrived, { groupId: group.id, sentAt });
     if (!read) return;
     const chat = await chatOf(app, group);
     typing.showTyping(chat, false, from);

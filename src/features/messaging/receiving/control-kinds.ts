@@ -150,8 +150,8 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     },
   }),
   gcall: control(v.unknown(), {
-    member({ calls }, control) {
-      calls.groupRing.receive(control);
+    member({ blocks, calls }, control) {
+      if (!blocks.isBlocked(control.from, control.relayAt)) calls.groupRing.receive(control);
       return undefined;
     },
   }),

@@ -18,6 +18,9 @@ interface LetterKind {
   readonly take: (app: AppState, letter: Letter) => unknown;
 }
 
+/** What the relay took so many milliseconds ago has waited there for this device. */
+const longestWay = 10_000;
+
 /** The first one that fits takes a letter. Whoever has to fetch something does that beside it: others wait. */
 const letterKinds: readonly LetterKind[] = [
   { key: "ss", own: true, despiteBlock: true, take: takeOwnCopy },
@@ -57,7 +60,7 @@ const letterKinds: readonly LetterKind[] = [
 
 /** Gives a letter to whoever takes its kind. Done once it is kept there. */
 export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void> {
-  const { blocks, contacts, log, relayAccountId } = app;
+  const { blocks, connection, contacts, incoming, log, relayAccountId = "" } = app;
   const { from } = kept;
   const letter = letterOf(app, kept);
   if (!letter) return log("msg", "letter_unreadable", { from: shortId(from) });
@@ -67,12 +70,16 @@ export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void
     // Who somebody is under a new account is only known once something of theirs is open.
     if (isMetAgain && blocks.isBlocked(from)) return log("trust", "blocked_drop", { from: shortId(from) });
     await learnFrom(app, letter);
+    // The user may have blocked them by then on another device. A text would go once this one hears of it, but an edit or a missed call
+    // stays.
+    const hasWaited = connection.sharedNow - (letter.relayAt ?? connection.sharedNow) > longestWay;
+    if (hasWaited && Object.hasOwn(body, "ctl")) await incoming.afterEarlierOf([relayAccountId], from);
   }
 
   const kind = letterKinds.find(
     ({ key, own }) => Object.hasOwn(body, key) && (!own || from === relayAccountId),
   );
-  if (!kind?.despiteBlock && blocks.blocksMessages(from))
+  if (!kind?.despiteBlock && blocks.blocksMessages(from, letter.sentAt))
     log("trust", "msg_block_drop", { from: shortId(from) });
   else await (kind?.take ?? takeMessage)(app, letter);
 }

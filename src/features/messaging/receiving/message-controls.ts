@@ -47,11 +47,14 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
       const { blocks, linkCards, messageStore, notices } = app;
       const { conversation, fields, from } = told;
       const { text } = fields;
-      // Or somebody whose messages are blocked would go on writing, in those that are there already.
-      if (!message.mine && !conversation.group && blocks.blocksMessages(from)) return;
       // The text of a card holds its fields, which its schema has checked.
       if (!text.trim() || message.deleted || message.viewOnce || !isWritten(message)) return;
       const change = { ...timeOf(app, told), value: text };
+      // Or somebody who is blocked would go on writing, in messages that are there already.
+      const isUnheard = conversation.group
+        ? blocks.isBlocked(from, change.at)
+        : blocks.blocksMessages(from, change.at);
+      if (isUnheard && !message.mine) return;
       if (!isLast(app, message, changeable.text, change, message.text)) return;
       Object.assign(message, { text, edited: true, linkPreview: linkCards.cardAfter(message, text) });
       const how = { at: change.at, keepsCard: message.linkPreview !== undefined };
@@ -65,7 +68,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
     fromOwnDevices: true,
     toFirstArrived: true,
     accepts: true,
-    async apply(app, message, told) {
+    async apply(app, message, told, { isOwn }) {
       const { conversation, fields, from } = told;
       const { contact, group } = conversation;
       const emoji = fields.emoji || undefined;
@@ -74,6 +77,8 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
         ? [changeable.reactionBy(from), message.reactionsBy.get(from)]
         : [changeable.reaction, message.reaction];
       const change = { ...timeOf(app, told), value: emoji ?? "" };
+      // What they have taken away counts all the same.
+      if (emoji && !isOwn && app.blocks.isBlocked(from, change.at)) return;
       if (!isLast(app, message, name, change, present ?? "")) return;
       if (group) {
         putReaction(message.reactionsBy, from, emoji);
@@ -185,8 +190,13 @@ interface MessageControl<Fields> {
   /** Such a copy says that the user has let a stranger in. In a group each does. */
   readonly accepts?: true;
   readonly notInGroups?: true;
-  /** A message that isn't loaded is a copy of what is stored. */
-  readonly apply: (app: AppState, message: Message, control: ChatControl<Fields>) => unknown;
+  /** A message that isn't loaded is a copy of what is stored. `isOwn` is for what the user has done on another device. */
+  readonly apply: (
+    app: AppState,
+    message: Message,
+    control: ChatControl<Fields>,
+    by: { isOwn: boolean },
+  ) => unknown;
   /** The message isn't here, or not yet. Without this, the control is kept until it is. */
   readonly missing?: (app: AppState, control: ReceivedControl<Fields>, author: string) => unknown;
 }
@@ -226,7 +236,7 @@ function onMessage<Fields extends { op: string; target: string }>(
     if (sparesOriginal && !mine && originals.keepsOriginalOf(from, message)) {
       log("trust", "kept_original", { op, acct: shortId(from), grp });
     } else {
-      await apply(app, message, told);
+      await apply(app, message, told, { isOwn: mine });
       if (grp) log("group", loaded ? "ctl_recv" : "ctl_db_apply", { op });
       else if (!loaded) log("msg", "ctl_db_apply", { op });
       // The bar of pins may show one that isn't loaded.

@@ -1,5 +1,8 @@
+import * as v from "valibot";
 import { Family } from "#core/family.ts";
+import { listOf, time } from "#features/messaging/kinds/wire-fields.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Fields } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -9,14 +12,34 @@ import { isMember } from "#records/group.ts";
 export const blockMessages = 1;
 export const blockAudio = 2;
 export const blockVideo = 4;
-export const everyPart = blockMessages | blockAudio | blockVideo;
+const everyPart = blockMessages | blockAudio | blockVideo;
 /** Nothing of them is even read. In the book of decisions, it stands in place of the bits. */
 export const blockedWholly = "all";
 
 /** The bits of what is blocked, or all of it. */
-type BlockedParts = number | typeof blockedWholly;
+const blockedParts = v.union([
+  v.literal(blockedWholly),
+  v.pipe(v.number(), v.integer(), v.minValue(0), v.maxValue(everyPart)),
+]);
+type BlockedParts = v.InferOutput<typeof blockedParts>;
 
-/** Who is blocked, wholly or in part; nobody is both. */
+/** So many times in which one person's messages were blocked are remembered. */
+const mostEarlier = 100;
+
+/**
+ * What of a person is blocked, and from when to when their messages were earlier. That is kept for good: the relay forgets what they wrote
+ * then, but their program sends what never arrived again, however old it is.
+ */
+export const block = v.object({
+  parts: blockedParts,
+  earlier: listOf(v.tuple([time, time, blockedParts]), mostEarlier),
+});
+export type Block = v.InferOutput<typeof block>;
+
+/**
+ * Who is blocked, wholly or in part; nobody is both. Whoever takes what somebody wrote says `at` what time that was: what they wrote while
+ * they were blocked stays away for good.
+ */
 export class Blocks extends Family {
   blockedPeers = new Set<string>();
   blockFlags = new Map<string, number>();
@@ -27,28 +50,34 @@ export class Blocks extends Family {
     this.blockFlags = new Map([...(await secureStore.blockFlags.read())].filter(([, flags]) => flags));
   }
 
-  isBlocked(accountId: string | undefined): boolean {
-    return accountId !== undefined && this.blockedPeers.has(accountId);
+  isBlocked(accountId: string | undefined, at?: number): boolean {
+    return accountId !== undefined && this.#blocks(accountId, blockedWholly, at);
   }
 
   flagsFor(accountId: string | undefined): number {
     return (accountId && this.blockFlags.get(accountId)) || 0;
   }
 
-  blocksMessages(accountId: string): boolean {
-    return this.#blocks(accountId, blockMessages);
+  blocksMessages(accountId: string, at?: number): boolean {
+    return this.#blocks(accountId, blockMessages, at);
   }
 
-  blocksAudio(accountId: string): boolean {
-    return this.#blocks(accountId, blockAudio);
+  blocksAudio(accountId: string, at?: number): boolean {
+    return this.#blocks(accountId, blockAudio, at);
   }
 
-  blocksVideo(accountId: string): boolean {
-    return this.#blocks(accountId, blockVideo);
+  blocksVideo(accountId: string, at?: number): boolean {
+    return this.#blocks(accountId, blockVideo, at);
   }
 
   blocksEverything(accountId: string): boolean {
     return this.#blocks(accountId, everyPart);
+  }
+
+  /** Their messages were blocked until lately, so some from that time may still come. */
+  endedLately(accountId: string): boolean {
+    const [, end = 0] = this.#inBook(accountId)?.earlier.at(-1) ?? [];
+    return this.app.connection.sharedNow - end < retentionWindow;
   }
 
   /**
@@ -77,22 +106,24 @@ export class Blocks extends Family {
   }
 
   /**
-   * As another device of the user, or a backup, has it. What they have written since that was decided `at` goes: it came before this
-   * device knew. 0 stands for nobody knows when.
+   * As another device of the user, or a backup, has it. What they wrote while they were blocked goes: it came before this device knew. 0
+   * stands for nobody knows since when they are.
    */
-  async follow(accountId: string, parts: BlockedParts, at = 0): Promise<void> {
+  async follow(accountId: string, { earlier, parts }: Block, at = 0): Promise<void> {
     this.#put(accountId, parts);
     await this.#save();
-    if (at > 0 && this.blocksMessages(accountId)) await this.#dropWritten(accountId, at);
+    for (const time of earlier) await this.#dropWritten(accountId, ...time);
+    if (at > 0 && includes(parts, blockMessages))
+      await this.#dropWritten(accountId, at, Number.MAX_SAFE_INTEGER, parts);
   }
 
-  async #dropWritten(accountId: string, since: number): Promise<void> {
+  async #dropWritten(accountId: string, from: number, to: number, parts: BlockedParts): Promise<void> {
     const { conversations, incoming, messageStore, relayAccountId = "" } = this.app;
     await incoming.afterEarlierOf([accountId], relayAccountId);
     const isTheirs = ({ contact, group }: Conversation) =>
-      contact.accountId === accountId || (this.isBlocked(accountId) && isMember(group, accountId));
+      contact.accountId === accountId || (parts === blockedWholly && isMember(group, accountId));
     for (const chat of conversations.all.filter(isTheirs)) {
-      const written = await messageStore.writtenSince(chat.contact.id, accountId, since);
+      const written = await messageStore.writtenBetween(chat.contact.id, accountId, from, to);
       if (written.length > 0) await conversations.deleteMessages(chat, written);
     }
   }
@@ -129,12 +160,28 @@ export class Blocks extends Family {
   }
 
   async #decide(accountId: string, parts: BlockedParts): Promise<void> {
+    const { book, connection } = this.app;
+    const last = this.#inBook(accountId) ?? { parts: 0, earlier: [] };
+    const since = book.lastTime("block", accountId);
+    const ends = since > 0 && includes(last.parts, blockMessages);
+    const earlier = ends ? [...last.earlier, [since, connection.sharedNow, last.parts]] : last.earlier;
     this.#put(accountId, parts);
-    await this.app.book.decided("block", accountId, parts || null, () => this.#save());
+    const decided = { parts, earlier: earlier.slice(-mostEarlier) };
+    await book.decided("block", accountId, decided, () => this.#save());
+    // Only now does the book say that they were blocked until lately.
+    this.app.changed();
   }
 
-  #blocks(accountId: string, bits: number): boolean {
-    return this.isBlocked(accountId) || (this.flagsFor(accountId) & bits) === bits;
+  #inBook(accountId: string): Block | undefined {
+    return this.app.book.last("block", accountId)?.value as Block | undefined;
+  }
+
+  #blocks(accountId: string, what: BlockedParts, at?: number): boolean {
+    const now = this.blockedPeers.has(accountId) ? blockedWholly : this.flagsFor(accountId);
+    if (includes(now, what)) return true;
+    if (at === undefined) return false;
+    const earlier = this.#inBook(accountId)?.earlier ?? [];
+    return earlier.some(([from, to, parts]) => from <= at && at < to && includes(parts, what));
   }
 
   #changed(accountId: string, event: string, fields: Fields = {}): void {
@@ -155,4 +202,8 @@ export class Blocks extends Family {
       secureStore.blockFlags.keep(this.blockFlags),
     ]);
   }
+}
+
+function includes(parts: BlockedParts, what: BlockedParts): boolean {
+  return parts === blockedWholly || (what !== blockedWholly && (parts & what) === what);
 }

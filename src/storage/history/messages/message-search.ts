@@ -241,12 +241,18 @@ export function lastSentFrom(
   );
 }
 
-/** What an account has written in a chat from that time on, as its author dated it. */
-export function writtenSince(db: Database, conversation: string, author: string, at: number): Message[] {
+/** What an account has written in a chat from one time until another, as its author dated it. */
+export function writtenBetween(
+  db: Database,
+  conversation: string,
+  author: string,
+  from: number,
+  to: number,
+): Message[] {
   return findMessages(
     db,
-    `WHERE contact_id = ? AND sent_ts >= ? AND system = 0 AND ${authorOfMessage} = ?`,
-    ...[conversation, at, author],
+    `WHERE contact_id = ? AND sent_ts >= ? AND sent_ts < ? AND system = 0 AND ${authorOfMessage} = ?`,
+    ...[conversation, from, to, author],
   );
 }
 
