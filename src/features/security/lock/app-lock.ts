@@ -170,7 +170,7 @@ export class AppLock extends Family {
     if (await this.duressCollides(pin)) return appPin.tooEasy;
     const record = await this.recordOf(pin);
     await secureStore.appPin.save(record);
-    this.#noteSet(record);
+    await this.#noteSet(record);
     return undefined;
   }
 
@@ -183,14 +183,19 @@ export class AppLock extends Family {
   /** That PIN opens the lock from now on, whatever the disk says. */
   async takeRecord(record: string): Promise<void> {
     await this.app.secureStore.appPin.keep(record);
-    this.#noteSet(record);
+    await this.#noteSet(record);
   }
 
-  #noteSet(record: string): void {
+  async #noteSet(record: string): Promise<void> {
+    const { log, program, slot } = this.app;
+    const isFirst = !this.hasAppPin;
     this.#know(record);
     this.#forgetTries();
-    this.app.log("security", "pin_set", { it: appPin.decodeRecord(record)?.iterations });
+    log("security", "pin_set", { it: appPin.decodeRecord(record)?.iterations });
     this.app.changed();
+    // Whoever has another account here may be the next to start Velmura, which opens the one that was used last.
+    if (isFirst && program.accountSlots.entries.some((other) => other.slot !== slot))
+      await this.app.aside("app_lock_fail", this.setAppLockEnabled(true));
   }
 
   /** A change of the PIN that was cut off counts: the account may have taken it, or will. */

@@ -87,7 +87,6 @@ test("two who share a computer type their PINs once, and neither removes the oth
   await button("Add account").click();
   await page.getByRole("heading", { name: "Before we begin" }).waitFor();
   const bea = await withPin("271828");
-  await inWindow(page, ({ appLock }) => appLock.setAppLockEnabled(true));
   const askWho = async () => {
     await inWindow(page, ({ appLock }) => appLock.lockNow());
     await button("Somebody else?").click();

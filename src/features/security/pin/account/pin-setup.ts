@@ -69,7 +69,8 @@ export class PinSetup {
   }
 
   async #save(task: Task, pin: string): Promise<void> {
-    const { accountPin, log } = this.app;
+    const { accountPin, appLock, log } = this.app;
+    const wasOpen = !appLock.appLockEnabled;
     this.#saving = task;
     this.error = undefined;
     this.app.changed();
@@ -89,7 +90,8 @@ export class PinSetup {
     this.mayDefer = refusal?.kind === "failure" && !accountPin.pinMustChange;
     // A snack rather than a text on this screen, which has closed by now.
     const here = new Place(this.app);
-    if (!refusal && task === "confirm") showVelmuraSnack(here, "Saved.", { kind: "success" });
+    if (!refusal && wasOpen && appLock.appLockEnabled) showVelmuraSnack(here, lockIsOn, { kind: "success" });
+    else if (!refusal && task === "confirm") showVelmuraSnack(here, "Saved.", { kind: "success" });
     else if (!refusal) tellSaved(here);
     this.#next();
   }
@@ -118,6 +120,8 @@ const texts: Record<Task, (device: string) => string> = {
   confirm: (device) =>
     `Your account has a Velmura PIN, set on another device. Type it once here: from now on it opens Velmura on this ${device} too.`,
 };
+
+const lockIsOn = "Saved. Velmura asks for it at each start, since others have accounts here.";
 
 /** Long enough to read the names of several devices. */
 const namesLast = 10_000;
