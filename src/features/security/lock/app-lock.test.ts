@@ -82,6 +82,17 @@ test("a relay that doesn't answer delays the lock by a second, in which the wind
   expect(atB.messages).toMatchObject([{ text: "late" }]);
 });
 
+test("wrong PINs still count after a new start when the disk is full", async () => {
+  const [phone] = await phones(1, { registered: true });
+  await turnOn(phone);
+  await phone.app.messageStore.keepRoom();
+  await phone.app.appLock.lockNow();
+  phone.disk.fill();
+  for (let tries = 0; tries < 3; tries++) await phone.app.appLock.tryUnlockWithPin(wrong);
+  await phone.restart();
+  expect(phone.app.appLock.pinLockoutRemainingMs).toBeGreaterThan(0);
+});
+
 test("wrong PINs make it wait, wrong words don't, and whoever was let in otherwise has made no mistake", async () => {
   const [phone] = await phones(1, { registered: true });
   const { accountPin, appLock, onboarding, storeBoot } = phone.app;

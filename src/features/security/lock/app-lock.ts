@@ -274,8 +274,10 @@ export class AppLock extends Family {
     if (this.#quietPin === undefined && this.#limiter.reset()) this.#keepTries();
   }
 
-  /** Saves the count of wrong PINs. If that fails, it still applies for the rest of this run. */
+  /** Saves the count of wrong PINs. While the disk is full, each start of Velmura would otherwise allow as many again. */
   #keepTries(): void {
-    this.app.aside("pin_tries_unsaved", this.app.secureStore.appPinFail.keep(this.#limiter.encode()));
+    const { diskRoom, secureStore } = this.app;
+    const save = () => secureStore.appPinFail.save(this.#limiter.encode());
+    this.app.aside("pin_tries_unsaved", diskRoom.writeAnyway(save));
   }
 }
