@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
-import { isFullDisk, PlatformError } from "#platform/platform.ts";
+import { isFullDisk } from "#platform/platform.ts";
 
 /** So many bytes stay free for what people write, whatever else comes. What the user waits for may take most of them. */
 const forWords = { unasked: 200e6, asked: 20e6 };
@@ -55,20 +55,20 @@ export class DiskRoom extends Family {
   }
 
   /**
-   * Does what brings so many bytes onto the disk, and has `left` called with what is still to come of them. It fails with "full" where
+   * Does what brings so many bytes onto the disk, and has `left` called with what is still to come of them. Gives "noRoom" instead where
    * they would take the room for words. Then `downloads` fetches what it lacks once there is room.
    */
   async take<T>(
     bytes: number,
     isAsked: boolean,
     work: (left: (bytes: number) => void) => Promise<T>,
-  ): Promise<T> {
+  ): Promise<T | "noRoom"> {
     await this.#measure();
     const most = isAsked ? this.#room + forWords.unasked - forWords.asked : this.#room;
     if (bytes > most) {
       this.#waiting = Math.min(this.#waiting, bytes);
       this.#lookLater();
-      throw new PlatformError("full", "the rest of the disk is for words");
+      return "noRoom";
     }
     const coming = { bytes };
     this.#coming.add(coming);

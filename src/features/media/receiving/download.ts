@@ -33,9 +33,8 @@ export class Download {
     private readonly message: Message,
     private readonly blob: Pick<BlobOrder, "blobId" | "key" | "part" | "whole">,
     lane: Lane,
-    isAsked: boolean,
   ) {
-    this.outcome = this.#run(lane, isAsked);
+    this.outcome = this.#run(lane);
   }
 
   /** Somebody is waiting to see it, so it doesn't queue behind the others. */
@@ -49,17 +48,51 @@ export class Download {
     await this.outcome;
   }
 
-  async #run(lane: Lane, isAsked: boolean): Promise<Outcome> {
-    const { diskRoom, ended } = this.app;
-    const size = bytesToCome(this.app, this.message);
-    try {
-      return await diskRoom.take(size - (await this.#bytesHere()), isAsked, (left) =>
-        this.#fetch(lane, (fraction) => left(size * (1 - fraction))),
-      );
-    } catch (error) {
-      if (this.#cancel.signal.aborted || ended.aborted) return "dropped";
-      return isFullDisk(error) ? "noRoom" : "later";
+  async #run(lane: Lane): Promise<Outcome> {
+    const { clock, log } = this.app;
+    const { signal } = this.#cancel;
+    const v = isMediaV2(this.blob.key) ? 2 : undefined;
+    for (let attempt = 0; ; attempt++) {
+      try {
+        if (attempt > 0) await clock.sleep(attempt * (v ? 2000 : 1000), signal);
+        const bytes = await lane.run(() => this.#try(), signal, this.#hurry.signal);
+        if (typeof bytes === "string") return bytes;
+        log("media", "download_ok", { bytes, try: attempt, v });
+        return "here";
+      } catch (error) {
+        if (signal.aborted || this.app.ended.aborted) return "dropped";
+        logError(log, "download_fail", error, { try: attempt, v });
+        // Another program has filled the disk. The next try finds no room.
+        if (isFullDisk(error)) await this.#leaveRoom();
+        if (attempt === tries - 1) return isPassing(error) ? "later" : "refused";
+      }
     }
+  }
+
+  /** Gives the plain size. */
+  async #try(): Promise<number | "dropped" | "noRoom"> {
+    const { app, blob, conversation, message } = this;
+    const { diskRoom, media, messageStore, ownRelay, storage } = app;
+    const { signal } = this.#cancel;
+    signal.throwIfAborted();
+    if (await media.files.isGoneFromHistory(conversation, message)) return "dropped";
+    const relay = message.mine ? ownRelay : app.relay;
+    const size = bytesToCome(app, message);
+    const isAsked = this.#hurry.signal.aborted;
+    const bytes = await diskRoom.take(size - (await this.#bytesHere()), isAsked, (left) => {
+      const onProgress = (fraction: number) => {
+        media.transfers.setProgress(message, fraction);
+        left(size * (1 - fraction));
+      };
+      return fetchBlob(app, { ...blob, relay, signal, onProgress });
+    });
+    if (bytes === "noRoom") {
+      await this.#leaveRoom();
+      return bytes;
+    }
+    if (await messageStore.keepDownload(conversation.contact.id, message.id, blob.whole)) return bytes;
+    await storage.deleteSealed(blob.whole);
+    return "dropped";
   }
 
   /** What an earlier try has left. */
@@ -69,52 +102,10 @@ export class Download {
     return ((await files.stat(part)) ?? (await files.stat(whole)))?.size ?? 0;
   }
 
-  /** Never fails. */
-  async #fetch(lane: Lane, onProgress: (fraction: number) => void): Promise<Outcome> {
-    const { clock, log } = this.app;
-    const { signal } = this.#cancel;
-    const v = isMediaV2(this.blob.key) ? 2 : undefined;
-    for (let attempt = 0; ; attempt++) {
-      try {
-        if (attempt > 0) await clock.sleep(attempt * (v ? 2000 : 1000), signal);
-        const bytes = await lane.run(() => this.#try(onProgress), signal, this.#hurry.signal);
-        if (bytes === undefined) return "dropped";
-        log("media", "download_ok", { bytes, try: attempt, v });
-        return "here";
-      } catch (error) {
-        if (signal.aborted || this.app.ended.aborted) return "dropped";
-        logError(log, "download_fail", error, { try: attempt, v });
-        if (isFullDisk(error)) {
-          await this.#leaveRoom();
-          return "later";
-        }
-        if (attempt === tries - 1) return isPassing(error) ? "later" : "refused";
-      }
-    }
-  }
-
-  /** Another program has filled the disk. What has come of a film would now keep words from it. */
+  /** What has come of a film would keep words from the disk, and nobody sees it. A whole one stays: the relay may no longer have it. */
   async #leaveRoom(): Promise<void> {
     const { media, storage } = this.app;
-    await Promise.all([storage.deleteSealed(this.blob.part), storage.deleteSealed(this.blob.whole)]);
+    await storage.deleteSealed(this.blob.part);
     media.transfers.setProgress(this.message, undefined);
-  }
-
-  /** Gives the plain size; nothing when the message went meanwhile. */
-  async #try(onCome: (fraction: number) => void): Promise<number | undefined> {
-    const { app, blob, conversation, message } = this;
-    const { media, messageStore, ownRelay, storage } = app;
-    const { signal } = this.#cancel;
-    signal.throwIfAborted();
-    if (await media.files.isGoneFromHistory(conversation, message)) return undefined;
-    const onProgress = (fraction: number) => {
-      media.transfers.setProgress(message, fraction);
-      onCome(fraction);
-    };
-    const relay = message.mine ? ownRelay : app.relay;
-    const bytes = await fetchBlob(app, { ...blob, relay, signal, onProgress });
-    if (await messageStore.keepDownload(conversation.contact.id, message.id, blob.whole)) return bytes;
-    await storage.deleteSealed(blob.whole);
-    return undefined;
   }
 }

@@ -213,8 +213,34 @@ test("what somebody taps may take the room for words, but for the last of it", a
   expect(await downloads.ensureMediaLocal(atB, photo)).toBe(photo.mediaPath);
 });
 
-test("a film gives back what it has taken once another program has filled the disk", async () => {
-  const { b, message } = await interrupted((b) => b.disk.fill());
+test.each<[string, Step, Step]>([
+  ["it comes", (b) => b.disk.fill(), () => {}],
+  [
+    "Velmura is closed",
+    (b) => b.kill(),
+    async (b) => {
+      b.disk.leave(100e6);
+      await b.start();
+      await b.app.appLock.unlock();
+    },
+  ],
+])("a film gives back what it has taken when another program fills the disk while %s", async (_, act, then) => {
+  const { a, b, message } = await interrupted(act);
+  await then(b, a, message);
   await b.clock.skip(seconds(45));
-  expect([await filesAt(b), b.app.media.downloads.stateOf(message)]).toEqual([[], "noRoom"]);
+  const states = chatOf(b, a).messages.map((message) => b.app.media.downloads.stateOf(message));
+  expect([await filesAt(b), states]).toEqual([[], ["noRoom"]]);
+});
+
+test("a film that has waited for its turn goes by the room that is left then", async () => {
+  const { a, b, atB } = await friends();
+  const films = await Promise.all([1, 2, 3].map(() => uploadedInParts(a, film)));
+  const fuller = inMidDownload(b, () => b.disk.leave(100e6));
+  b.wire.cut();
+  for (const [mid, media] of films.entries())
+    await sendBody(a, b, { mid: `${mid}`, media: { kind: "video", ...media } });
+  b.wire.mend();
+  await b.clock.skip(minutes(1));
+  await fuller;
+  expect(b.app.media.downloads.stateOf(atB.messages[2] as Message)).toBe("noRoom");
 });

@@ -171,7 +171,7 @@ export class Downloads extends Family implements Retriable {
     let running = this.#running.get(paths.whole);
     if (!running) {
       const lane = this.#lanes[isMediaV2(key) ? "inParts" : "whole"];
-      const download = new Download(this.app, conversation, message, { blobId, key, ...paths }, lane, hurry);
+      const download = new Download(this.app, conversation, message, { blobId, key, ...paths }, lane);
       running = { download, done: this.#finish(item, download, { blobId, ...paths }) };
       this.#waiting.delete(paths.whole);
       this.#running.set(paths.whole, running);
