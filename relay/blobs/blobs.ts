@@ -36,11 +36,14 @@ const sealedChunk = mediaChunkSize + mediaTagSize;
 const partSize = 4 * sealedChunk;
 
 /**
- * An envelope waits for 30 days. Whoever gets it then may be there for a minute only, and away for 60 days more before its media have come.
- * They stay so long after somebody last asked for them.
+ * Media stay for so long after somebody last asked for them. An envelope waits for 30 days, and whoever gets it on the last of them may be there
+ * for a minute only, and then away for 60 more.
  */
 const deliveryTime = 90 * day;
-/** The same for a blob whose downloads aren't counted, such as a group's picture. All others are gone by then, however often they are asked for. */
+/**
+ * The same for a blob whose downloads aren't counted, such as a group's picture. Media go once they are this old, however often somebody asks for
+ * them.
+ */
 const openTime = 365 * day;
 const mostWeeks = 52;
 /** An upload is given up so long after its last part. */

@@ -224,13 +224,16 @@ test.each<[string, Step, Step]>([
       await b.app.appLock.unlock();
     },
   ],
-])("a film gives back what it has taken when another program fills the disk while %s", async (_, act, then) => {
-  const { a, b, message } = await interrupted(act);
-  await then(b, a, message);
-  await b.clock.skip(seconds(45));
-  const states = chatOf(b, a).messages.map((message) => b.app.media.downloads.stateOf(message));
-  expect([await filesAt(b), states]).toEqual([[], ["noRoom"]]);
-});
+])(
+  "a film gives back what it has taken when another program fills the disk while %s",
+  async (_, act, then) => {
+    const { a, b, message } = await interrupted(act);
+    await then(b, a, message);
+    await b.clock.skip(seconds(45));
+    const states = chatOf(b, a).messages.map((message) => b.app.media.downloads.stateOf(message));
+    expect([await filesAt(b), states]).toEqual([[], ["noRoom"]]);
+  },
+);
 
 test("a film that has waited for its turn goes by the room that is left then", async () => {
   const { a, b, atB } = await friends();
