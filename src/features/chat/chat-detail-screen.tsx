@@ -19,6 +19,7 @@ import type { Drafts } from "./composer/drafts/drafts.ts";
 import { ChatHeader } from "./header/chat-header.tsx";
 import { MessageList } from "./list/message-list.tsx";
 import { HitsBar } from "./search/hits-bar.tsx";
+import { useSearchKey } from "./search/search-sheet.tsx";
 import { SelectionBar } from "./selection/selection-bar.tsx";
 import { Visit } from "./visit.ts";
 import { useVisit, useVisitState, VisitScope } from "./visit-scope.tsx";
@@ -68,6 +69,7 @@ export function ChatDetailScreen({
     attempt(new Place(app), () => visit.hits.jumpToMessageId(jumpToId));
     app.home.settlePane("jumpToId");
   }, [app, visit, jumpToId]);
+  useSearchKey(here, visit);
   useEffect(() => void app.reruv.hydrateFocus(visit.conversation), [app, visit]);
   useEffect(() => {
     if (deleted) close?.();

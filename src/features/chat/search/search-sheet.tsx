@@ -3,6 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { CardNote } from "#ui/elements/cards.tsx";
@@ -11,6 +12,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
+import { useInReach } from "#ui/reach.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { Visit } from "../visit.ts";
@@ -24,6 +26,22 @@ interface SearchSheetProps {
 export async function showSearchSheet(here: Place, { conversation, hits }: Visit): Promise<void> {
   const found = await showVelmuraModal<SearchSheetProps, Message[]>(here, SearchSheet, { conversation });
   if (found) await hits.showHits(found);
+}
+
+/** Has Ctrl+F search the chat: the browser itself would find only the few messages that are drawn. */
+export function useSearchKey(here: Place, visit: Visit): void {
+  const inReach = useInReach();
+  useEffect(() => {
+    if (!inReach) return;
+    const press = (event: KeyboardEvent) => {
+      const { altKey, ctrlKey, key, metaKey, repeat, shiftKey } = event;
+      if (altKey || shiftKey || !(ctrlKey || metaKey) || key.toLowerCase() !== "f") return;
+      event.preventDefault();
+      if (!repeat) attempt(here, () => showSearchSheet(here, visit));
+    };
+    window.addEventListener("keydown", press);
+    return () => window.removeEventListener("keydown", press);
+  }, [here, inReach, visit]);
 }
 
 function SearchSheet({ conversation, close }: SearchSheetProps & PageProps<Message[]>) {

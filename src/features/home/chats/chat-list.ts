@@ -67,6 +67,14 @@ export class ChatList {
     this.app.changed();
   }
 
+  /** The uppermost row, also where that is still looked for. None if the user goes on typing meanwhile. */
+  async findFirst(): Promise<{ chat: Conversation; jumpToId?: string } | undefined> {
+    const query = this.#query;
+    const isSearching = () => query === this.#query && this.#contents.isSearching;
+    await this.app.until(() => !isSearching() || this.#first !== undefined);
+    return query === this.#query ? this.#first : undefined;
+  }
+
   /** Switches the quick view. Matches in message texts are dropped until the query is edited again. */
   choose(quick: QuickView): void {
     this.#quick = quick;
@@ -78,6 +86,18 @@ export class ChatList {
   countOf(quick: QuickView): number {
     if (quick === notebooks) return this.app.reruv.focusConversations.length;
     return this.app.conversations.chatConversations.filter((chat) => this.#passes(chat, quick)).length;
+  }
+
+  get #first(): { chat: Conversation; jumpToId?: string } | undefined {
+    const { requests, main, matches, archived, blocked } = this.listing;
+    const named = requests[0] ?? main[0];
+    if (named) return { chat: named };
+    // Until then, the matches are those of the text before.
+    if (this.#contents.isSearching) return undefined;
+    const [match] = matches;
+    if (match) return { chat: match.chat, jumpToId: match.message.id };
+    const putAway = archived[0] ?? blocked[0];
+    return putAway && { chat: putAway };
   }
 
   #list(before: Listing | undefined): Listing {

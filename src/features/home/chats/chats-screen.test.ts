@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { atHome, inWindow } from "#test/at-home.ts";
+import { atHome, inChat, inWindow } from "#test/at-home.ts";
+import { gone } from "#test/window.ts";
 
 /** Chats "c0", "c1" and so on, in this order, below all that are there. */
 function addChats(page: Page, count: number): Promise<void> {
@@ -181,4 +182,41 @@ test("of 5,000 chats few are drawn, and the keyboard reaches all", { timeout: 12
   await scroller.evaluate((list) => list.scrollTo(0, list.scrollHeight));
   await page.keyboard.press("Escape");
   await expectCursor(":Friend 2Say");
+});
+
+test("a search leads to the message, above the chats by keys alone, and in a chat by Ctrl+F", {
+  timeout: 120_000,
+}, async () => {
+  const { friend, page } = await inChat({ width: 1366, height: 768 });
+  for (let line = 101; line <= 160; line++) friend.say(`Line ${line}`);
+  const list = page.getByTestId("message-list");
+  await list.getByText("Line 160").waitFor();
+  const { keyboard } = page;
+  const search = page.getByPlaceholder("Search anything");
+  const found = (line: number) => list.locator("[data-hit=true]").getByText(`Line ${line}`).waitFor();
+
+  await keyboard.press("Control+f");
+  await page.getByTestId("search-text-field").waitFor();
+  await keyboard.type("Line 103");
+  await keyboard.press("Enter");
+  await found(103);
+
+  await keyboard.press("Escape");
+  await gone(list);
+  await search.click();
+  for (const line of [105, 107]) {
+    await search.fill(`line ${line}`);
+    // Before anything is found.
+    await keyboard.press("Enter");
+    await found(line);
+  }
+  const match = page.getByTestId(`match-${friend.chatId}`);
+  await search.fill("line 109");
+  await match.getByText("Line 109").click();
+  await found(109);
+  await search.fill("line 111");
+  await match.getByText("Line 111").waitFor();
+  await search.press("ArrowDown");
+  await keyboard.press("Enter");
+  await found(111);
 });

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { StoryStrip } from "#features/flashes/strip/story-strip.tsx";
 import { EmptyState, LoadingState } from "#features/people/contacts/empty-states.tsx";
 import { useApp } from "#ui/app-scope.tsx";
@@ -42,12 +42,34 @@ export function ChatsScreen() {
     list.search(text);
   }
 
+  const firstRow = () => scroller.current?.querySelector<HTMLElement>('section [aria-posinset="1"] button');
+
+  async function openFirst(): Promise<void> {
+    if (!query.trim()) return;
+    if (quick === notebooks) return firstRow()?.click();
+    const { home } = here.app;
+    const isStillThere = home.watchUser();
+    const first = await list.findFirst();
+    if (first && isStillThere()) home.openPane(first.chat, first);
+  }
+
+  function press(event: KeyboardEvent): void {
+    if (event.key !== "ArrowDown") return;
+    event.preventDefault();
+    firstRow()?.focus();
+  }
+
   return (
     <main className={styles.screen}>
       <TopBar list={list} quick={quick} anyUnread={anyUnread} />
-      <div className={styles.search} data-testid="chats-search-sticky">
-        <VelmuraSearchField hint="Search anything" value={query} onChange={search} />
-      </div>
+      <search className={styles.search} data-testid="chats-search-sticky" onKeyDown={press}>
+        <VelmuraSearchField
+          hint="Search anything"
+          value={query}
+          onChange={search}
+          onSubmit={() => attempt(here, openFirst)}
+        />
+      </search>
       <div ref={scroller} className={styles.scroller} data-scrolls data-testid="chats-list">
         <div className={styles.content}>
           <StatusCards />

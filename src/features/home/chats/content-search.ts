@@ -31,6 +31,7 @@ export class ContentSearch {
 
   /** Ends the search that is pending or running, and nobody hears what it has found. */
   stop(): void {
+    this.isSearching = false;
     this.#running.abort();
     this.#searchDebounce?.stop();
   }

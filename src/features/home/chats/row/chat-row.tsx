@@ -123,7 +123,7 @@ export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabI
       className={styles.hit}
       tabIndex={tabIndex}
       data-testid={`match-${chat.contact.id}`}
-      onClick={() => home.openPane(chat)}
+      onClick={() => home.openPane(chat, { jumpToId: message.id })}
     >
       <HoverBand selected={false} />
       <Avatar of={chat} size={44} />
