@@ -12,7 +12,10 @@ export const secondTapWithin = 300;
  * For what can be held down, and for what has a menu: a right click or the keyboard's menu key opens that, and without a
  * menu of its own they count as a long press. Spread what this gives over the element.
  */
-export function useLongPress(onLongPress: (() => void) | undefined, onMenu = onLongPress) {
+export function useLongPress(
+  onLongPress: (() => void) | undefined,
+  onMenu: ((asked: MouseEvent) => void) | undefined = onLongPress,
+) {
   const { clock } = useAppState();
   const press = useRef<{ x: number; y: number; touch: boolean; timer: Timer }>(undefined);
   const held = useRef(false);
@@ -67,7 +70,7 @@ export function useLongPress(onLongPress: (() => void) | undefined, onMenu = onL
         !held.current &&
         (asked.nativeEvent as Partial<PointerEvent["nativeEvent"]>).pointerType !== "touch"
       )
-        onMenu();
+        onMenu(asked);
     },
   };
 }

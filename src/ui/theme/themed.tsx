@@ -9,6 +9,7 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import { ScallopShape } from "../avatars/scallop.tsx";
+import { unmarkByClicks } from "../gestures/unmark.tsx";
 import { Tips } from "../over/notices/tips.tsx";
 import { followPresses } from "../over/popups/last-press.tsx";
 import { useMedia } from "../use-media.ts";
@@ -63,6 +64,7 @@ export function AppTheme(props: AppThemeProps) {
     style.colorScheme = theme.tokens.palette.brightness;
   }, [theme, isGuess]);
   useEffect(followPresses, []);
+  useEffect(unmarkByClicks, []);
   return (
     <ThemeContext value={theme}>
       <meta name="theme-color" content={css(theme.tokens.page)} />

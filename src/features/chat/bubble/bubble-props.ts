@@ -21,4 +21,7 @@ export interface BubbleProps {
 }
 
 /** The message that something is done with. */
-export type Target = Pick<BubbleProps, "message" | "conversation" | "onReply">;
+export interface Target extends Pick<BubbleProps, "message" | "conversation" | "onReply"> {
+  /** What the user has marked there, which is copied in place of the whole. */
+  marked?: string | undefined;
+}

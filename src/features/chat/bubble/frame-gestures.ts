@@ -9,7 +9,7 @@ import type { BubbleProps } from "./bubble-props.ts";
 /** What taps and presses on a bubble do. Spread what this gives over its frame. */
 export function useFrameGestures(here: Place, row: BubbleProps) {
   const { message, onJumpTo, onLongPress } = row;
-  const openMenu = () => showActions(here, row);
+  const openMenu = (asked?: MouseEvent) => showActions(here, { ...row, marked: asked && markedIn(asked) });
   const waiting = useRef<Timer>(undefined);
 
   function tap(): void {
@@ -17,24 +17,34 @@ export function useFrameGestures(here: Place, row: BubbleProps) {
     if (!here.gone && !deleted && mediaKind === "none" && replyToWire !== undefined) onJumpTo(replyToWire);
   }
 
+  function tapTwice({ currentTarget }: MouseEvent): void {
+    const act = doubleTap(here, row);
+    if (!act) return;
+    currentTarget.ownerDocument.getSelection()?.empty();
+    act();
+  }
+
   return {
     ...useLongPress(onLongPress ?? openMenu, openMenu),
-    onMouseDown(press: MouseEvent) {
-      // Where a double tap does something, it doesn't mark a word as well.
-      if (press.detail === 2 && doubleTap(here, row)) press.preventDefault();
-    },
     onClick(click: MouseEvent) {
       waiting.current?.stop();
-      if (isForSomethingElse(click)) return;
-      if (click.detail === 2) doubleTap(here, row)?.();
-      else if (click.detail < 2) waiting.current = here.app.clock.after(secondTapWithin, tap);
+      if ((click.target as Element).closest("a, button")) return;
+      if (click.detail === 2 && !isOnMarked(click)) tapTwice(click);
+      else if (click.detail < 2 && !markedIn(click))
+        waiting.current = here.app.clock.after(secondTapWithin, tap);
     },
   };
 }
 
-/** Whether the click was on a link or a button in the bubble, or ended a text selection. */
-function isForSomethingElse({ currentTarget, target }: MouseEvent): boolean {
-  const marked = currentTarget.ownerDocument.getSelection();
-  const marks = marked?.isCollapsed === false && currentTarget.contains(marked.anchorNode);
-  return marks || (target as Element).closest("a, button") !== null;
+/** The marked text, if some of it is in this bubble. */
+function markedIn({ currentTarget }: MouseEvent): string | undefined {
+  const selection = currentTarget.ownerDocument.getSelection();
+  return selection?.containsNode(currentTarget, true) ? selection.toString() : undefined;
+}
+
+/** A double click marks a word, also one that is only near. */
+function isOnMarked({ clientX: x, clientY: y, currentTarget }: MouseEvent): boolean {
+  const selection = currentTarget.ownerDocument.getSelection();
+  const marked = selection?.rangeCount ? [...selection.getRangeAt(0).getClientRects()] : [];
+  return marked.some(({ left, right, top, bottom }) => left <= x && x <= right && top <= y && y <= bottom);
 }

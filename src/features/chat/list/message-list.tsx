@@ -1,4 +1,6 @@
 import {
+  type ClipboardEvent,
+  type DragEvent,
   type HTMLAttributes,
   type KeyboardEvent,
   memo,
@@ -45,10 +47,6 @@ function Rows() {
   const [held, hold] = useHeldRow();
   const drawing = scroller.plan(list.rows);
   const { rows, keys, from, to, below, lowest } = drawing;
-  const heldAt = held === undefined ? -1 : keys.lastIndexOf(held);
-  const heldAbove = heldAt < from ? rows[heldAt] : undefined;
-  const heldBelow = heldAt >= to ? rows[heldAt] : undefined;
-  const drawnRows = [heldAbove ?? [], rows.slice(from, to), heldBelow ?? []].flat();
   const near = { from, to, entry: lowest };
   const { stop, listProps, itemProps } = useCursor(scroller.rows, { items: rows, keyOf: rowKey, near });
 
@@ -69,7 +67,7 @@ function Rows() {
     // Older pages may come in on the way.
     const item = () => {
       const place = list.rows.findIndex((one) => rowKey(one) === keys[index]) + 1;
-      return scroller.rows.current?.querySelector(`:scope > [aria-posinset="${place}"]`);
+      return scroller.rows.current?.querySelector(`:scope > [data-away=false][aria-posinset="${place}"]`);
     };
     const [drawn, before] = [item(), document.activeElement];
     if (drawn && row !== rows.at(-1)) return drawn.scrollIntoView({ block: "nearest" });
@@ -86,6 +84,7 @@ function Rows() {
       tabIndex={-1}
       data-testid="message-list"
       onScroll={scroller.scrolled}
+      {...asText}
       {...listProps({ ArrowDown: 1, ArrowUp: -1 }, reveal)}
     >
       <div ref={scroller.content} className={styles.content}>
@@ -95,14 +94,13 @@ function Rows() {
           style={{ marginBottom: below }}
           aria-label={useLang().tx("Conversation")}
         >
-          {drawnRows.map((row) => {
+          {scroller.placesOf(drawing, held).map((index) => {
+            const row = rows[index] as DisplayRow;
             const key = rowKey(row);
-            const hidden = row === heldAbove || row === heldBelow;
-            const index = hidden ? heldAt : keys.lastIndexOf(key, to - 1);
             return (
-              <li key={key} hidden={hidden} {...itemProps(index)}>
+              <li key={key} data-away={index < from || index >= to} {...itemProps(index)}>
                 <Item row={row} tabIndex={index === stop ? 0 : -1}>
-                  <AnimatedIn still={!entrances.enters(key)} hidden={hidden}>
+                  <AnimatedIn still={!entrances.enters(key)}>
                     <RowScope row={key} hold={hold}>
                       <MessageRow row={row} />
                     </RowScope>
@@ -123,6 +121,18 @@ function Rows() {
     </div>
   );
 }
+
+/**
+ * What is marked leaves as a mere text. The browser would add the bubbles, and with them whole messages: what they are called by ear,
+ * also of those that may not be copied.
+ */
+const asText = {
+  onCopy(copy: ClipboardEvent) {
+    copy.clipboardData.setData("text/plain", String(document.getSelection()));
+    copy.preventDefault();
+  },
+  onDragStart: ({ dataTransfer }: DragEvent) => dataTransfer.clearData("text/html"),
+};
 
 interface ItemProps extends HTMLAttributes<HTMLElement> {
   row: DisplayRow;

@@ -10,6 +10,8 @@ const reserve = 600;
 const atEnd = 2;
 /** Where a jump puts its row: 0 is the lower edge, 1 the upper. */
 const alignment = 0.35;
+/** Whoever marks text in more rows than this loses the mark, as the browser takes long to scroll with it. */
+const mostMarked = 500;
 
 /** The rows of one drawing. */
 export interface Drawing extends Span {
@@ -32,6 +34,7 @@ export class Scroller implements ListView {
   readonly foot = createRef<HTMLDivElement>();
   readonly #layout = new RowLayout();
   #drawn: Drawing = { rows: [], keys: [], from: 0, to: 0, above: 0, below: 0, lowest: 0 };
+  #places: ReadonlySet<number> = new Set();
   /** From the newest end, as it was last seen. */
   #offset = 0;
   #height = window.innerHeight;
@@ -58,11 +61,21 @@ export class Scroller implements ListView {
     return { rows, keys, lowest, ...span };
   }
 
+  /** The places of the rows to draw: those near sight, the one that is held, and those with marked text. */
+  placesOf({ keys, from, to }: Drawing, held: string | undefined): number[] {
+    const near = Array.from({ length: to - from }, (_, at) => from + at);
+    const heldAt = held === undefined ? -1 : keys.lastIndexOf(held);
+    const places = new Set([...near, ...this.#marked(keys), heldAt]);
+    places.delete(-1);
+    this.#places = places;
+    return [...places].sort((a, b) => a - b);
+  }
+
   /** After each drawing, before it is seen. */
   drew(drawing: Drawing): void {
     this.#drawn = drawing;
     // The cursor stays in the list when its row is scrolled away or goes.
-    const isLost = this.#focused?.checkVisibility() === false && !this.#hasCursor;
+    const isLost = this.#focused?.matches("ul > [data-away=false] *") === false && !this.#hasCursor;
     if (isLost) this.box.current?.focus({ preventScroll: true });
     this.#look();
   }
@@ -70,7 +83,7 @@ export class Scroller implements ListView {
   /** Renders synchronously, or dragging the scroll bar would show an empty frame. */
   readonly scrolled = (): void => flushSync(() => this.#look());
 
-  /** Follows changes of size that come without a render. Returns a function that stops watching. */
+  /** Follows changes of size, and of what is marked, that come without a render. Returns a function that stops watching. */
   watch(): () => void {
     const observer = new ResizeObserver(() => {
       this.#keepPlace();
@@ -78,7 +91,14 @@ export class Scroller implements ListView {
       requestAnimationFrame(this.scrolled);
     });
     for (const { current } of [this.box, this.rows, this.foot]) if (current) observer.observe(current);
-    return () => observer.disconnect();
+    const mark = () => {
+      if (this.#marked(this.#drawn.keys).some((place) => !this.#places.has(place))) this.redraw();
+    };
+    document.addEventListener("selectionchange", mark);
+    return () => {
+      observer.disconnect();
+      document.removeEventListener("selectionchange", mark);
+    };
   }
 
   toNewest(): void {
@@ -107,6 +127,28 @@ export class Scroller implements ListView {
     return activeElement !== this.#focused && this.rows.current?.contains(activeElement) === true;
   }
 
+  /** The browser remembers what is marked only for as long as all of it is there. */
+  #marked(keys: readonly string[]): number[] {
+    const selection = document.getSelection();
+    if (!selection || selection.isCollapsed) return [];
+    const { keys: before } = this.#drawn;
+    const placeOf = (row: Element) => {
+      const place = Number(row.ariaPosInSet) - 1;
+      return keys === before ? place : keys.lastIndexOf(before[place] ?? "");
+    };
+    const isThere = (row: Element) => placeOf(row) >= 0;
+    const marked = [...(this.rows.current?.children ?? [])].filter((row) =>
+      selection.containsNode(row, true),
+    );
+    const [first, last] = [marked.find(isThere), marked.findLast(isThere)];
+    if (!first || !last) return [];
+    const from = placeOf(first);
+    const count = placeOf(last) - from + 1;
+    if (count <= mostMarked) return Array.from({ length: count }, (_, at) => from + at);
+    selection.empty();
+    return [];
+  }
+
   #shift(keys: readonly string[]): number {
     return this.#offset > atEnd ? this.#layout.shift(keys) : 0;
   }
@@ -125,8 +167,7 @@ export class Scroller implements ListView {
     const { from, keys, rows } = this.#drawn;
     this.#height = box.clientHeight;
     this.#layout.foot = heightOf(foot) + this.#slack;
-    // A hidden row goes on playing. It may stand before the others or behind them.
-    const shown = this.rows.current?.querySelectorAll(":scope > :not([hidden])") ?? [];
+    const shown = this.rows.current?.querySelectorAll(":scope > [data-away=false]") ?? [];
     for (const [index, row] of shown.entries())
       this.#layout.measured(keys[from + index] ?? "", heightOf(row));
 

@@ -48,13 +48,14 @@ const menuRows: readonly MenuRow[] = [
   { ...menuItem.reply, applies: () => true, run: (_, { message, onReply }) => onReply(message) },
   {
     ...menuItem.copy,
-    applies: ({ message }) => copiesPicture(message),
+    applies: ({ marked, message }) => !marked && copiesPicture(message),
     run: (here, { message }) => copyMediaToClipboard(here, message),
   },
   {
     ...menuItem.copy,
-    applies: ({ message }) => !copiesPicture(message) && copyKindOf(message) && canCopy(message),
-    run: ({ app }, { message }) => app.program.platform.desk.copy(message.text),
+    applies: ({ marked, message }) =>
+      !!marked || (!copiesPicture(message) && copyKindOf(message) && canCopy(message)),
+    run: ({ app }, { marked, message }) => app.program.platform.desk.copy(marked || message.text),
   },
   {
     ...menuItem.edit,
