@@ -34,6 +34,9 @@ test("text is marked, kept and copied as in any program", { timeout: 120_000 }, 
   await page.mouse.down();
   await page.mouse.move(...(await startOf(199)));
   await page.mouse.up();
+  // As by its scroll bar.
+  const { width = 0, x: left = 0 } = (await list.boundingBox()) ?? {};
+  await page.mouse.click(left + width - 2, y);
   await scrollTo(-2500);
   await list.getByText("Line 140").waitFor();
   expect(await marked()).toEqual(["Line 198"]);
