@@ -200,7 +200,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.keysUnreadable && <StatusCard {...keysUnreadable} />}
       {due.diskFull && (
         <StatusCard {...diskFull}>
-          <VelmuraRowAction label="Make room" onTap={() => here.app.media.lists.openAllData()} />
+          <VelmuraRowAction label="Make room" onTap={() => here.app.media.lists.makeRoom()} />
         </StatusCard>
       )}
       {due.keysLost && <StatusCard {...keysLost} onClose={closeLoss("missing_keys")} />}

@@ -55,6 +55,14 @@ export class MediaLists extends Family {
     this.app.navigation.openData();
   }
 
+  /** Leads to where files are deleted, and says what else helps: whoever has none here would find an empty tab. */
+  makeRoom(): void {
+    this.openAllData();
+    const how =
+      "Delete files here, or anything else on this computer. Photos and files come once more than 200 MB are free.";
+    this.app.snacks.showVelmuraSnack(how, { duration: 8000 });
+  }
+
   backToChatFromData(): void {
     const chat = this.dataScope;
     this.clearDataScope({ back: true });

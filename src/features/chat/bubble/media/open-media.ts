@@ -48,6 +48,6 @@ export function openMedia(
  */
 export function fetchMedia(here: Place, conversation: Conversation, message: Message): void {
   const { downloads, lists } = here.app.media;
-  if (downloads.stateOf(message) === "noRoom") lists.openAllData();
+  if (downloads.stateOf(message) === "noRoom") lists.makeRoom();
   else attempt(here, () => downloads.ensureMediaLocal(conversation, message));
 }
