@@ -5,7 +5,7 @@ import { logError } from "#platform/log-error.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { SecureBadge } from "#ui/brand/secure-badge.tsx";
 import { copyText } from "#ui/copy-text.ts";
-import { GradientButton, TextButton } from "#ui/elements/buttons/buttons.tsx";
+import { GradientButton, TextButton, VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
@@ -13,6 +13,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { Paper } from "#ui/paper.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -153,18 +154,28 @@ function MadeCode({ code, codeKey }: RecoveryCode) {
     <>
       <div className={styles.centre}>
         <VelmuraQr data={code} size={240} testId="recovery-code" />
-        <Text className={styles.fingerprint} slots={[recoveryQr.fingerprint(code)]}>
-          {"Code {0}"}
-        </Text>
-        <YourRelay />
+        <CodeNotes code={code} />
+        {/* Not above the key, or people write that on the sheet. */}
+        <Text as="p">Write this on the sheet with the code</Text>
+        <VelmuraButton label="Print" icon="print" onPressed={() => window.print()} />
         <TextButton
           label="Copy the code as text"
           icon="contentCopy"
           onPressed={copyCode.run}
           testId="recovery-code-copy"
         />
-        <Text as="p">Write this on the sheet with the code</Text>
       </div>
+      {/* The window has the key too, and on one sheet both are the whole account. */}
+      <Paper>
+        <div className={styles.centre}>
+          <Text as="strong" verbatim>
+            Velmura
+          </Text>
+          <Text as="h1">Recovery code</Text>
+          <VelmuraQr data={code} size={360} />
+          <CodeNotes code={code} />
+        </div>
+      </Paper>
       <HeadedCard
         title="Your code key"
         action={revealed && <IconButton icon="contentCopy" label="Copy" onClick={() => copyKey.run()} />}
@@ -191,6 +202,18 @@ function MadeCode({ code, codeKey }: RecoveryCode) {
           "This is a second door to the same identity, not a new one.",
         ]}
       />
+    </>
+  );
+}
+
+/** Says which code this is, and which relay knows the account in it. */
+function CodeNotes({ code }: { code: string }) {
+  return (
+    <>
+      <Text className={styles.fingerprint} slots={[recoveryQr.fingerprint(code)]}>
+        {"Code {0}"}
+      </Text>
+      <YourRelay />
     </>
   );
 }

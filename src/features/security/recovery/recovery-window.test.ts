@@ -44,6 +44,17 @@ test("a browser's passkey brings the words back and replaces the PIN, and so doe
   await gone(notice);
   const code = await readQr(page, await page.getByTestId("recovery-code").screenshot());
   expect(await recoveryQr.open(code, key.join(" "), { argon2id: async (job) => argon2id(job) })).toBe(words);
+  // The code and its key on one sheet would be the whole account.
+  await page.emulateMedia({ media: "print" });
+  const printed = page.locator("body");
+  expect(await readQr(page, await printed.screenshot())).toBe(code);
+  expect((await printed.innerText()).split(/\n+/)).toEqual([
+    "Velmura",
+    "Recovery code",
+    `Code ${recoveryQr.fingerprint(code)}`,
+    "Your relay: the relay on this computer",
+  ]);
+  await page.emulateMedia({ media: null });
 
   await inWindow(page, ({ accounts }) => void accounts.deleteIdentity());
   await button(page, "I already use Velmura").click();

@@ -272,6 +272,7 @@ export { default as playCircleOutline } from "@material-design-icons/svg/round/p
 export { default as playlistAdd } from "@material-design-icons/svg/round/playlist_add.svg?raw";
 export { default as poll } from "@material-design-icons/svg/round/poll.svg?raw";
 export { default as portrait } from "@material-design-icons/svg/round/portrait.svg?raw";
+export { default as print } from "@material-design-icons/svg/round/print.svg?raw";
 export { default as privacyTip } from "@material-design-icons/svg/round/privacy_tip.svg?raw";
 export { default as public } from "@material-design-icons/svg/round/public.svg?raw";
 export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";
