@@ -150,7 +150,7 @@ test(
     await shown.getByText("one").waitFor();
     await page.getByRole("button", { name: "🔥" }).click();
     await page.getByTestId("react-plus").click();
-    await page.getByRole("button", { name: "Search emoji", exact: true }).click();
+    await page.getByRole("button", { name: "Search every emoji", exact: true }).click();
     await page.keyboard.type("octopus");
     await page.getByRole("button", { name: "octopus", exact: true }).click();
     expect(await accessibilityFaults(page, "[data-testid=story-viewer]")).toEqual([]);

@@ -1,6 +1,5 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { IconButton } from "../elements/buttons/icon-button.tsx";
 import { Icon, type IconName } from "../elements/icons/icon.tsx";
 import { GridInSight } from "../lists/grid-in-sight.tsx";
 import { TipButton } from "../over/notices/tip-button.tsx";
@@ -44,7 +43,7 @@ const mostRecents = 28;
 export function EmojiPicker({ close }: PageProps<string>) {
   const [recents, rememberRecents] = useSetting("emojiRecents");
   const [tone] = useSetting("emojiTone");
-  const [category, open] = useState<Category>("recents");
+  const [category, open] = useState<Category>(recents.length > 0 ? "recents" : "smileys");
   const [searching, search] = useState(false);
   useWayBack(searching, () => search(false));
 
@@ -115,10 +114,10 @@ function EmojiGrid({ category, recents, tone, onPick }: EmojiGridProps) {
 
 function BrandEmojiBar({ search }: { search: () => void }) {
   return (
-    <div className={styles.bar}>
-      <IconButton icon="search" label="Search emoji" onClick={search} />
-      <Text className={styles.hint}>Search every emoji</Text>
-    </div>
+    <button type="button" className={styles.bar} onClick={search}>
+      <Icon name="search" size={24} />
+      <Text>Search every emoji</Text>
+    </button>
   );
 }
 

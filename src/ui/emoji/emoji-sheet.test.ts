@@ -11,12 +11,12 @@ test("any emoji is found by its name, in the chosen skin, and remembered", { tim
   };
   friend.say("We won!");
   await openPicker();
-  await page.getByText("No Recents").waitFor();
+  await page.getByRole("button", { name: "grinning face", exact: true }).waitFor();
   await press("Skin tone");
   await page.getByRole("menuitemradio", { name: "Medium skin", exact: true }).press("Enter");
   await press("People");
   await page.getByRole("button", { name: "waving hand", exact: true }).waitFor();
-  await press("Search emoji");
+  await press("Search every emoji");
   await page.keyboard.type("thumbs up");
   await page.getByRole("button", { name: "thumbs up", exact: true }).waitFor();
   await page.keyboard.press("Enter");
@@ -30,4 +30,14 @@ test("any emoji is found by its name, in the chosen skin, and remembered", { tim
   // The same one again takes the reaction away.
   await recent.press("Enter");
   await expect.poll(() => friend.chat.messages.at(-1)?.reaction).toBe(undefined);
+
+  const field = page.getByRole("textbox", { name: "Message" });
+  await field.fill("You there");
+  await field.press("Control+Shift+ArrowLeft");
+  await press("Stickers");
+  await press("Emoji");
+  await recent.press("Enter");
+  await gone(page.getByRole("dialog"));
+  await page.keyboard.type("!");
+  expect(await field.inputValue()).toBe("You 👍🏽!");
 });

@@ -1,4 +1,5 @@
 import type { Visit } from "#features/chat/visit.ts";
+import { showFullEmojiPicker } from "#ui/emoji/emoji-sheet.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
@@ -12,7 +13,7 @@ function showExpressiveTray(here: Place): Promise<TrayAnswer | undefined> {
   return showVelmuraModal<object, TrayAnswer>(here, ExpressiveTray, {}, { name: "Stickers and reactions" });
 }
 
-/** Lets the user choose a reaction or a sticker, and sends it. */
+/** Lets the user choose a reaction or a sticker, and sends it. An emoji goes into what they write. */
 export async function attachSticker(here: Place, visit: Visit): Promise<void> {
   const { app, conversation, draft, list } = visit;
   const answer = await showExpressiveTray(here);
@@ -22,6 +23,9 @@ export async function attachSticker(here: Place, visit: Visit): Promise<void> {
     if (!visit.isOver && app.faces.packs.mmPacks.length > 0) await attachSticker(here, visit);
   } else if (answer === "::classic-stickers::") {
     if (await classicStickers(here, visit)) await attachSticker(here, visit);
+  } else if (answer === "::emoji::") {
+    const emoji = await showFullEmojiPicker(here);
+    if (emoji && !visit.isOver) draft.insert(emoji);
   } else {
     const { reply, armed } = draft.oneShot;
     const { replyTo } = armed;

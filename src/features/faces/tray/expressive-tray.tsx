@@ -19,7 +19,7 @@ import type { MmCharacter, MmKind, MmPack } from "../packs/mm-pack.ts";
 import styles from "./expressive-tray.module.css";
 import { type MmHit, searchPacks } from "./mm-index.ts";
 
-export type TrayAnswer = MmRef | "::get-packs::" | "::classic-stickers::";
+export type TrayAnswer = MmRef | "::get-packs::" | "::classic-stickers::" | "::emoji::";
 
 type Faces = ReadonlyMap<string, MmIdentity>;
 
@@ -68,6 +68,12 @@ export function ExpressiveTray({ close }: PageProps<TrayAnswer>) {
             note={["Drawn on your {0} · nothing fetched, nothing tracked", device]}
             noteTestId="tray-note"
           >
+            <VelmuraButton
+              kind="secondary"
+              label="Emoji"
+              icon="addReaction"
+              onPressed={() => close("::emoji::")}
+            />
             <VelmuraButton
               kind="secondary"
               label="Classic stickers"

@@ -16,8 +16,9 @@ const patience = 6000;
 /** The next message: its text, and its options, such as a reply or a timer. */
 export class Draft {
   text: string;
-  /** Where the cursor stands; nowhere while a range is selected. */
-  caret: number | undefined;
+  /** The cursor, or what is selected. */
+  #from: number;
+  #to: number;
   /** Incremented to ask the view to focus the field. */
   focusAsked = 0;
   readonly oneShot: OneShot;
@@ -30,7 +31,8 @@ export class Draft {
     const kept = drafts?.get(conversation.contact.id);
     this.text = kept?.text ?? "";
     drafts?.showIn(this, conversation.contact.id, ended);
-    this.caret = this.text.length;
+    this.#from = this.text.length;
+    this.#to = this.#from;
     this.oneShot = new OneShot(visit, kept?.armed);
     this.card = new DraftCard(visit, kept?.cardless);
     this.mentions = new Mentions(visit);
@@ -39,6 +41,11 @@ export class Draft {
 
   get isEmpty(): boolean {
     return !/\S/.test(this.text);
+  }
+
+  /** Where the cursor stands; nowhere while a range is selected. */
+  get caret(): number | undefined {
+    return this.#from === this.#to ? this.#from : undefined;
   }
 
   /** The next message answers this one, and the cursor goes into the field. */
@@ -54,16 +61,23 @@ export class Draft {
 
   /** What the field holds now, and what is selected in it. */
   type(text: string, from = text.length, to = from): void {
-    const caret = from === to ? from : undefined;
-    if (text === this.text && caret === this.caret) return;
+    if (text === this.text && from === this.#from && to === this.#to) return;
     this.text = text;
-    this.caret = caret;
+    this.#from = from;
+    this.#to = to;
     this.keep();
     if (this.isEmpty) this.#typing.stop();
     else this.#typing.goOn();
     this.card.watch();
     this.mentions.scan();
     this.visit.changed();
+  }
+
+  /** Writes it at the cursor, or over what is selected, and the user writes on. */
+  insert(piece: string): void {
+    const before = this.text.slice(0, this.#from) + piece;
+    this.type(before + this.text.slice(this.#to), before.length);
+    this.focus();
   }
 
   /** For the next visit. */
