@@ -91,6 +91,14 @@ test("a group is asked and told a location, and a refused position sends nothing
   await page.getByText("Location permission is needed to share your location").waitFor();
   await page.context().setGeolocation({ latitude: 12.5, longitude: 77 });
   await page.context().grantPermissions(["geolocation"]);
+  // A computer that never says where it is.
+  await page.evaluate(() => Object.assign(navigator.geolocation, { getCurrentPosition() {} }));
+  await button("Location").press("Enter");
+  await page.getByText("Current location").click();
+  await page.getByLabel("Please wait").waitFor();
+  await page.keyboard.press("Escape");
+  await gone(page.getByLabel("Please wait"));
+  await page.evaluate(() => Reflect.deleteProperty(navigator.geolocation, "getCurrentPosition"));
   await button("Location").press("Enter");
   await button("Live · 5 minutes").click();
   // A share that is stopped before it has left never leaves.

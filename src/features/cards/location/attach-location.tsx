@@ -1,7 +1,8 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Visit } from "#features/chat/visit.ts";
 import { logError } from "#platform/log-error.ts";
-import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
+import { unlessOver } from "#platform/over.ts";
+import { showWaiting } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { lastPress } from "#ui/over/popups/last-press.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
@@ -43,7 +44,7 @@ export async function attachLocation(here: Place, visit: Visit): Promise<void> {
   if (visit.isOver || app.pages.stack.at(-1)?.View === LocationSheet) return;
   const minutes = await showVelmuraModal<object, number>(here, LocationSheet, {}, { menu: true, at: asked });
   if (minutes === undefined || visit.isOver) return;
-  const at = await orTell(showBusy(here, locations.currentPosition()));
+  const at = await orTell(unlessOver(showWaiting(here, locations.currentPosition())));
   if (!at || visit.isOver) return;
   if (minutes > 0) await locations.sendLiveLocation(conversation, minutes, at);
   else await draft.oneShot.spendReply((reply) => locations.sendLocation(conversation, reply, at));
