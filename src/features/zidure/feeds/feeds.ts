@@ -39,7 +39,7 @@ export class Feeds extends Keeper {
   /** What is at hand of all that the user follows, the newest first. */
   homeFeed(): WaveCard[] {
     const { follows, posts } = this.app.zidure;
-    const cards = [...follows.attuned.values()].flatMap((echo) =>
+    const cards = follows.followed.flatMap((echo) =>
       posts
         .of(echo.id)
         .filter(({ parent, removed, status }) => !parent && !removed && status !== "rejected")

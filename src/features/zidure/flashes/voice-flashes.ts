@@ -67,7 +67,7 @@ export class VoiceFlashes extends Family {
   /** Asks for those of the user and of everybody whom they follow. */
   reloadFlashes(): Promise<void> {
     const { follows, profile } = this.app.zidure;
-    const followed = [...follows.attuned.values()].filter(({ kind }) => kind === "voice").map(({ id }) => id);
+    const followed = follows.followed.filter(({ kind }) => kind === "voice").map(({ id }) => id);
     const mine = profile.ownVoice?.id;
     return this.loadFlashes([...new Set(mine === undefined ? followed : [mine, ...followed])]);
   }

@@ -18,7 +18,8 @@ test("whoever answers or likes without a name isn't among the followers, until t
   await a.restart();
   await ana().refreshes.refreshHome();
   expect(await followers()).toEqual([[], 0]);
-  expect(ana().follows.attuned.has(bea.id)).toBe(true);
+  const { attuned, followed } = ana().follows;
+  expect([attuned.has(bea.id), followed, ana().feeds.homeFeed()]).toEqual([true, [profileOf(a)], []]);
 
   // An answer as @ana that never leaves.
   a.wire.cut();
@@ -36,6 +37,7 @@ test("whoever answers or likes without a name isn't among the followers, until t
   expect(await followers()).toEqual([[], 0]);
   expect(await ana().follows.attunePublic(bea)).toBeUndefined();
   expect(await followers()).toEqual([["ana"], 0]);
+  expect(ana().follows.isFollowed(bea.id)).toBe(true);
 });
 
 test("a follow whose answer was lost is withdrawn, also by somebody who was out of reach then", async () => {

@@ -30,8 +30,18 @@ export class Follows extends Keeper {
     for (const id of this.attuned.keys()) this.#remember(id);
   }
 
+  /** Also those in whose posts the user has only liked something, or answered. */
   get attuned(): ReadonlyMap<string, PublicEcho> {
     return this.#attuned.value;
+  }
+
+  /** Whom the user has chosen to follow, and not only liked or answered. */
+  get followed(): PublicEcho[] {
+    return [...this.attuned.values()].filter(({ id }) => this.isFollowed(id));
+  }
+
+  isFollowed(id: string): boolean {
+    return this.attuned.has(id) && !this.#unnamed.value.has(id);
   }
 
   /** Whether the user follows this or has done so. Only there may they have answered. */
@@ -53,6 +63,7 @@ export class Follows extends Keeper {
     // Until here nothing was said under the @handle, and the lock may have come.
     if (refusal === undefined && givesName && this.#unnamed.value.delete(id)) {
       this.document.save();
+      this.app.changed();
       if (kind === "voice") void this.sendFollow(id);
     }
     return refusal;

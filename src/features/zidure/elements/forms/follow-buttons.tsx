@@ -59,7 +59,7 @@ export function V4FollowPill({ echo, testId }: V4FollowPillProps) {
 }
 
 function useFollowed({ id }: PublicEcho): boolean {
-  return useApp(({ zidure }) => zidure.follows.attuned.has(id));
+  return useApp(({ zidure }) => zidure.follows.isFollowed(id));
 }
 
 function useFollow(echo: PublicEcho) {

@@ -274,7 +274,7 @@ function Buttons({ varo }: { varo: Varo }) {
   const here = usePlace();
   const { relayAccountId: me, zidure } = here.app;
   const id = "echo" in varo ? varo.echo.id : "";
-  const followed = useApp(() => zidure.follows.attuned.has(id));
+  const followed = useApp(() => zidure.follows.isFollowed(id));
   const follow = useAction(async () => {
     if (!("echo" in varo)) return;
     const refusal = await zidure.follows.attunePublic(varo.echo);

@@ -152,7 +152,7 @@ function Buttons({ voice, mine, met }: ButtonsProps) {
   const here = usePlace();
   const { follows } = useAppState().zidure;
   const { followed, mayWrite } = useApp(({ zidure }) => ({
-    followed: zidure.follows.attuned.has(voice.id),
+    followed: zidure.follows.isFollowed(voice.id),
     mayWrite: takesRequests(voice) || zidure.sentRequests.chatWith(voice) !== undefined,
   }));
   const message = useMessage(voice, () => showVoiceMessageSheet(here, voice, met));
@@ -160,7 +160,7 @@ function Buttons({ voice, mine, met }: ButtonsProps) {
   const follow = useAction(async () => {
     const refusal = await follows.attunePublic(voice);
     // Unless "Unfollow" was pressed meanwhile.
-    if (refusal || follows.attuned.has(voice.id)) tellOutcome(here, refusal, ["Following {0}", name]);
+    if (refusal || follows.isFollowed(voice.id)) tellOutcome(here, refusal, ["Following {0}", name]);
   });
   const unfollow = useAction(async () => {
     const sure = await velmuraConfirm(here, {
