@@ -1082,6 +1082,8 @@ export interface OpenCamera {
   /** 1 is the lens's natural view. Both are 1 for one that can't zoom. */
   readonly zoomRange: { readonly min: number; readonly max: number };
   readonly hasTorch: boolean;
+  /** As a webcam does. People know themselves from mirrors, so the preview is one. */
+  readonly facesUser: boolean;
   setZoom(zoom: number): Promise<void>;
   setTorch(on: boolean): Promise<void>;
   /** A frame of the preview, as a JPEG. */

@@ -12,5 +12,16 @@ export function CameraPreview({ camera, className }: CameraPreviewProps) {
   useEffect(() => {
     if (video.current) video.current.srcObject = camera.preview as MediaStream;
   }, [camera]);
-  return <video ref={video} className={className} autoPlay muted playsInline disablePictureInPicture />;
+  const scale = camera.facesUser ? "-1 1" : undefined;
+  return (
+    <video
+      ref={video}
+      className={className}
+      style={{ scale }}
+      autoPlay
+      muted
+      playsInline
+      disablePictureInPicture
+    />
+  );
 }

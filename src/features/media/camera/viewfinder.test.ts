@@ -25,7 +25,7 @@ class ScriptedCameras implements Cameras {
   async open({ id }: CameraFacts, _: unknown, onLost: () => void) {
     this.whileAsking();
     const camera: OpenCamera = {
-      ...{ id, preview: {}, zoomRange: { min: 1, max: 1.5 }, hasTorch: false },
+      ...{ id, preview: {}, zoomRange: { min: 1, max: 1.5 }, hasTorch: false, facesUser: true },
       setZoom: async () => {},
       setTorch: async () => {},
       takePhoto: async () => ({ bytes: jpegHeader(1280, 720), width: 1280, height: 720 }),

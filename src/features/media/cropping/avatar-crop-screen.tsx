@@ -28,7 +28,7 @@ export function AvatarCropScreen({
   title = "Move and scale",
   badge,
   faceGuide = false,
-  hint = "Pinch to zoom, drag to position. The circle is how it will appear; the square is what is saved.",
+  hint = "Scroll to zoom, drag to position. The circle is how it will appear; the square is what is saved.",
   useLabel = "Use photo",
   cancelLabel = "Cancel",
   close,

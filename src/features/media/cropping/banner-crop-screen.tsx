@@ -34,7 +34,7 @@ export function BannerCropScreen({ bytes, close }: { bytes: Uint8Array } & PageP
         )}
       </div>
       <Text as="p" className={styles.hint}>
-        Drag to place it, pinch to zoom. What is inside the frame is the banner.
+        Drag to place it, scroll to zoom. What is inside the frame is the banner.
       </Text>
       <div className={styles.buttons}>
         <VelmuraButtonBar>

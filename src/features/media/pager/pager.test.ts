@@ -68,9 +68,18 @@ test("the pager goes through a chat's photos and videos by keys, buttons and swi
   await page.keyboard.press("ArrowLeft");
   await at("2/3");
   await expect.poll(() => sounding(page), patient).toBe(1);
+  for (const playing of [0, 1]) {
+    await page.keyboard.press("Space");
+    await expect.poll(() => sounding(page), patient).toBe(playing);
+  }
   await button("Previous").press("Enter");
   await at("1/3");
   await expect.poll(() => sounding(page), patient).toBe(0);
+
+  await pager.locator("section:not([inert])").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Save" }).waitFor();
+  await page.keyboard.press("Escape");
+  await gone(page.getByRole("menu"));
 
   const swipe = async (from: number, to: number) => {
     await page.mouse.move(from, 200);

@@ -3,7 +3,7 @@ import { useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
-import { useInSight } from "#ui/reach.tsx";
+import { useInReach, useInSight } from "#ui/reach.tsx";
 import { Broken } from "../viewer/viewer-page.tsx";
 import { ScrubBar, useScrub } from "./scrub-bar.tsx";
 import type { Source } from "./sources.ts";
@@ -25,6 +25,23 @@ export interface VideoPlayerProps {
   poster?: ReactNode;
   /** Shown when it can't be played. */
   failed?: ReactNode;
+}
+
+/** The space bar does it, unless it writes or presses a button. */
+function useSpaceBar(active: boolean, toggle: () => void): void {
+  const takesKeys = useInReach() && active;
+  const key = useEffectEvent((pressed: KeyboardEvent) => {
+    const { defaultPrevented, key, repeat, target } = pressed;
+    if (key !== " " || defaultPrevented || (target as Element).matches("a, button, :read-write")) return;
+    pressed.preventDefault();
+    if (!repeat) toggle();
+  });
+  useEffect(() => {
+    if (!takesKeys) return;
+    const over = new AbortController();
+    window.addEventListener("keydown", (pressed) => key(pressed), { signal: over.signal });
+    return () => over.abort();
+  }, [takesKeys]);
 }
 
 /** A video on a black ground. It fills what it lies in. */
@@ -64,6 +81,7 @@ export function VideoPlayer(props: VideoPlayerProps) {
   const ready = phase === "ready";
   const hasFailed = phase === "missing" || phase === "refused";
   const toggle = () => ready && player.toggle();
+  useSpaceBar(runs, toggle);
   // The second half of a double click would take the first one back.
   const taps = { onClick: onTap ?? (({ detail }: MouseEvent) => detail < 2 && toggle()) };
   return (

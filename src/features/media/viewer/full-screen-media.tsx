@@ -6,6 +6,7 @@ import type { Message } from "#records/message.ts";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { GalleryZoom } from "./gallery-zoom.tsx";
 import { useCloseWhenGone, useMayClose, useRevealTime } from "./use-closing.ts";
+import { MediaViewerHeader } from "./viewer-header.tsx";
 import { Broken, ViewerPage } from "./viewer-page.tsx";
 
 interface FullScreenMediaProps extends PageProps {
@@ -24,7 +25,11 @@ export function FullScreenMedia({ conversation, message, bytes, caption, close }
   useCloseWhenGone(conversation, message, close);
   useRevealTime(message, close);
   return (
-    <ViewerPage label="Photo" caption={caption}>
+    <ViewerPage
+      label="Photo"
+      caption={caption}
+      header={<MediaViewerHeader message={message} convo={conversation} />}
+    >
       <GalleryZoom contentSize={size} onTap={mayClose ? close : undefined}>
         {picture ? (
           <BytesPicture bytes={picture} fit="contain" broken={<Broken />} onSize={setSize} />

@@ -1,5 +1,4 @@
-import type { MouseEvent } from "react";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -9,8 +8,10 @@ import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { TipButton, type TipButtonProps } from "#ui/over/notices/tip-button.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { lastPress, type Press } from "#ui/over/popups/last-press.tsx";
 import { useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
+import { useInReach } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { avatarVerbs, canUseAsAvatar } from "../cropping/photo-as-avatar.tsx";
@@ -62,8 +63,8 @@ function MediaViewerMenu({
   const [running, setRunning] = useState(0);
   const hasVerbs = useApp(() => mediaMenuVerbs(message, convo, deleting).length > 0);
 
-  async function open({ currentTarget }: MouseEvent<HTMLElement>): Promise<void> {
-    const run = await openMenu(currentTarget, {
+  async function open(at: HTMLElement | Press): Promise<void> {
+    const run = await openMenu(at, {
       name: "Media actions",
       entries: mediaMenuVerbs(message, convo, deleting),
     });
@@ -73,6 +74,21 @@ function MediaViewerMenu({
     setRunning((count) => count - 1);
   }
 
+  const inReach = useInReach();
+  const asked = useEffectEvent((click: MouseEvent) => {
+    // The browser's own menu would save also what may not be kept.
+    click.preventDefault();
+    const at = lastPress();
+    if (hasVerbs && at) void open(at);
+  });
+  // A right click anywhere on the page means what is shown there.
+  useEffect(() => {
+    if (!inReach) return;
+    const over = new AbortController();
+    window.addEventListener("contextmenu", (click) => asked(click), { signal: over.signal });
+    return () => over.abort();
+  }, [inReach]);
+
   return (
     hasVerbs && (
       <MediaActionIcon
@@ -80,7 +96,7 @@ function MediaViewerMenu({
         label="Media actions"
         aria-haspopup="menu"
         busy={running > 0}
-        onClick={open}
+        onClick={({ currentTarget }) => open(currentTarget)}
       />
     )
   );

@@ -48,11 +48,13 @@ export async function openCamera(
     sayClosed = resolve;
   });
 
+  const { deviceId = id, facingMode } = track.getSettings();
   return {
-    id: track.getSettings().deviceId ?? id,
+    id: deviceId,
     preview,
     zoomRange: zoom && zoom.min > 0 ? { min: zoom.min / unit, max: zoom.max / unit } : { min: 1, max: 1 },
     hasTorch,
+    facesUser: facingMode !== "environment",
     setZoom: (to) => set({ zoom: to * unit }),
     setTorch: (torch) => set({ torch }),
 

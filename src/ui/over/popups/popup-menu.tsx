@@ -7,6 +7,7 @@ import { Text, worded } from "../../text/text.tsx";
 import { MenuScope } from "../../theme/themed.tsx";
 import { usePlace } from "../place-scope.tsx";
 import { floatAt } from "./float.ts";
+import type { Press } from "./last-press.tsx";
 import styles from "./popup-menu.module.css";
 
 export type MenuEntry<Value> = MenuItem<Value> | { heading: string } | "divider";
@@ -37,24 +38,22 @@ interface Menu<Value> {
   className?: string | undefined;
 }
 
-/** Opens a menu below an element. It gives the value of what was chosen, or nothing. */
-export function useMenu(): <Value>(below: HTMLElement, menu: Menu<Value>) => Promise<Value | undefined> {
+/** Opens a menu below an element, or where it was asked for. It gives the value of what was chosen, or nothing. */
+export function useMenu(): <Value>(
+  below: HTMLElement | Press,
+  menu: Menu<Value>,
+) => Promise<Value | undefined> {
   const { app, layer } = usePlace();
-  return <Value,>(below: HTMLElement, menu: Menu<Value>) =>
-    app.pages.open<Menu<unknown> & { below: HTMLElement }, unknown>(
-      PopupMenu,
-      { below, ...menu },
-      { over: true, layer },
-    ).answer as Promise<Value | undefined>;
+  return <Value,>(below: HTMLElement | Press, menu: Menu<Value>) =>
+    app.pages.open<PopupMenuProps, unknown>(PopupMenu, { below, ...menu }, { over: true, layer })
+      .answer as Promise<Value | undefined>;
 }
 
-function PopupMenu({
-  below,
-  name,
-  entries,
-  className = "",
-  close,
-}: Menu<unknown> & { below: HTMLElement } & PageProps<unknown>) {
+interface PopupMenuProps extends Menu<unknown> {
+  below: HTMLElement | Press;
+}
+
+function PopupMenu({ below, name, entries, className = "", close }: PopupMenuProps & PageProps<unknown>) {
   const lang = useLang();
   const menu = useRef<HTMLDivElement>(null);
 
