@@ -1,6 +1,7 @@
 import { backupCloudName } from "#build";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { clockTime } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -35,6 +36,10 @@ export function PlanRows() {
   const { schedule } = here.app.backups;
   const plan = useApp(({ backups }) => backups.schedule.backupPlan);
   const hasCloud = useApp(({ backups }) => backups.places.backupPlaces.some(({ kind }) => kind === "cloud"));
+  // An organisation's places aren't the user's to add.
+  const lacksPlace = useApp(
+    ({ backups: { orgRule, places } }) => places.placesOn.length === 0 && orgRule.note === undefined,
+  );
   const { freq, hour, keep, media, minute, weekday, wifiOnly } = plan;
   const change = (changes: Partial<BackupPlan>) =>
     attempt(here, () => schedule.setBackupPlan({ ...schedule.backupPlan, ...changes }));
@@ -45,12 +50,13 @@ export function PlanRows() {
   }
 
   const day = weekdayNames[weekday - 1] ?? "";
+  const weekly: Words = lacksPlace ? ["Every {0}, once you add a place", [day]] : ["Every {0}", [day]];
   return (
     <>
       <SettingsRadioGroup
         icon="repeat"
         title="Back up automatically"
-        subtitle={freq === "off" ? "Off · only when you tap Back up now" : `Every ${day}`}
+        subtitle={freq === "off" ? "Off · only when you tap Back up now" : weekly}
         choices={frequencies}
         value={freq}
         onChanged={(value) => change({ freq: value })}

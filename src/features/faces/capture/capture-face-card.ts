@@ -57,7 +57,7 @@ async function cardOf(here: Place, mood: MmFaceMood, tell: Tell): Promise<FaceCa
     const framed = await showAvatarCropper(here, face, {
       title: here.app.program.lang.tx("Frame “{0}”", [label]),
       badge: `${step} · ${label.toUpperCase()}`,
-      hint: "Fill the oval with your face — pinch to zoom, drag to place. What is inside the oval is what your reactions wear.",
+      hint: "Fill the oval with your face — scroll to zoom, drag to place. What is inside the oval is what your reactions wear.",
       useLabel: "Save",
       cancelLabel: "Discard",
       faceGuide: true,

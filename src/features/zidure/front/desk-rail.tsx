@@ -4,6 +4,7 @@ import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { Fitted } from "#ui/text/fitted.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { openV4Composer } from "../composer/open-composer.ts";
 import { V4AmberDot } from "../elements/pages/amber-dot.tsx";
@@ -70,7 +71,11 @@ export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps)
             {...named(label)}
           >
             {one === publicTabs.notifications && unread ? <V4AmberDot on={icon} /> : icon}
-            {expanded && <Text maxLines={1}>{label}</Text>}
+            {expanded && (
+              <Fitted from="start">
+                <Text>{label}</Text>
+              </Fitted>
+            )}
           </button>
         );
       })}
