@@ -74,7 +74,9 @@ test("files dropped on the list wait over a reload and go to two chats; a double
 
   bea.say("High water at noon");
   await page.getByTestId(`chat-${bea.chatId}`).click();
-  await page.getByTestId(`pane-${bea.chatId}`).getByText("High water at noon").first().dblclick();
+  const bubble = page.getByTestId(`pane-${bea.chatId}`).locator("[data-kind=none]");
+  // On the words, it would mark one.
+  await bubble.filter({ hasText: "High water at noon" }).dblclick({ position: { x: 5, y: 15 } });
   await page.getByRole("searchbox", { name: "Search :Handles", exact: true }).fill("cy");
   await gone(page.getByTestId(`forward-to-${bea.chatId}`));
   await page.getByTestId(`forward-to-${cy.chatId}`).click();
