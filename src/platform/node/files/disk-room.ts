@@ -14,16 +14,15 @@ export function freeBytes({ bavail, blocks, bsize }: StatsFs): number {
 /** Takes some of the disk, so that there is room for deleting once it is full. Nothing where it already is. */
 export function keepRoom(folder: string): void {
   const room = join(folder, keptRoom);
+  const isKept = () => (statSync(room, { throwIfNoEntry: false })?.size ?? 0) >= leastRoom;
   try {
     // A kill may have left a part of it.
-    if ((statSync(room, { throwIfNoEntry: false })?.size ?? 0) >= leastRoom) return;
-    // Not all that there is: the file system needs some for itself.
-    const size = Math.min(mostRoom, Math.floor(freeBytes(statfsSync(folder)) * 0.95));
-    if (size < leastRoom) return;
+    if (isKept() || freeBytes(statfsSync(folder)) < leastRoom) return;
     // Some disks keep zeros in no room at all.
-    writeFileSync(room, randomBytes(size), { mode: 0o600 });
+    writeFileSync(room, randomBytes(mostRoom), { mode: 0o600 });
   } catch {
-    rmSync(room, { force: true });
+    // Where there is less, it has all of it: what it left each time it is lent would go to others, until there is none.
+    if (!isKept()) giveRoom(folder);
   }
 }
 
