@@ -91,7 +91,8 @@ export function EulaScreen() {
     setProblem(await createFirstAccount(app));
   });
 
-  if (problem !== undefined) return <IdentityErrorView problem={problem} onRetry={accept.run} />;
+  if (problem !== undefined)
+    return <IdentityErrorView problem={problem} onRetry={accept.run} onBack={() => setProblem(undefined)} />;
   return (
     <PageScaffold
       column="words"
