@@ -66,6 +66,8 @@ export class DiskRoom extends Family {
     await this.#measure();
     const most = isAsked ? this.#room + forWords.unasked - forWords.asked : this.#room;
     if (bytes > most) {
+      // Thousands may wait, and are asked for anew with each connection.
+      if (this.#waiting === Number.POSITIVE_INFINITY) this.app.log("media", "no_room", { sz: bytes });
       this.#waiting = Math.min(this.#waiting, bytes);
       this.#lookLater();
       return "noRoom";

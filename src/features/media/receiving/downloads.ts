@@ -214,10 +214,8 @@ export class Downloads extends Family implements Retriable {
         messageStore.setMediaGone(conversation.contact.id, message.id, true),
         storage.deleteSealed(part),
       ]);
-    } else if (outcome === "noRoom") {
-      log("media", "no_room", { kind: message.mediaKind, sz: message.mediaSize ?? 0 });
-      this.#change(item, {});
-    } else if (outcome !== "dropped") this.#wantDownload(item, whole);
+    } else if (outcome === "noRoom") this.#change(item, {});
+    else if (outcome !== "dropped") this.#wantDownload(item, whole);
     return outcome;
   }
 
