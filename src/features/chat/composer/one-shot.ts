@@ -79,15 +79,16 @@ export class OneShot {
     return { viewOnce: armed.viewOnce, msgTtlSec, replyToText: reply?.reply, replyToWire: reply?.rw };
   }
 
-  /** Hands them to photos and videos. `send` gives whether none of those has failed. */
+  /** Hands them to photos and videos. `send` gives whether none of those has failed, and so does this. */
   async spendOnMedia(
     send: (options: Pick<PictureOptions, "msgTtlSec" | "reply" | "viewOnce">) => Promise<boolean>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const { armed } = this;
     let went = false;
     try {
       const { msgTtlSec, replyToText: text, replyToWire: wire, viewOnce } = this.take();
       went = await send({ msgTtlSec, reply: text === undefined ? undefined : { text, wire }, viewOnce });
+      return went;
     } finally {
       if (!went) this.giveBack(armed);
     }

@@ -529,3 +529,21 @@ test("what was just sent outlives a change of account", async () => {
   await a.clock.settle();
   expect(chatOf(a, b).messages.at(-1)?.mediaName).toBe("film.bin");
 });
+
+test("the caption of what a full disk refuses is back in the field", async () => {
+  const { a, answer, choose, gates, sent, visit } = await user();
+  const roads: [words: string, road: () => Promise<unknown>][] = [
+    ["a document", () => attachFileFromDevice(gates)],
+    ["photos", () => attachFromDevice(gates)],
+    ["pasted", () => pasteMedia(gates, { files: [photo()], folders: 0 })],
+    ["taken", () => sendCaptured(gates, { file: photo(), isVideo: false, viewOnce: false })],
+  ];
+  a.disk.fill();
+  for (const [words, road] of roads) {
+    choose(words === "photos" ? photo() : file("Report.pdf"));
+    await answer(road(), plain(words));
+    expect(visit.draft.text).toBe(words);
+    visit.draft.type("");
+  }
+  expect(sent()).toEqual([]);
+});

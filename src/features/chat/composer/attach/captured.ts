@@ -41,17 +41,16 @@ async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Capture
   const asked = gates.captionSheet({ count: 1, media: true, isVideo, preview, viewOnce });
   const caption = await asked.finally(release);
   if (caption === undefined) return false;
-  let went = false;
-  await draft.oneShot.spendOnMedia(async (armed) => {
-    const options = { ...armed, caption, perms: "armed" as const };
-    list.scrollToBottom();
-    const sent = photo
-      ? await sending.sendImage(conversation, photo, "image/jpeg", "photo.jpg", options)
-      : await handovers.sendCopy(conversation, file, (path, perms) =>
-          sending.sendVideo(conversation, path, { ...options, contentType: videoTypeOf(file), perms }),
-        );
-    went = sent !== undefined;
-    return went;
-  });
-  return went;
+  const send = () =>
+    draft.oneShot.spendOnMedia(async (armed) => {
+      const options = { ...armed, caption, perms: "armed" as const };
+      list.scrollToBottom();
+      const sent = photo
+        ? await sending.sendImage(conversation, photo, "image/jpeg", "photo.jpg", options)
+        : await handovers.sendCopy(conversation, file, (path, perms) =>
+            sending.sendVideo(conversation, path, { ...options, contentType: videoTypeOf(file), perms }),
+          );
+      return sent !== undefined;
+    });
+  return draft.sendWith(caption, send);
 }

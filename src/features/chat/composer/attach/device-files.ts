@@ -46,12 +46,14 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
     hasFiles: !only?.picture && files.some((file) => gates.isLarge(file) || !isAudioNote("", file.name)),
   });
   if (caption === undefined) return;
-  await visit.app.media.handovers.sendEach(visit.conversation, files, async (file, perms) => {
+  const send = async (file: ChosenFile, perms: number) => {
     if (await gates.largeItem(file, false, { caption, perms })) return;
     if (!only && (await isDocument(file))) return sendDocument(visit, file, { caption, perms });
     const item = only ?? (await itemOf(platform, { name: file.name }, await file.read()));
     await sendItem(visit, item, { caption, perms });
-  });
+  };
+  const { handovers } = visit.app.media;
+  await visit.draft.sendWith(caption, () => handovers.sendEach(visit.conversation, files, send));
 }
 
 /** Known by its name and its first bytes, without being read. */

@@ -82,19 +82,21 @@ async function sendPhotos(gates: Gates, photos: readonly Photo[]): Promise<void>
 }
 
 /** Photos go as an album, with all that is armed. */
-export function sendTogether(
+export async function sendTogether(
   { app, conversation, draft, list }: Visit,
   items: readonly MediaBatchItem[],
   caption: string,
 ): Promise<void> {
-  return draft.oneShot.spendOnMedia(async (options) => {
-    list.scrollToBottom();
-    const { sent, takenBack } = await app.media.albums.sendMediaBatch(conversation, items, caption, {
-      ...options,
-      perms: "armed",
+  const send = () =>
+    draft.oneShot.spendOnMedia(async (options) => {
+      list.scrollToBottom();
+      const { sent, takenBack } = await app.media.albums.sendMediaBatch(conversation, items, caption, {
+        ...options,
+        perms: "armed",
+      });
+      return sent.length + takenBack.length === items.length;
     });
-    return sent.length + takenBack.length === items.length;
-  });
+  await draft.sendWith(caption, send);
 }
 
 /** While the user writes the caption. What isn't a message soon after Send would be lost with a reload. */

@@ -86,7 +86,7 @@ async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void
   const caption = files.length > 0 ? await gates.captionSheet({ count: files.length, hasFiles }) : undefined;
   if (caption === undefined) return;
   list.scrollToBottom();
-  await handovers.sendEach(conversation, files, async (file, perms) => {
+  const sendOne = async (file: StoredFile, perms: number) => {
     if (await gates.largeItem(file, false, { caption, perms })) return;
     const type = file.type || contentTypeForExt(extOf(file.name));
     await draft.oneShot.spendReply((reply) => {
@@ -94,7 +94,8 @@ async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void
         sending.sendFile(conversation, path, type, file.name, { caption, perms, reply });
       return handovers.sendCopy(conversation, file, send, perms);
     });
-  });
+  };
+  await draft.sendWith(caption, () => handovers.sendEach(conversation, files, sendOne));
 }
 
 /** As one from the computer goes: reviewed, or in parts when it is too large for that. */

@@ -94,7 +94,7 @@ export class Draft {
    */
   async send(): Promise<void> {
     if (this.isEmpty) return;
-    const { app, conversation, drafts, here, list } = this.visit;
+    const { app, conversation, here, list } = this.visit;
     const { card, oneShot, text } = this;
     if (!fitsEnvelope(text)) return app.snacks.showVelmuraSnack(tooLong, { kind: "error" });
     if (here && app.safety.texts.asksFirst(text)) {
@@ -119,10 +119,32 @@ export class Draft {
     } catch (error) {
       if (app.ended.aborted) return;
       logError(app.log, "send_fail", error);
-      if (drafts) drafts.takeBack(conversation.contact.id, unsent);
-      else this.takeBack(unsent);
+      this.#bringBack(unsent);
       app.snacks.showVelmuraSnack(notKept, { kind: "error" });
     }
+  }
+
+  /**
+   * Sends what this caption is for, and gives whether it went. When that fails, as with a full disk, or `send` gives false, the words are
+   * back in the field: nobody should have to write them again.
+   */
+  async sendWith(caption: string, send: () => Promise<unknown>): Promise<boolean> {
+    let went = false;
+    try {
+      went = (await send()) !== false;
+      return went;
+    } finally {
+      const { app, conversation } = this.visit;
+      const isWanted = caption !== "" && app.conversations.byId(conversation.contact.id) !== undefined;
+      if (!went && isWanted) this.#bringBack({ text: caption });
+    }
+  }
+
+  /** The user may have left the chat since. */
+  #bringBack(unsent: TakenBack): void {
+    const { conversation, drafts } = this.visit;
+    if (drafts) drafts.takeBack(conversation.contact.id, unsent);
+    else this.takeBack(unsent);
   }
 
   /** For a text that wasn't sent. */
