@@ -2,6 +2,7 @@ import { type ComponentType, type FunctionComponent, useEffect, useState } from 
 import { flushSync } from "react-dom";
 import { ProgressRing } from "./elements/progress-ring.tsx";
 import styles from "./lazy-view.module.css";
+import { useArrival } from "./reach.tsx";
 
 type PropsOf<View> = View extends ComponentType<infer Props> ? Props & object : never;
 
@@ -38,6 +39,10 @@ export function lazyView<Module, Name extends keyof Module & string>(
         (failure) => settle({ failure }),
       );
     }, [View]);
+    const arrive = useArrival();
+    useEffect(() => {
+      if (View) arrive();
+    }, [View, arrive]);
     if (failure) throw failure;
     return View ? <View {...props} /> : <Meanwhile {...props} />;
   }

@@ -1,24 +1,30 @@
 import {
   createContext,
   type HTMLAttributes,
+  type KeyboardEvent,
   type ReactNode,
   type RefObject,
+  useCallback,
   useContext,
   useEffect,
   useLayoutEffect,
   useRef,
   useState,
 } from "react";
+import { hasTouchKeyboard } from "./text/touch-keyboard.tsx";
 
 interface ReachProps extends HTMLAttributes<HTMLDivElement> {
   /** Something lies above, and this can't be used until it is gone. */
   covered: boolean;
   /** What lies above leaves it in sight, as a sheet does. */
   showsThrough?: boolean;
+  /** A page or a sheet. If it begins with a search, the user has come to find something, unlike on a screen with tabs. */
+  isPage?: boolean;
 }
 
 const InSight = createContext(true);
 const InReach = createContext(true);
+const Arrival = createContext(() => {});
 
 /** Whether this view can be seen: no page and no layer lies over it. */
 export function useInSight(): boolean {
@@ -53,15 +59,28 @@ export function useInReach(): boolean {
   return useContext(InReach);
 }
 
+/** For a view that comes later than its page, which then had no field yet. What it gives is called once the view is there. */
+export function useArrival(): () => void {
+  return useContext(Arrival);
+}
+
 /**
  * One of several stacked views. The focus moves into the top one, can't leave it, and returns to where it was once
- * nothing covers this one any more.
+ * nothing covers this one any more. Enter in a field does what the large button does.
  */
-export function Reach({ covered, showsThrough = false, ...rest }: ReachProps) {
+export function Reach({ covered, showsThrough = false, isPage = false, ...rest }: ReachProps) {
   const inSight = useInSight() && (!covered || showsThrough);
   const inReach = useInReach() && !covered;
   const ground = useRef<HTMLDivElement>(null);
   const last = useRef<Element>(null);
+  /** Where the focus waits for a field. */
+  const waiting = useRef<Element>(undefined);
+  const begin = useCallback(() => {
+    waiting.current = ground.current ? focusFirst(ground.current, isPage) : undefined;
+  }, [isPage]);
+  const arrive = useCallback(() => {
+    if (waiting.current === document.activeElement) begin();
+  }, [begin]);
   // The browser takes the focus from an inert element only with the next frame.
   useLayoutEffect(() => {
     if (covered) last.current = document.activeElement;
@@ -70,17 +89,60 @@ export function Reach({ covered, showsThrough = false, ...rest }: ReachProps) {
     if (covered || !ground.current || ground.current.contains(document.activeElement)) return;
     const before = last.current;
     if (before instanceof HTMLElement) before.focus({ preventScroll: true });
-    if (document.activeElement === before) return;
-    // A dialog is read out when the cursor comes into it.
-    focusGround(ground.current.querySelector<HTMLElement>("[role=dialog]") ?? ground.current);
-  }, [covered]);
+    if (document.activeElement !== before) begin();
+  }, [begin, covered]);
   return (
     <InSight value={inSight}>
       <InReach value={inReach}>
-        <div ref={ground} inert={covered} {...rest} />
+        <Arrival value={arrive}>
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of the fields in it */}
+          <div ref={ground} inert={covered} data-reach onKeyDown={enter} {...rest} />
+        </Arrival>
       </InReach>
     </InSight>
   );
+}
+
+/**
+ * Focuses the first field in sight. Where there is none, or an on-screen keyboard would come with it, what scrolls is focused, so
+ * that the keys turn it. Gives that.
+ */
+function focusFirst(ground: HTMLElement, isPage: boolean): HTMLElement | undefined {
+  const shown = (selector: string) =>
+    [...ground.querySelectorAll<HTMLElement>(selector)].filter(
+      (one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest("[inert]"),
+    );
+  const scrollers = shown("[data-scrolls]");
+  const moves = ({ clientHeight, scrollHeight }: Element) => scrollHeight > clientHeight;
+  // A dialog that needs no scrolling is read out by its name when it has the focus itself.
+  const scroller = scrollers.find(moves) ?? shown("[role=dialog]")[0] ?? scrollers[0] ?? ground;
+  const [field] = hasTouchKeyboard() ? [] : shown(isPage ? ":read-write" : ownField);
+  // One that stands below what is read, such as that for a reply, waits until it is wanted.
+  if (field && field.getBoundingClientRect().bottom <= scroller.getBoundingClientRect().bottom) {
+    field.focus({ preventScroll: true });
+    return undefined;
+  }
+  focusGround(scroller);
+  return scroller;
+}
+
+/** Not that of a search. */
+const ownField = ":read-write:not([type=search])";
+
+/** Enter in a field of one line does what the large button does. A search has its own use for the key. */
+function enter(event: KeyboardEvent<HTMLElement>): void {
+  const { currentTarget, key, nativeEvent, repeat, target } = event;
+  const isMeant = key === "Enter" && !repeat && !nativeEvent.isComposing && !event.defaultPrevented;
+  if (!isMeant || !(target instanceof HTMLInputElement)) return;
+  const isOwn = target.closest("[data-reach]") === currentTarget;
+  if (isOwn && target.matches(ownField)) pressLargeButton(target);
+}
+
+/** Presses the next large button after this field, or else the one above it. */
+export function pressLargeButton(field: HTMLElement): void {
+  const buttons = [...(field.closest("[data-reach]")?.querySelectorAll<HTMLElement>("[data-large]") ?? [])];
+  const isAfter = (button: Node) => field.compareDocumentPosition(button) & Node.DOCUMENT_POSITION_FOLLOWING;
+  (buttons.find(isAfter) ?? buttons[0])?.click();
 }
 
 /**
@@ -89,9 +151,11 @@ export function Reach({ covered, showsThrough = false, ...rest }: ReachProps) {
  */
 function focusGround(ground: HTMLElement): void {
   const release = () => ground.removeAttribute("tabindex");
-  ground.tabIndex = -1;
-  ground.style.outline = "none";
+  if (ground.tabIndex < 0) {
+    ground.tabIndex = -1;
+    ground.style.outline = "none";
+    ground.addEventListener("blur", release, { once: true });
+    ground.addEventListener("pointerdown", release, { once: true });
+  }
   ground.focus({ preventScroll: true });
-  ground.addEventListener("blur", release, { once: true });
-  ground.addEventListener("pointerdown", release, { once: true });
 }

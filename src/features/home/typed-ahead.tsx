@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef } from "react";
 import type { ChatDetailProps } from "#features/chat/chat-detail-screen.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Waiting } from "#ui/lazy-view.tsx";
+import { hasTouchKeyboard } from "#ui/text/touch-keyboard.tsx";
 import styles from "./typed-ahead.module.css";
 
 /** Takes what is typed while the code of the chat is on its way. The chat's own field finds it among the drafts. */
@@ -11,7 +12,7 @@ export function TypedAhead({ conversation, drafts }: ChatDetailProps) {
   const label = useLang().tx("Loading…");
   useLayoutEffect(() => {
     const { current } = field;
-    if (!current || matchMedia("(pointer: coarse)").matches) return;
+    if (!current || hasTouchKeyboard()) return;
     current.focus({ preventScroll: true });
     // After the draft: the browser begins before it.
     current.setSelectionRange(current.value.length, current.value.length);

@@ -77,7 +77,7 @@ function StackedPages({ stack, children }: { stack: readonly Page[]; children: R
           close();
         };
         return (
-          <Reach key={id} data-over={over} {...place}>
+          <Reach key={id} isPage data-over={over} {...place}>
             <FaultBoundary onFault={giveUp}>
               <PlaceScope leave={close} isPublic={isPublic}>
                 {frame(<View {...props} close={close} />, close)}

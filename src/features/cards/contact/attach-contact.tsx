@@ -7,12 +7,12 @@ import { useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
+import { ChoiceSearch } from "#ui/elements/choosers/choice-search.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { SheetTitleBar, showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
-import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./attach-contact.module.css";
 
@@ -63,7 +63,12 @@ function ContactPicker({ people, close }: Candidates & PageProps<readonly Contac
         Sends their handle and Velmura ID — nothing else exists to send.
       </Text>
       <div className={styles.part}>
-        <VelmuraSearchField hint="Search :Handles" value={search} onChange={setSearch} />
+        <ChoiceSearch
+          hint="Search :Handles"
+          value={search}
+          onChange={setSearch}
+          pickFirst={() => shown[0] && !chosen.includes(shown[0]) && toggle(shown[0])}
+        />
       </div>
       <div className={styles.people} data-scrolls>
         <RowsInSight name="Contacts" items={shown} keyOf={({ id }) => id}>

@@ -1,14 +1,9 @@
-import {
-  type KeyboardEvent,
-  type RefObject,
-  type SyntheticEvent,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-} from "react";
+import { type KeyboardEvent, type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { useInReach } from "#ui/reach.tsx";
+import { hasTouchKeyboard } from "#ui/text/touch-keyboard.tsx";
+import { useTyping } from "#ui/text/use-typing.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import { usePaste } from "./attach/use-paste.ts";
 import { takeKey } from "./field-keys.ts";
@@ -101,43 +96,4 @@ function useCursor(field: RefObject<HTMLElement | null>): void {
     given.current = asked;
     if (asked > 0 || !hasTouchKeyboard()) field.current?.focus({ preventScroll: true });
   }, [field, asked, inReach]);
-}
-
-/**
- * What is typed goes into the message, whatever was clicked before. A click brings the cursor back here before it opens anything, so
- * what it opens takes the cursor from here, and returns it here. Whoever has moved elsewhere by keys stays there until they write.
- */
-function useTyping(field: RefObject<HTMLElement | null>): void {
-  const inReach = useInReach();
-  useEffect(() => {
-    if (!inReach) return;
-    const take = () => field.current?.focus({ preventScroll: true });
-    const clicked = ({ button, detail, target }: MouseEvent) => {
-      const { activeElement } = document;
-      // Keys and screen readers click without a count, and so does the right button.
-      const isPointer = detail > 0 || button === 2;
-      if (!isPointer || hasTouchKeyboard() || activeElement?.matches(":read-write")) return;
-      // The cursor would take the selection along.
-      const selection = getSelection();
-      const selects = selection?.isCollapsed === false && selection.containsNode(target as Node, true);
-      if (selects) (activeElement as HTMLElement).blur();
-      else take();
-    };
-    const typed = ({ altKey, ctrlKey, defaultPrevented, key, metaKey, target }: globalThis.KeyboardEvent) => {
-      if (defaultPrevented || altKey || (target as Element).matches(":read-write")) return;
-      // The space bar presses what has the focus.
-      const isText = key.length === 1 && (key !== " " || target === document.body);
-      if (ctrlKey || metaKey ? key.toLowerCase() === "v" : isText) take();
-    };
-    const over = new AbortController();
-    window.addEventListener("click", clicked, { capture: true, signal: over.signal });
-    window.addEventListener("contextmenu", clicked, { capture: true, signal: over.signal });
-    window.addEventListener("keydown", typed, { signal: over.signal });
-    return () => over.abort();
-  }, [field, inReach]);
-}
-
-/** It would cover the chat. */
-function hasTouchKeyboard(): boolean {
-  return matchMedia("(pointer: coarse)").matches;
 }

@@ -5,11 +5,11 @@ import { mostMembers } from "#records/group.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
+import { ChoiceSearch } from "#ui/elements/choosers/choice-search.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
-import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./create-group-screen.module.css";
@@ -42,12 +42,20 @@ export function CreateGroupScreen({ close }: PageProps) {
     navigation.openChatAt(chat.contact.id);
   });
 
+  function pickFirst(): void {
+    const { accountId } = shown[0] ?? {};
+    if (accountId && !isFull && !selected.includes(accountId)) setSelected([...selected, accountId]);
+  }
+
+  const isFull = selected.length >= mostOthers;
   const hasPeople = eligible.length > 0;
   const canCreate = name.trim() !== "" && selected.length > 0;
   const fields = (
     <div className={styles.fields}>
       <NameField value={name} onChanged={setName} />
-      {hasPeople && <VelmuraSearchField hint="Search :Handles" value={query} onChange={setQuery} />}
+      {hasPeople && (
+        <ChoiceSearch hint="Search :Handles" value={query} onChange={setQuery} pickFirst={pickFirst} />
+      )}
       <p className={styles.counter} role="status">
         <Icon name="groups" size={16} />
         <Text
@@ -83,7 +91,7 @@ export function CreateGroupScreen({ close }: PageProps) {
           people={shown}
           picked={selected}
           onChanged={setSelected}
-          full={selected.length >= mostOthers}
+          full={isFull}
           avatarSize={44}
         />
       )}

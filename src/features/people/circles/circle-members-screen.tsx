@@ -5,11 +5,11 @@ import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
+import { ChoiceSearch } from "#ui/elements/choosers/choice-search.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
-import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./circle-screens.module.css";
@@ -56,7 +56,12 @@ export function CircleMembersScreen({ id, close }: { id: string } & PageProps) {
 
   const search = (
     <div className={styles.search}>
-      <VelmuraSearchField hint="Search :Handles and groups" value={query} onChange={setQuery} />
+      <ChoiceSearch
+        hint="Search :Handles and groups"
+        value={query}
+        onChange={setQuery}
+        pickFirst={() => shown[0] && setSelected(new Set(selected).add(idOf(shown[0])))}
+      />
       <Text as="p" role="status" {...worded(["{0} selected", selected.size])} />
     </div>
   );

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -97,13 +97,8 @@ function AddByHand({ close }: { close: () => void }) {
     showVelmuraSnack(here, tr("contact_added"), { kind: "success" });
   });
 
-  function submit(event: FormEvent): void {
-    event.preventDefault();
-    run();
-  }
-
   return (
-    <form className={styles.theirs} onSubmit={submit}>
+    <div className={styles.theirs}>
       <Text as="h3">{tr("or_by_handle")}</Text>
       <TextField
         name={tr("or_by_handle")}
@@ -133,9 +128,7 @@ function AddByHand({ close }: { close: () => void }) {
       <p className={styles.badge}>
         <SecureBadge text={tr("private_session")} />
       </p>
-      {/* Without one, the Enter key does nothing in a form of several fields. */}
-      <input type="submit" hidden />
-    </form>
+    </div>
   );
 }
 

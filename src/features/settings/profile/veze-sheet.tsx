@@ -51,6 +51,8 @@ function VezeSheet({ close }: PageProps<Choice>) {
     body.current?.querySelector("textarea")?.focus();
   }
 
+  const save = () => close({ save: text });
+
   async function clear(): Promise<void> {
     const sure = await velmuraConfirm(here, {
       icon: "backspace",
@@ -74,6 +76,7 @@ function VezeSheet({ close }: PageProps<Choice>) {
           hint="Say something…"
           value={text}
           onChange={setText}
+          onEnter={save}
           maxLines={3}
           maxLength={longestStatus}
           capitalization="sentences"
@@ -85,7 +88,7 @@ function VezeSheet({ close }: PageProps<Choice>) {
       </div>
       <div className={styles.buttons}>
         <VelmuraButtonBar>
-          <VelmuraButton label="Save" onPressed={() => close({ save: text })} />
+          <VelmuraButton label="Save" onPressed={save} />
           {status && <VelmuraButton label="Clear" kind="secondary" onPressed={() => attempt(here, clear)} />}
         </VelmuraButtonBar>
       </div>

@@ -5,13 +5,13 @@ import { Avatar } from "#ui/avatars/avatar.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
+import { ChoiceSearch } from "#ui/elements/choosers/choice-search.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
 import { SheetGrabber } from "#ui/over/sheets/sheets.tsx";
-import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { type Choice, choicesAmong, type ForwardTab, matching } from "./choices.ts";
 import { allPicked, type Picks, toggled } from "./picks.ts";
@@ -90,7 +90,12 @@ export function VelmuraTargetPicker(props: TargetPickerProps) {
         ))}
       </div>
       <div className={styles.search}>
-        <VelmuraSearchField hint={tabs[tab].hint} value={query} onChange={setQuery} />
+        <ChoiceSearch
+          hint={tabs[tab].hint}
+          value={query}
+          onChange={setQuery}
+          pickFirst={() => shown[0] && !allPicked(picks, shown[0].chats) && toggle(shown[0].chats)}
+        />
       </div>
       <div className={styles.all}>
         <TickRow

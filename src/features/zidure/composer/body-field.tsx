@@ -4,6 +4,7 @@ import { unitsFor } from "#ui/text/character-count.ts";
 import { showCut } from "#ui/text/show-cut.ts";
 import { useCutNotice } from "#ui/text/use-cut-notice.ts";
 import { useOwnHeight } from "#ui/text/use-own-height.tsx";
+import { useTyping } from "#ui/text/use-typing.tsx";
 import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";
@@ -24,6 +25,7 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
   const lang = useLang();
   const { most, text } = useDraft(draft, ({ limits, text }) => ({ most: limits.chars, text }));
   useOwnHeight(field, text);
+  useTyping(field);
   useEffect(() => {
     if (autofocus) field.current?.focus();
   }, [autofocus, field]);

@@ -17,6 +17,7 @@ export function PostButton({ label, onPressed, busy, testId }: PostButtonProps) 
   return (
     <Button
       className={styles.send}
+      large
       onTap={onPressed}
       busy={busy}
       ring={{ size: 16, stroke: 2 }}

@@ -32,7 +32,13 @@ export function VelmuraButton({
 }: VelmuraButtonProps) {
   const Mark = kind === "secondary" ? GradientIcon : Icon;
   return (
-    <Button className={`${styles.pill} ${styles[kind]}`} onTap={onPressed} busy={busy} testId={testId}>
+    <Button
+      className={`${styles.pill} ${styles[kind]}`}
+      large={kind === "primary"}
+      onTap={onPressed}
+      busy={busy}
+      testId={testId}
+    >
       {icon && <Mark name={icon} size={19} />}
       <Text {...worded(label)} maxLines={1} />
     </Button>
@@ -124,6 +130,7 @@ export function DialogPrimaryAction({
   return (
     <Button
       className={`${danger ? styles.danger : styles.primary} ${styles.dialog}`}
+      large={!danger}
       onTap={onPressed}
       busy={busy}
       testId={testId}
@@ -171,6 +178,7 @@ export function GradientButton({ label, onTap, busy, icon, height = 56, testId }
   return (
     <Button
       className={`${styles.large} ${styles.primary}`}
+      large
       height={height}
       onTap={onTap}
       busy={busy}
@@ -221,6 +229,8 @@ export function GradientOutlineButton({
 
 export interface ButtonProps {
   className: string | undefined;
+  /** What its page is for. Enter in a field presses it. */
+  large?: boolean;
   onTap: (() => void) | undefined;
   busy?: boolean | undefined;
   ring?: { size: number; stroke: number };
@@ -233,6 +243,7 @@ export interface ButtonProps {
 /** While it is busy it keeps the focus, so that whoever works with the keyboard goes on from there. */
 export function Button({
   className,
+  large = false,
   onTap,
   busy = false,
   ring = { size: 20, stroke: 2.2 },
@@ -250,6 +261,7 @@ export function Button({
       disabled={!onTap}
       aria-disabled={busy}
       aria-busy={busy}
+      data-large={large || undefined}
       data-testid={testId}
       onClick={() => busy || onTap?.()}
     >

@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useState } from "react";
+import { type ReactNode, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { DialogPrimaryAction, TextButton, VelmuraButtonBar } from "../../elements/buttons/buttons.tsx";
 import { GradientIcon } from "../../elements/buttons/gradient.tsx";
@@ -48,13 +48,8 @@ function FormSheet<Fields>({
     else setProblem(refusal);
   });
 
-  function enter(event: FormEvent): void {
-    event.preventDefault();
-    run();
-  }
-
   return (
-    <form className={styles.sheet} onSubmit={enter} noValidate>
+    <div className={styles.sheet}>
       <div className={styles.top}>
         <GradientIcon name={icon} size={22} />
         <Text {...worded(title)} as="h2" maxLines={1} />
@@ -67,8 +62,6 @@ function FormSheet<Fields>({
         <DialogPrimaryAction label={confirmLabel} busy={busy} onPressed={run} />
         <TextButton label="Cancel" onPressed={() => close(false)} />
       </VelmuraButtonBar>
-      {/* Without one, the Enter key does nothing in a form of several fields. */}
-      <input type="submit" hidden />
-    </form>
+    </div>
   );
 }

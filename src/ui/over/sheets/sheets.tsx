@@ -85,7 +85,7 @@ function VelmuraSheet({ title, children }: { title: Words | undefined; children:
         {title !== undefined && <Text {...worded(title)} as="h2" maxLines={3} />}
         <SheetCloseButton />
       </div>
-      <div ref={scrollable} className={styles.content}>
+      <div ref={scrollable} className={styles.content} data-scrolls>
         {children}
       </div>
     </div>

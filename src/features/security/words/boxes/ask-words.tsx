@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import type { Words } from "#ui/language/lang.ts";
@@ -23,12 +23,8 @@ export async function askWords(here: Place, title: string, words: WordsProps): P
 
 function WordsField({ note, hint, lines, enter, close }: WordsProps & PageProps<string>) {
   const [words, setWords] = useState("");
-  function submit(event: FormEvent): void {
-    event.preventDefault();
-    close(words);
-  }
   return (
-    <form className={styles.words} onSubmit={submit}>
+    <div className={styles.words}>
       <Text {...worded(note)} as="p" />
       <TextField
         name={note}
@@ -43,6 +39,6 @@ function WordsField({ note, hint, lines, enter, close }: WordsProps & PageProps<
       <VelmuraButtonBar>
         <VelmuraButton label={enter} onPressed={() => close(words)} />
       </VelmuraButtonBar>
-    </form>
+    </div>
   );
 }

@@ -65,7 +65,9 @@ export function WordBoxes({ boxes, onChange, onEnter, ref }: WordBoxesProps) {
   function enter(event: KeyboardEvent, box: number): void {
     if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    if (box + 1 < phraseLength) focus(box + 1);
+    const [only, other] = suggestions;
+    if (only && !other) spread(only, box);
+    else if (box + 1 < phraseLength) focus(box + 1);
     else onEnter();
   }
 

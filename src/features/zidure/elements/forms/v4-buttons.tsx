@@ -18,7 +18,7 @@ interface V4PrimaryButtonProps {
 /** What a page of the public side is for, at its end. */
 export function V4PrimaryButton({ label, onPressed, busy, testId }: V4PrimaryButtonProps) {
   return (
-    <Button className={styles.primary} onTap={onPressed} busy={busy} testId={testId}>
+    <Button className={styles.primary} large onTap={onPressed} busy={busy} testId={testId}>
       <Text {...worded(label)} maxLines={1} />
     </Button>
   );

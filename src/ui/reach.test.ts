@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { goToSettings } from "#test/in-settings.ts";
+import { gone } from "#test/window.ts";
+
+test("whoever opens a page writes at once where it asks for words, Enter does what it is for, and keys turn what is read", {
+  timeout: 120_000,
+}, async () => {
+  const home = await atHome({ width: 1366, height: 768 });
+  const { page } = home;
+  const { keyboard } = page;
+  await friendOf(home);
+  const begin = async (what: string) => {
+    await page.getByTestId("chats-compose-fab").click();
+    await page.getByText(what).click();
+  };
+  const hasCursor = (name: string) => page.getByLabel(name).and(page.locator(":focus")).waitFor();
+
+  await begin("Add :Handle");
+  await page.getByTestId("add-contact-id").and(page.locator(":focus")).waitFor();
+  await keyboard.type("nobody");
+  await keyboard.press("Enter");
+  await page.getByText("Paste their invite link").last().waitFor();
+  await keyboard.press("Escape");
+
+  await begin("Create ::New group");
+  await hasCursor("Group name");
+  await keyboard.type("Walkers");
+  await page.getByText("New group", { exact: true }).click();
+  await keyboard.type("bea");
+  await hasCursor("Search :Handles");
+  await keyboard.press("Enter");
+  await page.getByText("1 selected").waitFor();
+  await keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Message", exact: true }).and(page.locator(":focus")).waitFor();
+
+  await goToSettings(page);
+  const read = page.getByRole("main").and(page.locator(":focus"));
+  await read.waitFor();
+  await keyboard.press("PageDown");
+  await expect.poll(() => read.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(0);
+  await page.getByTestId("veze-edit").click();
+  await hasCursor("Veze");
+  await keyboard.type("On the road");
+  await keyboard.press("Enter");
+  await gone(page.getByRole("dialog"));
+  expect(await inWindow(page, ({ handles }) => handles.myStatus)).toBe("On the road");
+});
