@@ -73,7 +73,7 @@ test("what sounds goes on while the user reads elsewhere in its list, and ends w
   await page.getByRole("button", { name: "Play voice note" }).click();
   await pause.waitFor();
   for (let n = 0; n < 24; n++) await voice();
-  await pause.waitFor({ state: "hidden" });
+  await page.locator("[data-away=true]", { has: pause }).waitFor({ state: "attached" });
   expect(await sounding(page)).toBe(1);
 
   await page.getByRole("button", { name: "Chat menu" }).click();

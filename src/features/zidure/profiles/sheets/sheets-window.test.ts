@@ -64,6 +64,7 @@ test("from a chat, a post leads to its author, and a Varo says what it is and le
   await varo.getByText("Universe, Animals & Nature").waitFor();
   await varo.getByTestId("echo-my-mark").click();
   await page.getByTestId("pn-mark").click();
+  await page.getByTestId("pack-search").fill("sea");
   await page.getByTestId("pack-anchor").click();
   await page.getByText("Mark set").waitFor();
 });
