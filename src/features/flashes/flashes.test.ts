@@ -6,6 +6,7 @@ import { makeGroup, sendBody } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { jpegHeader, png } from "#test/pictures.ts";
+import { diskIsFull } from "#ui/attempt.ts";
 import { flashMany } from "./composer/post-all.ts";
 import { notPosted } from "./posting.ts";
 import type { StoryItem } from "./story-item.ts";
@@ -560,7 +561,7 @@ test("a photo that is no picture, or would unfold to gigabytes, isn't shown", as
   ]);
 });
 
-test("the user is told when a Vazad fails or reaches nobody", async () => {
+test("the user is told when a Vazad fails or reaches nobody, and has the words back that the disk had no room for", async () => {
   const { a } = await friends();
   const { posting } = a.app.flashes;
   a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });
@@ -571,7 +572,8 @@ test("the user is told when a Vazad fails or reaches nobody", async () => {
   expect(await posting.postTextStory("anybody?")).toMatch(/reached nobody/);
   expect(a.app.flashes.list.myStories).toHaveLength(1);
   a.disk.fill();
-  expect(await posting.postTextStory("lost")).toBe(notPosted);
+  expect(await posting.postTextStory("no room")).toBe(diskIsFull);
+  expect([posting.takeUnkept(), posting.takeUnkept()]).toEqual(["no room", ""]);
   const { audience } = a.app.flashes;
   const nobody = { on: false, mode: "everyone", picks: [] } as const;
   await expect(audience.setFlashAudience(nobody)).rejects.toThrow();

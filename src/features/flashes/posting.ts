@@ -3,6 +3,7 @@ import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { unmarked } from "#features/media/sending/unmarked.ts";
 import { logError } from "#platform/log-error.ts";
 import { untagged } from "#records/media/untagged-media.ts";
+import { whyFailed } from "#ui/attempt.ts";
 import { bodyOfStory, newStory, type StoryItem, storyLasts } from "./story-item.ts";
 
 export const notPosted = "Could not post that Vazad";
@@ -27,6 +28,7 @@ export class Posting extends Family {
   /** Those that are under way, by their ids. */
   readonly #running = new Map<string, Promise<string | undefined>>();
   #held = 0;
+  #unkept = "";
   /** How many times the history was closed. A try that fails because of that doesn't count. */
   #closings = 0;
 
@@ -58,6 +60,14 @@ export class Posting extends Family {
 
   override storeClosed(): void {
     this.#closings++;
+    this.#unkept = "";
+  }
+
+  /** The words of a Vazad that couldn't be kept, once: whoever makes a new one needn't write them again. */
+  takeUnkept(): string {
+    const words = this.#unkept;
+    this.#unkept = "";
+    return words;
   }
 
   async postTextStory(text: string): Promise<string | undefined> {
@@ -147,7 +157,8 @@ export class Posting extends Family {
     } catch (error) {
       if (rows.isOpen) rows.storyPostings.delete(id);
       logError(log, "story_post_fail", error, { kind });
-      return notPosted;
+      if (kind === "text") this.#unkept = item.body ?? "";
+      return whyFailed(error, notPosted);
     } finally {
       release();
     }

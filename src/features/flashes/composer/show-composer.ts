@@ -7,6 +7,9 @@ const StoryComposer = lazyView(() => import("./story-composer.tsx"), "StoryCompo
 
 /** Lets the user make a new Vazad. It is posted here, since the sheet answers once, while a second click still finds its button. */
 export async function showStoryComposer(here: Place): Promise<void> {
-  const posts = await showVelmuraModal(here, StoryComposer, { opener: here });
+  const posts = await showVelmuraModal(here, StoryComposer, {
+    opener: here,
+    words: here.app.flashes.posting.takeUnkept(),
+  });
   if (posts) postAside(here.app, posts);
 }

@@ -19,11 +19,18 @@ import styles from "./story-composer.module.css";
 
 const longestText = 280;
 
-/** Makes a new Vazad, and gives how to post it. `opener` is where the sheet was opened. */
-export function StoryComposer({ close, opener }: { opener: Place } & PageProps<readonly Post[]>) {
+interface StoryComposerProps {
+  /** Where the sheet was opened. */
+  opener: Place;
+  /** What its field has at first. */
+  words: string;
+}
+
+/** Makes a new Vazad, and gives how to post it. */
+export function StoryComposer({ close, opener, words }: StoryComposerProps & PageProps<readonly Post[]>) {
   const here = usePlace();
   const { app } = here;
-  const [text, setText] = useState("");
+  const [text, setText] = useState(words);
   const hasWords = text.trim() !== "";
   useKeptPage(hasWords);
   useAskBeforeClosing(hasWords);
