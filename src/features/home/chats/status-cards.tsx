@@ -267,6 +267,7 @@ export function NetStatusCard({ verdict }: { verdict: NetVerdict }) {
 /** The organisation can't be asked, as when its relay is gone. */
 export function WorkEndsCard({ at }: { at: number }) {
   const lang = useLang();
+  const { clock } = useAppState();
   return (
     <StatusCard
       icon="warning"
@@ -274,7 +275,8 @@ export function WorkEndsCard({ at }: { at: number }) {
       title="Your organisation can’t be reached"
       body={[
         "If it doesn’t answer by {0}, this work account and its chats are wiped from this device. If it has moved to another relay, start Velmura with that one. If not, ask whoever runs it.",
-        dayLabel(at, lang),
+        // A computer that was off until after that day still gets an hour.
+        dayLabel(Math.max(at, clock.now()), lang),
       ]}
     />
   );
