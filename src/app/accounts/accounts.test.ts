@@ -76,6 +76,15 @@ test("no connection shows the relay that two accounts are the same person's", as
   expect(told[0]?.filter((sent) => told[1]?.includes(sent))).toEqual([]);
 });
 
+test("once a work account is added, the user's own asks for its PIN at each start", async () => {
+  const [phone] = await phones(1, { registered: true });
+  await phone.app.accountPin.setVelmuraPin("314159");
+  await phone.app.accounts.startOrgAccount((slot) => ({ slot, mode: "create", name: "Acme", sector: "ngo" }));
+  await phone.app.accounts.switchFromSignedIn("");
+  await phone.restart();
+  expect(phone.app.appLock.locked).toBe(true);
+});
+
 test("a wipe takes all of one account and nothing of another, without a relay and past what fails", async () => {
   const { phone, history, leftOnDisk } = await withTwoAccounts();
   const { files } = phone.platform;

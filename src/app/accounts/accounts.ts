@@ -122,18 +122,32 @@ export class Accounts extends Family {
   }
 
   /** Opens a new, empty slot, which begins with the terms screen. */
-  addAccount(): Promise<void> {
-    return this.switchToAccount(this.app.program.accountSlots.newSlot());
+  async addAccount(): Promise<void> {
+    await this.switchToAccount(await this.#newSlot());
   }
 
-  addAccountFromSignedIn(): Promise<void> {
-    return this.#leaveFor(this.app.program.accountSlots.newSlot());
+  async addAccountFromSignedIn(): Promise<void> {
+    await this.#leaveFor(await this.#newSlot());
+  }
+
+  /**
+   * Whoever gets the new account may be the next to start Velmura, which opens the one that was used last. So each that has a PIN asks
+   * for it from now on.
+   */
+  async #newSlot(): Promise<string> {
+    const { diskRoom, program } = this.app;
+    for (const { slot } of this.accountsOnPhone) {
+      const { appLock, appPin } = program.secureStoreOf(slot);
+      if ((await appPin.read()) === undefined || (await appLock.read())) continue;
+      await diskRoom.writeAnyway(() => appLock.save(true));
+    }
+    return program.accountSlots.newSlot();
   }
 
   /** Opens a new slot for a work account. What is to be done for its organisation waits until the account is set up. */
   async startOrgAccount(pendingFor: (slot: string) => OrgPending): Promise<void> {
     const { log, program } = this.app;
-    const pending = pendingFor(program.accountSlots.newSlot());
+    const pending = pendingFor(await this.#newSlot());
     await program.accountSlots.setOrgPending(encodePending(pending));
     log("org", "org_start", { mode: pending.mode });
     await this.#leaveFor(pending.slot);

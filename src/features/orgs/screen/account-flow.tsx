@@ -1,5 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
+import { LocksToo } from "#features/security/sign-in/switch-account.tsx";
 import { maySignOut } from "#features/security/words/nudge/words-first.ts";
 import { shownName } from "#records/shown-name.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -76,6 +77,7 @@ async function askToJoin(here: Place): Promise<PendingFor | undefined> {
           `This makes a work account on this ${word} for {0}, separate from your own. {0} sets its rules and can remove the work account. You set it up next, like any account.`,
           name,
         ],
+    extra: <LocksToo />,
     confirmLabel: isBack ? "Go on" : "Join",
   });
   return sure ? (slot) => ({ slot, mode: "join", code, info }) : undefined;
@@ -175,6 +177,7 @@ async function askToCreate(here: Place): Promise<PendingFor | undefined> {
       `This makes a work account on this ${word}, separate from your own, as the admin of {0}. You set it up next, like any account.`,
       name,
     ],
+    extra: <LocksToo />,
     confirmLabel: "Create",
   });
   return sure ? (slot) => ({ slot, mode: "create", name, sector }) : undefined;

@@ -1,4 +1,5 @@
-import type { AccountEntry } from "#storage/account-entry.ts";
+import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
+import { useAppState } from "#ui/app-scope.tsx";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { Text } from "#ui/text/text.tsx";
@@ -27,23 +28,27 @@ export async function openAccount(
 
 export async function addAccountFlow(here: Place): Promise<void> {
   if (!(await maySignOut(here))) return;
-  const { accounts, appLock, handles, program } = here.app;
+  const { accounts, handles, program } = here.app;
   const { word } = program.platform.device;
   const follows = `is signed out first. Its chats and media stay on this ${word}, sealed, until you sign back in; messages that arrive meanwhile wait on the relay for a limited time.`;
-  // Whoever gets the other account may be the next to start Velmura, which opens the one that was used last.
-  const locks = appLock.hasAppPin && !appLock.appLockEnabled;
   const sure = await velmuraConfirm(here, {
     icon: "personAdd",
     title: "Add an account?",
     body: handles.myHandle ? [`{0} ${follows}`, `:${handles.myHandle}`] : `This account ${follows}`,
-    extra: locks && (
-      <Text as="p">
-        “Require unlock” is turned on for it: whoever starts Velmura here next needs its PIN.
-      </Text>
-    ),
+    extra: <LocksToo />,
     confirmLabel: "Add account",
   });
   if (!sure) return;
-  if (locks) await appLock.setAppLockEnabled(true);
   await showBusy(here, accounts.addAccountFromSignedIn());
+}
+
+/** What another account on this computer means for the one that is open. */
+export function LocksToo() {
+  const { accounts, appLock } = useAppState();
+  if (!appLock.hasAppPin || appLock.appLockEnabled) return null;
+  return (
+    <Text as="p" slots={[accountLabel(accounts.own)]}>
+      {"“Require unlock” is turned on for {0}: whoever starts Velmura here next needs its PIN."}
+    </Text>
+  );
 }
