@@ -7,6 +7,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { Cover } from "../gates/cover.tsx";
 import { runCancelLostFlow } from "../lost/cancel-lost-flow.ts";
+import { SomebodyElse } from "../sign-in/somebody-else.tsx";
 
 /** While the relay doesn't admit this device: it is blocked, was reported lost, or waits to be let in. */
 export function HeldCover() {
@@ -23,7 +24,11 @@ export function HeldCover() {
 function Blocked() {
   const why =
     "It was blocked from the account on another device of the account’s owner. It receives nothing more.";
-  return <Cover icon="block" danger title="This device was blocked" paragraphs={[why]} />;
+  return (
+    <Cover icon="block" danger title="This device was blocked" paragraphs={[why]}>
+      <SomebodyElse />
+    </Cover>
+  );
 }
 
 function ReportedLost({ eraseAt }: { eraseAt: number }) {
@@ -34,6 +39,7 @@ function ReportedLost({ eraseAt }: { eraseAt: number }) {
   return (
     <Cover icon="phonelinkErase" danger title="This device was reported lost" paragraphs={[why]}>
       <GradientButton label="Cancel the report" busy={cancel.busy} onTap={cancel.run} />
+      <SomebodyElse />
     </Cover>
   );
 }
@@ -50,6 +56,7 @@ function AwaitingApproval({ until }: { until: number | undefined }) {
   return (
     <Cover icon="howToReg" title="Waiting for approval" paragraphs={paragraphs}>
       <GradientButton label="Check now" icon="refresh" busy={check.busy} onTap={check.run} />
+      <SomebodyElse />
     </Cover>
   );
 }

@@ -6,12 +6,11 @@ import { GradientButton, GradientOutlineButton, TextButton } from "#ui/elements/
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { PinQuestion } from "../pin/asking/pin-question.tsx";
+import { SomebodyElse } from "../sign-in/somebody-else.tsx";
 import styles from "./lock-screen.module.css";
 import { type BioUnlock, staysClosed, useBioUnlock } from "./use-bio-unlock.ts";
 
@@ -71,25 +70,6 @@ export function LockScreen() {
       <SomebodyElse />
     </main>
   );
-}
-
-/** It stands there on each computer, and so doesn't tell whether anybody else has an account. */
-function SomebodyElse() {
-  const here = usePlace();
-  const ask = useAction(async () => {
-    const { accounts, lifecycle } = await here.app.program.awake();
-    const mayGo =
-      !lifecycle.holdsUnkept ||
-      (await velmuraConfirm(here, {
-        icon: "warning",
-        title: "Something here isn’t sent yet",
-        body: "It is lost if somebody else goes on here now.",
-        confirmLabel: "Go on",
-        danger: true,
-      }));
-    if (mayGo) await accounts.askWhoIsThere();
-  });
-  return <TextButton label="Somebody else?" onPressed={ask.busy ? undefined : ask.run} />;
 }
 
 interface WayInProps {

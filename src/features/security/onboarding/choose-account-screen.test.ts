@@ -14,8 +14,10 @@ test("whoever has logged out comes back with a proof, or takes the account off t
     await page.getByRole("button", { name }).click();
   };
   const words = await page.evaluate(async () => {
-    await window.velmura?.app.onboarding.quickStart();
-    return window.velmura?.app.onboarding.recoveryPhrase.join(" ") ?? "";
+    const { onboarding } = window.velmura?.app ?? {};
+    await onboarding?.quickStart();
+    await onboarding?.markPhraseConfirmed();
+    return onboarding?.recoveryPhrase.join(" ") ?? "";
   });
   expect(await logOut()).toBeUndefined();
 
@@ -78,7 +80,7 @@ test("two who share a computer type their PINs once, and neither removes the oth
   // From then on her account is locked at each start, since the next one may be somebody else's.
   await button("Account and settings").click();
   await page.getByRole("menuitem", { name: "Add account" }).click();
-  await page.getByText("“Require unlock” is turned on for it").waitFor();
+  await page.getByText("“Require unlock” is turned on for :").waitFor();
   await button("Add account").click();
   // Whoever has begun this was called away, and somebody else comes first.
   await page.getByText("Accounts are here already").waitFor();
@@ -124,4 +126,22 @@ test("two who share a computer type their PINs once, and neither removes the oth
   await page.getByPlaceholder("word word").fill(ada.words);
   await button("Sign in").click();
   await home.waitFor();
+});
+
+test("nobody chooses a PIN for an account that somebody else has begun, and who began it gets back in", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await openWindow();
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const handle = await inWindow(page, async ({ handles, onboarding }) => {
+    await onboarding.quickStart();
+    await onboarding.markTourSeen();
+    return `:${handles.myHandle}`;
+  });
+  const asked = page.getByRole("heading", { name: "Choose your Velmura PIN" });
+  await asked.waitFor();
+  await page.getByRole("heading", { name: handle }).waitFor();
+  await button("Somebody else?").click();
+  await button(handle).click();
+  await asked.waitFor();
 });

@@ -45,7 +45,12 @@ async function verify(
 ): Promise<Proof | undefined> {
   let proof: Proof | undefined;
   await attempt(here, async () => {
-    const ways = { ...(await quickWays(here, entry)), removable: !!onRemove };
+    const quick = await quickWays(here, entry);
+    if (!quick.hasBio && !quick.hasPin && (await hasUnsavedWords(here, entry))) {
+      proof = "shown";
+      return;
+    }
+    const ways = { ...quick, removable: !!onRemove };
     const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title: titleFor(entry) });
     if (way === "remove") await onRemove?.();
     if (way === undefined || way === "remove") return;
@@ -75,6 +80,11 @@ async function quickWays({ app }: Place, { slot }: AccountEntry) {
     hasPin: appPin.decodeRecord(record) !== undefined,
     hasBio: await app.biometrics.hasBiometrics(slot),
   };
+}
+
+/** Whoever began this account was called away before they had chosen a PIN, and could never come back if they were asked for the words. */
+async function hasUnsavedWords({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
+  return (await app.program.secureStoreOf(slot).phrasePending.read()) !== undefined;
 }
 
 async function opensLocked({ app }: Place, { slot }: AccountEntry): Promise<boolean> {

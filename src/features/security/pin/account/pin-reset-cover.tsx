@@ -8,6 +8,7 @@ import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { Cover } from "../../gates/cover.tsx";
+import { SomebodyElse } from "../../sign-in/somebody-else.tsx";
 import type { PinAsk, PinReply } from "../asking/pin-ask.ts";
 import { PinAskPage } from "../asking/pin-ask-page.tsx";
 
@@ -54,6 +55,7 @@ export function PinResetWaitCover() {
         busy={choose.busy}
         onTap={isDue ? choose.run : undefined}
       />
+      <SomebodyElse />
     </Cover>
   );
 }

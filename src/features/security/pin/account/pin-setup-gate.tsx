@@ -2,7 +2,9 @@ import { useState } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
 import { confirmOwner } from "../../owner/confirm-owner.tsx";
+import { SomebodyElse } from "../../sign-in/somebody-else.tsx";
 import { PinEntry } from "../asking/pin-entry.tsx";
 import { PinPage } from "../asking/pin-page.tsx";
 import { PinSetup } from "./pin-setup.ts";
@@ -16,8 +18,14 @@ export function PinSetupGate() {
     const { busy, error, mayDefer, round, task, text, title } = setup;
     return { busy, error, mayDefer, round, task, text, title };
   });
+  const handle = useApp(({ handles }) => handles.myHandle);
   return (
     <PinPage title={title} text={text}>
+      {handle && (
+        <Text as="h2" verbatim maxLines={1}>
+          {`:${handle}`}
+        </Text>
+      )}
       <PinEntry
         key={round}
         onComplete={(pin) => setup.typed(pin)}
@@ -32,6 +40,7 @@ export function PinSetupGate() {
         />
       )}
       {mayDefer && <TextButton label="Not now" onPressed={() => app.accountPin.deferPinSetup()} />}
+      <SomebodyElse />
     </PinPage>
   );
 }
