@@ -3,6 +3,7 @@ import { randomBytes, randomInt } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { hostname } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
@@ -109,6 +110,7 @@ test("after a crash and a new name for the computer, the browser doesn't find it
     return (await readFile(seen, "utf8")).trim();
   };
   expect(await found(`old-name-${2 ** 30}`)).toBe("");
+  expect(await found(`${hostname()}-2-${2 ** 30}`), "the new name begins like the old one").toBe("");
   expect(await found(`old-name-${process.pid}`), "another program has its number").toBe("");
   const open = `old-name-${browserWith(profile)}`;
   expect(await found(open), "it is still open").toBe(open);

@@ -83,7 +83,7 @@ export class OwnWindow {
     if (!browser) return;
     const ended = new Promise((resolve) => browser.once("exit", resolve));
     // On a Mac, the system has started it, and only its lock says which one it is.
-    const owner = process.platform === "darwin" ? ownerOf(join(this.folder, "window")) : 0;
+    const owner = process.platform === "darwin" ? lockOf(join(this.folder, "window")).browser : undefined;
     // Windows has no signal that a browser could heed, and one that is ended forgets what was just allowed.
     if (process.platform === "win32" && browser.exitCode === null) {
       spawn("taskkill", ["/pid", String(browser.pid)], { stdio: "ignore" }).on("error", () => {});
@@ -164,7 +164,8 @@ function leaveNoTraces(profile: string, memory: string | undefined): void {
     for (const name of traces) rmSync(place(name), how);
     // A crash has left it, and this computer has a new name since. Chromium would believe that another one uses the profile, and not open.
     // None does: whoever gets here has the data folder.
-    if (lockOf(profile)?.startsWith(`${hostname()}-`) === false) rmSync(join(profile, lock));
+    const { computer = hostname() } = lockOf(profile);
+    if (computer !== hostname()) rmSync(join(profile, lock));
   }
   // After a power cut the link leads nowhere.
   if (!memory || existsSync(place(notices))) return;
@@ -178,21 +179,19 @@ function leaveNoTraces(profile: string, memory: string | undefined): void {
 
 /** A browser that has ended may leave its lock, and on Linux another program soon has its number. */
 function isInUse(profile: string): boolean {
-  const owner = ownerOf(profile);
-  if (!owner) return existsSync(join(profile, "lockfile"));
-  const command = orNone(() => readFileSync(`/proc/${owner}/cmdline`, "utf8"));
-  return command?.includes(profile) ?? orNone(() => process.kill(owner, 0)) === true;
+  const { browser } = lockOf(profile);
+  if (!browser) return existsSync(join(profile, "lockfile"));
+  const command = orNone(() => readFileSync(`/proc/${browser}/cmdline`, "utf8"));
+  return command?.includes(profile) ?? orNone(() => process.kill(browser, 0)) === true;
 }
 
 const lock = "SingletonLock";
 
-/** It names the computer and the number of the browser, as in "desk-4711". Windows has another. */
-function lockOf(profile: string): string | undefined {
-  return orNone(() => readlinkSync(join(profile, lock)));
-}
-
-function ownerOf(profile: string): number {
-  return Number(lockOf(profile)?.split("-").at(-1));
+/** It leads to the name of the computer and the number of the browser, as in "desk-4711". Windows has another. */
+function lockOf(profile: string): { computer?: string; browser?: number } {
+  const owner = orNone(() => readlinkSync(join(profile, lock))) ?? "";
+  const end = owner.lastIndexOf("-");
+  return end < 0 ? {} : { computer: owner.slice(0, end), browser: Number(owner.slice(end + 1)) };
 }
 
 /** Links of other programs may have led to this browser. It notes what it has shown within ten seconds. */
