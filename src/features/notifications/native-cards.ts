@@ -17,7 +17,7 @@ const cardSchema = v.object({
   k: v.optional(v.string()),
   /** Nothing is told of them. */
   m: v.optional(v.boolean()),
-  /** No text of theirs is shown: they have asked to write, or what comes may be from when they were blocked. */
+  /** They have asked to write, so no text of theirs is shown. */
   q: v.optional(v.boolean()),
   /** Their picture, beside which lies a copy for notices: its path and its key. */
   i: v.optional(v.object({ p: v.string(), k: v.string() })),
@@ -123,7 +123,7 @@ export class NativeCardStore extends Family {
         n: contacts.contactDisplay(contact),
         ...(k && { k }),
         ...(isSilent && { m: true }),
-        ...((requests.isRequest(accountId) || blocks.endedLately(accountId)) && { q: true }),
+        ...(requests.isRequest(accountId) && { q: true }),
         ...(hasPicture && pictureKey && { i: { p: path, k: pictureKey } }),
       };
     }

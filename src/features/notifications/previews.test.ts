@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { listenForWakes } from "#app/unattended.ts";
-import { minutes, seconds } from "#test/clock.ts";
+import { days, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { armQuietSwitch, switchOver } from "#test/quiet.ts";
@@ -178,20 +178,20 @@ test("somebody blocked is silent, a request shows no words, a flagged text neith
   await expect.poll(() => bea.screen.texts).toEqual([newMessage]);
 });
 
-test("what somebody wrote while they were blocked, and that leaves once they aren't, shows no words", async () => {
+test("what somebody wrote while they were blocked, and what goes again once they aren't, shows no words", async () => {
   const { bea, cleo } = await known();
-  cleo.wire.cut();
   await bea.app.blocks.setBlocked(cleo.app.relayAccountId ?? "", true);
-  await bea.clock.skip(seconds(5));
   await write(cleo, bea, "You can’t do this");
-  await bea.clock.skip(seconds(5));
+  await bea.clock.jump(days(40));
+  await bea.clock.skip(minutes(1));
+  cleo.wire.cut();
   await bea.app.blocks.setBlocked(cleo.app.relayAccountId ?? "", false);
   await bea.clock.skip(seconds(30));
   await bea.closeWindow();
   bea.screen.shown.clear();
   cleo.wire.mend();
-  await bea.clock.skip(minutes(1));
-  await expect.poll(() => bea.screen.texts).toEqual([":Cleo: New message"]);
+  await bea.clock.skip(minutes(5));
+  await expect.poll(() => bea.screen.texts).toEqual([newMessage]);
 });
 
 test.each<[string, (bea: Phone, ada: Phone) => Promise<unknown>]>([

@@ -62,6 +62,8 @@ const letterKinds: readonly LetterKind[] = [
 export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void> {
   const { blocks, connection, contacts, incoming, log, relayAccountId = "" } = app;
   const { from } = kept;
+  // On another device, the user may have let them in again before they wrote this.
+  if (blocks.blocksMessages(from)) await incoming.afterEarlierOf([relayAccountId], from);
   const letter = letterOf(app, kept);
   if (!letter) return log("msg", "letter_unreadable", { from: shortId(from) });
   const { body } = letter;

@@ -3,7 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import { asInteger, asObject, asText, readJsonObject } from "#core/json.ts";
 import type { Json } from "#records/message.ts";
 import { clampSentAt } from "#records/message-clock.ts";
-import { wireId } from "../kinds/wire-fields.ts";
+import { maybe, time, wireId } from "../kinds/wire-fields.ts";
 
 /** An opened envelope, in the form in which it is kept until it lies where it belongs. */
 export interface KeptLetter {
@@ -47,13 +47,29 @@ export function readLetter(row: string): { letter: KeptLetter; tries: number } |
   return { letter, tries: asInteger(tries) ?? 0 };
 }
 
-/** Nothing for a text that is no JSON. A relay whose clock is days behind doesn't date what came through it. */
-export function letterOf({ connection }: AppState, kept: KeptLetter): Letter | undefined {
+/**
+ * Nothing for a text that is no JSON. A relay whose clock is days behind doesn't date what came through it. What its writer dates into a time
+ * in which they were blocked counts from when it first left: their clock may be behind, and the text would be lost.
+ */
+export function letterOf(app: AppState, kept: KeptLetter): Letter | undefined {
+  const { blocks, connection } = app;
   const body = bodyOf(kept.text);
   if (!body) return undefined;
   const relayAt = connection.isClockFarAhead ? undefined : kept.relayAt;
-  const sentAt = clampSentAt(connection.sharedNow, relayAt, body.sts);
+  const claimed = clampSentAt(connection.sharedNow, relayAt, body.sts);
+  const isUnheard = Object.hasOwn(body, "grp")
+    ? blocks.isBlocked(kept.from, claimed)
+    : blocks.blocksMessages(kept.from, claimed);
+  const sentAt = isUnheard ? leftAt(app, kept.relayAt, v.parse(maybe(time), body.ago)) : claimed;
   return { ...kept, relayAt, body, sentAt, wireId: v.is(wireId, body.mid) ? body.mid : undefined };
+}
+
+/**
+ * When something first left its writer, by the relay's clock: theirs may be behind. `ago` is for what goes again, and says how long before
+ * that it was written.
+ */
+export function leftAt({ connection }: AppState, relayAt = connection.toldByRelay, ago = 0): number {
+  return relayAt - ago;
 }
 
 /** A value that is no object is a message that says just that. */

@@ -19,10 +19,11 @@ import {
   type ReceivedControl,
   timeOf,
 } from "./control.ts";
+import { leftAt } from "./letter.ts";
 
 const aboutMessage = { op: v.string(), target: wireId };
 /** Of what can be changed from several devices: the last change stays. */
-const aboutChange = { ...aboutMessage, at: maybe(time) };
+const aboutChange = { ...aboutMessage, at: maybe(time), ago: maybe(time) };
 
 const chosenOption = v.nullish(v.pipe(v.number(), v.transform(Math.trunc)), -1);
 
@@ -50,10 +51,11 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
       // The text of a card holds its fields, which its schema has checked.
       if (!text.trim() || message.deleted || message.viewOnce || !isWritten(message)) return;
       const change = { ...timeOf(app, told), value: text };
+      const toldAt = leftAt(app, told.relayAt, fields.ago);
       // Or somebody who is blocked would go on writing, in messages that are there already.
       const isUnheard = conversation.group
-        ? blocks.isBlocked(from, change.at)
-        : blocks.blocksMessages(from, change.at);
+        ? blocks.isBlocked(from, toldAt)
+        : blocks.blocksMessages(from, toldAt);
       if (isUnheard && !message.mine) return;
       if (!isLast(app, message, changeable.text, change, message.text)) return;
       Object.assign(message, { text, edited: true, linkPreview: linkCards.cardAfter(message, text) });
@@ -78,7 +80,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
         : [changeable.reaction, message.reaction];
       const change = { ...timeOf(app, told), value: emoji ?? "" };
       // What they have taken away counts all the same.
-      if (emoji && !isOwn && app.blocks.isBlocked(from, change.at)) return;
+      if (emoji && !isOwn && app.blocks.isBlocked(from, leftAt(app, told.relayAt, fields.ago))) return;
       if (!isLast(app, message, name, change, present ?? "")) return;
       if (group) {
         putReaction(message.reactionsBy, from, emoji);

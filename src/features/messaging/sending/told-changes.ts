@@ -72,7 +72,7 @@ export class ToldChanges {
 
   /** A device of the peer couldn't open what came since then. Their others have had it, and would show it as new. */
   async tellAgain(peer: string, device: string, since: unknown): Promise<void> {
-    const { controls, conversations, gate, groups, log, outgoing, peerDevices } = this.app;
+    const { connection, controls, conversations, gate, groups, log, outgoing, peerDevices } = this.app;
     const isTheirs = peerDevices.peerDevices.get(peer)?.some(({ id }) => id === device);
     if (typeof since !== "number" || !isTheirs || !gate.admits(peer, "member")) return;
     const chat = gate.admits(peer) ? conversations.byAccount(peer)?.contact.id : undefined;
@@ -93,7 +93,9 @@ export class ToldChanges {
       missed.map(({ name }) => name),
     );
     const how = { late: noLimit, onlyDev: device };
-    for (const { chat, ctl } of missed) {
+    for (const { at, chat, ...told } of missed) {
+      // The peer may have blocked the user when it was done.
+      const ctl = { ...told.ctl, ago: Math.max(0, connection.sharedNow - at) };
       const group = groups.groupOf(groupIdOf(chat) ?? "");
       const body = group && { grp: { id: group.id, e: group.epoch }, ctl };
       if (body) await outgoing.sendOnce(peer, body, { ...how, exception: "member" });

@@ -39,13 +39,16 @@ test.each([
   ["contact", '{"acc":"a1"}', {}, { cshare: { acc: "a1", label: "" } }],
   ["contact", '{"acc":""}', {}, undefined],
   ["poll", "{}", {}, undefined],
-] as const)("a stored %s of %j goes again as it went first", (mediaKind, text, more, content) => {
-  const message = newMessage("m1", true, text, 700, { ...plain, mediaKind, ...more });
-  const body = resendBody(message, { h: "ann" }, 5000);
-  expect(body && JSON.parse(JSON.stringify(body))).toEqual(
-    content && { mid: "w1-dev", h: "ann", sts: 500, ...content },
-  );
-});
+] as const)(
+  "a stored %s of %j goes again as it went first, and says how long ago that was",
+  (mediaKind, text, more, content) => {
+    const message = newMessage("m1", true, text, 700, { ...plain, mediaKind, ...more });
+    const body = resendBody(message, { h: "ann" }, 5000);
+    expect(body && JSON.parse(JSON.stringify(body))).toEqual(
+      content && { mid: "w1-dev", h: "ann", sts: 500, ago: 4500, ...content },
+    );
+  },
+);
 
 test("an earlier version on another device of the user takes a live place for a still one", () => {
   const message = newMessage("m1", true, live, 700, { ...plain, mediaKind: "location" });

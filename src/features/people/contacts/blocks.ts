@@ -2,7 +2,6 @@ import * as v from "valibot";
 import { Family } from "#core/family.ts";
 import { listOf, time } from "#features/messaging/kinds/wire-fields.ts";
 import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-room.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Fields } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -72,12 +71,6 @@ export class Blocks extends Family {
 
   blocksEverything(accountId: string): boolean {
     return this.#blocks(accountId, everyPart);
-  }
-
-  /** Their messages were blocked until lately, so some from that time may still come. */
-  endedLately(accountId: string): boolean {
-    const [, end = 0] = this.#inBook(accountId)?.earlier.at(-1) ?? [];
-    return this.app.connection.sharedNow - end < retentionWindow;
   }
 
   /**
@@ -164,12 +157,10 @@ export class Blocks extends Family {
     const last = this.#inBook(accountId) ?? { parts: 0, earlier: [] };
     const since = book.lastTime("block", accountId);
     const ends = since > 0 && includes(last.parts, blockMessages);
-    const earlier = ends ? [...last.earlier, [since, connection.sharedNow, last.parts]] : last.earlier;
+    const earlier = ends ? [...last.earlier, [since, connection.toldByRelay, last.parts]] : last.earlier;
     this.#put(accountId, parts);
     const decided = { parts, earlier: earlier.slice(-mostEarlier) };
     await book.decided("block", accountId, decided, () => this.#save());
-    // Only now does the book say that they were blocked until lately.
-    this.app.changed();
   }
 
   #inBook(accountId: string): Block | undefined {

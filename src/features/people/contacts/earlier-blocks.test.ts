@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { engineOf } from "#test/calls/calls.ts";
-import { days, minutes, seconds } from "#test/clock.ts";
+import { days, hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -71,12 +71,13 @@ test("a new computer that gets them before it hears of the block shows them no l
   expect([await heard(laptop, a), chatOf(laptop, a).unread]).toEqual([["two"], 1]);
 });
 
-test("only what was blocked stays away, also of what was written without a line before and after", async () => {
+test("only what was blocked stays away, also from a device that was off", async () => {
   const { a, b } = await friends();
+  const desktop = await b.another();
   const gid = await makeGroup(b, [a]);
   await a.clock.skip(minutes(1));
+  await desktop.stop();
   const { blocks } = b.app;
-  a.wire.cut();
   const write = async (word: string) => {
     await say(a, b, word);
     await a.app.outgoing.sendMessage(groupChat(a, gid), `${word} to all`);
@@ -89,8 +90,41 @@ test("only what was blocked stays away, also of what was written without a line 
   await write("three");
   await blocks.clearAllBlocks(idOf(a));
   await write("four");
-  a.wire.mend();
+  await desktop.start();
   await a.clock.skip(minutes(5));
   const inGroup = ["one", "two", "three", "four"].map((word) => `${word} to all`);
-  expect(await heard(b, a, gid)).toEqual(["one", "two", "four", ...inGroup]);
+  for (const device of [b, desktop])
+    expect(await heard(device, a, gid)).toEqual(["one", "two", "four", ...inGroup]);
+});
+
+test.each([
+  ["the friend's is a second behind", { friends: -seconds(0.9), after: seconds(0.5) }],
+  ["the friend's is days behind", { friends: -days(3), after: minutes(1) }],
+  ["the user's is days ahead", { users: days(3), after: minutes(1) }],
+  ["the friend's was set back, and they write without a line", { setBack: hours(5), after: hours(1) }],
+])("a text that leaves after the block comes, and stays, whatever the clocks show: %s", async (_, how) => {
+  const { friends: lead = 0, users = 0, setBack = 0, after } = { friends: 0, users: 0, setBack: 0, ...how };
+  const { a, b } = await friends();
+  const tablet = await b.another();
+  Object.assign(a, { clockLead: lead });
+  for (const device of [b, tablet]) device.clockLead = users;
+  for (const phone of [a, b, tablet]) await phone.restart();
+  await a.clock.skip(minutes(5));
+  await b.app.blocks.setBlocked(idOf(a), true);
+  await a.clock.jump(days(10));
+  await a.clock.skip(minutes(5));
+  await b.app.blocks.setBlocked(idOf(a), false);
+  await a.clock.skip(after);
+  if (setBack) {
+    a.wire.cut();
+    await a.stop();
+    a.clockLead -= setBack;
+    await a.start();
+  }
+  await a.app.messages.editMessage(chatOf(a, b), await say(a, b, "I mis you"), "I miss you");
+  a.wire.mend();
+  await a.clock.skip(minutes(5));
+  await b.app.blocks.setBlockFlag(idOf(a), blockAudio, true);
+  await a.clock.skip(minutes(1));
+  for (const device of [b, tablet]) expect(await heard(device, a)).toEqual(["I miss you"]);
 });

@@ -208,7 +208,9 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Exclude<Pac
       singlyWith: { announced: file },
       options: { about, wake, isWanted },
     };
-  return { body, copy, options: { about, wake, pv: previewFor(app, to, message), isWanted } };
+  // Where it has left before, its reader may have blocked the user then, and a notification can't tell.
+  const pv = body.ago === undefined ? previewFor(app, to, message) : undefined;
+  return { body, copy, options: { about, wake, pv, isWanted } };
 }
 
 /** For the notification that the peer gets before the message can be opened. */

@@ -2,9 +2,14 @@ import { asObject } from "#core/json.ts";
 import type { Json, Message } from "#records/message.ts";
 import { kindOf } from "../../kinds/message-kinds.ts";
 
-/** The body of a stored message; nothing when it can't be sent again. */
+/**
+ * The body of a stored message; nothing when it can't be sent again. One that has left before says how long `ago` it was written: its
+ * reader may have blocked the user then.
+ */
 export function resendBody(message: Message, sender: Json, now: number, extras?: Json): Json | undefined {
-  return kindOf(message).write?.(message, { sender, ttl: ttlLeft(message, now), now, extras });
+  const { sentAt = message.ts, status } = message;
+  const body = kindOf(message).write?.(message, { sender, ttl: ttlLeft(message, now), now, extras });
+  return body && status !== "sending" ? { ...body, ago: Math.max(0, now - sentAt) } : body;
 }
 
 /**
