@@ -9,6 +9,7 @@ import {
   RelayPinWrong,
 } from "#net/api/pin-errors.ts";
 import {
+  isRefusal,
   RelayBusy,
   RelayDeviceUnlisted,
   RelayException,
@@ -285,14 +286,19 @@ async function checkStoredPin({ accountPin, log, relay, secureStore }: AppState)
   const verifier = await secureStore.pinVerifier.read();
   // A change that waits here finds that out by itself.
   if (verifier === undefined || (await secureStore.pinPending.read()) !== undefined) return;
-  // Without an answer, the user is asked for the PIN as after a wrong one.
+  // Not only after the answer: whoever ends Velmura before that would go on with the old one.
   await accountPin.keepVerifier(undefined);
   try {
     await relay.checkPin(verifier);
-    await accountPin.keepVerifier(verifier);
   } catch (error) {
     log("security", "pin_unconfirmed", { e: (error as Error).name });
+    if (isRefusal(error)) return;
+    // It may be the right one still. This device signs in anew, and asks again.
+    await secureStore.token.remove();
+    await accountPin.keepVerifier(verifier);
+    throw error;
   }
+  await accountPin.keepVerifier(verifier);
 }
 
 async function signInAnew(app: AppState, given: VelmuraIdentity, typing?: Typing): Promise<RelayLogin> {

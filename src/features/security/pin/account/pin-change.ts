@@ -63,7 +63,7 @@ async function change(
   lockRecord: string,
   obstacle: string | undefined,
 ): Promise<PinRefusal | undefined> {
-  const { accountPin, appLock, clock, log, newWords, secureStore, website } = app;
+  const { accountPin, appLock, clock, connection, log, newWords, secureStore, website } = app;
   const first = !accountPin.accountPinSet;
   // A first PIN can't wait: nothing would guard the account meanwhile, and it may have got one elsewhere.
   const mayWait = !first && (await secureStore.pinVerifier.read()) !== undefined;
@@ -99,7 +99,11 @@ async function change(
     accountPin.accountPinSet = true;
     accountPin.pinSetAt = clock.now();
   }
-  if (outcome === "sent") accountPin.pinSettlesInSec = 0;
+  if (outcome === "sent") {
+    accountPin.pinSettlesInSec = 0;
+    // Whoever had forgotten the one that was chosen elsewhere had no connection.
+    app.aside("connect_fail", connection.connectChannel());
+  }
   if (outcome === "waits")
     log("security", "pin_change_queued", { h: Math.ceil(accountPin.pinSettlesInSec / 3600) });
   log("security", "account_pin_set", { first, ...(outcome === "waits" && { queued: true }) });
