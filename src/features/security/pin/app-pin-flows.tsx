@@ -14,6 +14,7 @@ export async function runSetPinFlow(here: Place, { replacing = false } = {}): Pr
     return appLock.hasAppPin;
   }
   if (!replacing && !(await confirmOwner(here))) return false;
+  const isFirst = !accountPin.accountPinSet;
   let first = "";
   const chosen = await showPinSheet(here, replacing ? "Choose a new Velmura PIN" : "Choose a Velmura PIN", {
     message: `Six digits of your own — not your ${word}’s passcode. It opens Velmura, and your account asks for it on a new ${word}.`,
@@ -30,7 +31,7 @@ export async function runSetPinFlow(here: Place, { replacing = false } = {}): Pr
       pin === first ? (await accountPin.setVelmuraPin(pin))?.text : "The two didn’t match. Try again.",
   });
   if (!saved || here.gone) return false;
-  tellSaved(here);
+  tellSaved(here, isFirst);
   return true;
 }
 

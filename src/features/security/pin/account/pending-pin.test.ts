@@ -190,7 +190,7 @@ test("a forgotten PIN is replaced for the lock also on a device that was removed
     app.appLock.requirePinChange();
     expect(await app.accountPin.setVelmuraPin(second)).toBeUndefined();
     expect([app.accountPin.pinMustChange, await app.appLock.verifyAppPin(second)]).toEqual([false, true]);
-    tellSaved(new Place(app));
+    tellSaved(new Place(app), false);
     expect(app.snacks.shown?.message).toBe("Saved.");
   }
 });

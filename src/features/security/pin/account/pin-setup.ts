@@ -71,6 +71,7 @@ export class PinSetup {
   async #save(task: Task, pin: string): Promise<void> {
     const { accountPin, appLock, log } = this.app;
     const wasOpen = !appLock.appLockEnabled;
+    const isFirst = !accountPin.accountPinSet;
     this.#saving = task;
     this.error = undefined;
     this.app.changed();
@@ -92,7 +93,7 @@ export class PinSetup {
     const here = new Place(this.app);
     if (!refusal && wasOpen && appLock.appLockEnabled) showVelmuraSnack(here, lockIsOn, { kind: "success" });
     else if (!refusal && task === "confirm") showVelmuraSnack(here, "Saved.", { kind: "success" });
-    else if (!refusal) tellSaved(here);
+    else if (!refusal) tellSaved(here, isFirst);
     this.#next();
   }
 
@@ -126,9 +127,12 @@ const lockIsOn = "Saved. Velmura asks for it at each start, since others have ac
 /** Long enough to read the names of several devices. */
 const namesLast = 10_000;
 
-/** For somebody who has just chosen a PIN. Whoever did so because of somebody else may have forgotten that one's device. */
-export function tellSaved(here: Place): void {
-  const names = otherDevices(here.app).join(", ");
+/**
+ * For somebody who has just chosen a PIN. Whoever did so because of somebody else may have forgotten that one's device. The account's first
+ * one puts nobody out.
+ */
+export function tellSaved(here: Place, isFirst: boolean): void {
+  const names = isFirst ? "" : otherDevices(here.app).join(", ");
   if (names === "") {
     showVelmuraSnack(here, savedNotice(here.app), { kind: "success" });
     return;
