@@ -11,8 +11,9 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
     app.settings.switcherPrivacy && !isLockShown(app) && !app.calls.groupSurface.isOnScreen,
   call: (app) => app.calls.screen.isOnScreen && !isLockShown(app),
   lock: isLockShown,
-  // The lock has dropped the keys, so all that a call can do there is ring.
-  callAboveLock: (app) => app.calls.ring.wakeCid !== undefined && isLockShown(app),
+  // The lock has dropped the keys, and no call comes through before a changed PIN is typed: all that it can do there is ring.
+  callAboveLock: (app) =>
+    app.calls.ring.wakeCid !== undefined && (isLockShown(app) || app.accountPin.isRefused),
   phoneLocked: ({ calls }) => calls.keyguard.phoneLocked && calls.engine.phase === "idle",
   tour: (app) => isTourDue(app) && !isLockShown(app) && mayInterrupt(app),
   signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,

@@ -5,7 +5,7 @@ import type { Lang } from "#ui/language/lang.ts";
 import { SoundChoice } from "./sound-choice.ts";
 
 /** What a wake tells of. */
-export type WakeKind = "unknown" | "message" | "call" | "missed" | "security";
+export type WakeKind = "unknown" | "message" | "call" | "missed" | "security" | "signedOut";
 
 /** Wakes for whatever waits share one notice, and so does all that an open account tells of its security. */
 export const wakeId = "wake";
@@ -30,6 +30,12 @@ const wakeCards: Record<WakeKind, Pick<Notice, "id" | "title" | "body" | "payloa
     id: "wake:security",
     title: "Your Velmura account changed",
     body: "Open Velmura to see what happened",
+    payload: "security",
+  },
+  signedOut: {
+    id: "wake:signed_out",
+    title: "Signed out of your account",
+    body: "Open Velmura to get messages and calls here again",
     payload: "security",
   },
 };

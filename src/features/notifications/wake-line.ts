@@ -1,5 +1,6 @@
 import { asText, readInteger, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
+import { isPinRefused, type PinsKept } from "#features/security/pin/account/pin-refused.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { socketUrl } from "#net/channel/frame-line.ts";
 import type { VelmuraHttp } from "#net/http-client.ts";
@@ -67,6 +68,9 @@ const message: WakeWord = {
   pause: 10_000,
 };
 
+/** It says nothing more to a device that was signed out, as by a new PIN. */
+const signedOut: WakeWord = { shows: "signedOut" };
+
 /** All that the relay says, and what comes of it. Any other word is one of a newer relay's. */
 const words: ReadonlyMap<string, WakeWord> = new Map<string, WakeWord>([
   ["", { shows: "unknown", canBeOff: true }],
@@ -96,7 +100,8 @@ export interface Sleeper {
   readonly platform: Pick<Platform, "clock" | "log" | "notices">;
   readonly http: Pick<VelmuraHttp, "dialSocket">;
   readonly push: PushService;
-  readonly secureStore: Pick<SecureStore, "notifyPolicy" | "pushToken" | "ringtone" | "wakeTrail">;
+  readonly secureStore: PinsKept &
+    Pick<SecureStore, "notifyPolicy" | "pushToken" | "removedHere" | "ringtone" | "wakeTrail">;
   readonly slot: string;
   readonly relayUrl: string;
   /** Asks the relay whether this device is to erase itself. */
@@ -121,7 +126,12 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
     const began = clock.steady();
     // A relay that can't be reached is tried again like one that has closed the line.
     const code = await listen(sleeper, token, known, end).catch(() => undefined);
-    if (code === unknownToken) return log("push", "wake_line_refused");
+    if (code === unknownToken) {
+      log("push", "wake_line_refused");
+      // Whoever has seen that this device was removed needn't hear it at each start.
+      if (!(await sleeper.secureStore.removedHere.read())) await known.tell(signedOut);
+      return;
+    }
     if (clock.steady() - began > steadyAfter) backOff.reset();
     await clock.sleep(backOff.next({ slowly: true }).ms, end).catch(() => {});
   }
@@ -190,7 +200,9 @@ async function listen(
   end.addEventListener("abort", close);
   try {
     await (end.aborted ? close() : socket.send(token).catch(close));
-    ring.sayThrough(({ cid, offer }) => {
+    ring.sayThrough(async ({ cid, offer }) => {
+      // Whom a new PIN is to keep out mustn't end the calls that ring on the owner's other devices.
+      if (await isPinRefused(sleeper.secureStore)) return;
       const id = offer === undefined ? {} : { id: String(offer) };
       void socket.send(JSON.stringify({ k: "declined", cid, ...id })).catch(close);
     });

@@ -53,8 +53,9 @@ export class Wake extends Family {
       await devices.ensureDeviceRecord();
       const { deviceId } = devices;
       const token = (await secureStore.pushToken.read()) ?? b64u(randomBytes(32));
-      await secureStore.pushToken.save(token);
       const reply = await relay.registerPushToken(program.build.platform, token, { deviceId });
+      // Not before: behind a lock that comes first, the relay would refuse it, as if this device had been signed out.
+      await secureStore.pushToken.save(token);
       this.relayWakeOk = reply?.fcm === "ok";
       log("push", "fcm_registered", { dev: shortId(deviceId ?? ""), relay_fcm: asText(reply?.fcm) ?? "?" });
     } catch (error) {
@@ -69,6 +70,7 @@ export class Wake extends Family {
     const { deviceId } = devices;
     this.relayWakeOk = false;
     if (!deviceId || !(await secureStore.pushToken.read())) return;
+    await secureStore.pushToken.keep(undefined);
     // A token that stays at the relay wakes nobody: no line is held for an account that isn't open.
     await clock
       .within(leavingPatience, () => relay.deletePushToken(program.build.platform, deviceId))
@@ -129,10 +131,11 @@ export class Wake extends Family {
     this.#landing = undefined;
   }
 
-  /** The line stands for as long as the lock is closed. Otherwise the messages themselves arrive. */
+  /** The line stands for as long as the lock is closed, or a changed PIN isn't typed. Otherwise the messages themselves arrive. */
   #followLock(): void {
-    const { appLock, connection, ended, program, secureStore, slot } = this.app;
-    const wanted = appLock.locked && !ended.aborted && !this.app.quiet.switching;
+    const { accountPin, appLock, connection, ended, program, secureStore, slot } = this.app;
+    const isShut = appLock.locked || accountPin.isRefused;
+    const wanted = isShut && !ended.aborted && !this.app.quiet.switching;
     if (wanted === (this.#line !== undefined)) return;
     this.#line?.abort();
     this.#line = wanted ? new AbortController() : undefined;

@@ -41,7 +41,7 @@ export class AccountPin extends Family {
   pinMustChange = false;
   /**
    * It was changed on another device, and nobody has typed the new one here yet. Nothing comes or leaves until then: whoever sits here may
-   * be the very person whom it is to keep out.
+   * be the very person whom it is to keep out. That something waits is told as behind the lock.
    */
   isRefused = false;
   /** When it was last chosen on this device. */
@@ -77,7 +77,7 @@ export class AccountPin extends Family {
     // The relay may be out of reach for long, and then this is all that is known.
     this.accountPinSet = (await secureStore.pinVerifier.read()) !== undefined;
     this.pinWaits = (await secureStore.pinPending.read()) !== undefined;
-    this.isRefused = await isPinRefused(secureStore);
+    await this.#noteRefused();
     this.shareOutdated = await secureStore.pinShareOutdated.read();
     this.pinMustChange = await secureStore.pinMustChange.read();
     this.pinResetWaitUntil = (await secureStore.pinResetDue.read()) || undefined;
@@ -274,7 +274,13 @@ export class AccountPin extends Family {
   async keepVerifier(verifier: string | undefined): Promise<void> {
     const { pinVerifier } = this.app.secureStore;
     await (verifier === undefined ? pinVerifier.remove() : pinVerifier.save(verifier));
-    this.isRefused = await isPinRefused(this.app.secureStore);
+    await this.#noteRefused();
+  }
+
+  /** The quiet session mustn't show how the real account is. */
+  async #noteRefused(): Promise<void> {
+    const { quiet, secureStore } = this.app;
+    this.isRefused = !quiet.decoyActive && (await isPinRefused(secureStore));
     this.app.changed();
   }
 

@@ -1,11 +1,13 @@
 import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
+import { ring } from "#test/calls/calls.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { PinSetup } from "./pin-setup.ts";
 
 const [former, next] = ["314159", "271828"];
+const somethingWaits = "New message: Open Velmura to read it";
 
 /** Somebody who has parted from the user still has a computer that is linked to the account, and knows its PIN. */
 async function parted() {
@@ -37,10 +39,12 @@ test("a linked computer gets nothing more until the user's new PIN is typed ther
   const tomorrow = left.clock.now() + hours(24);
   await left.app.notices.scheduled.schedulePing({ id: "p", name: "Lawyer", action: "Call", at: tomorrow });
   expect(await user.app.accountPin.setVelmuraPin(next)).toBeUndefined();
+  left.screen.all.length = 0;
   await write("After");
   expect([asks(), await texts()]).toEqual([true, ["Before"]]);
+  // It may be the user's own.
+  expect(left.screen.texts).toContain(somethingWaits);
 
-  left.screen.all.length = 0;
   await left.closeWindow();
   await write("Without a window");
   await left.clock.jump(hours(24));
@@ -81,4 +85,61 @@ test("whoever takes the line away gets past the question for a changed PIN, but 
   expect(await accountPin.notMe(left.app.devices.deviceId ?? "", next, "161803")).toBeUndefined();
   await left.clock.skip(minutes(31));
   expect(left.program.lostRun.lostPhase).toBe("erased");
+});
+
+test("a call rings there without a name, and can only be answered or ended once the PIN is typed", async () => {
+  const { friend, left, user } = await parted();
+  expect(await user.app.accountPin.setVelmuraPin(next)).toBeUndefined();
+  await left.clock.skip(seconds(20));
+  const choose = (action: string) =>
+    left.app.calls.answering.ringActionFor(left.app.calls.ring.wakeCid ?? "", action);
+  await ring(friend, left);
+  await choose("decline");
+  await left.clock.skip(seconds(1));
+  expect([friend, user].map(({ app }) => app.calls.engine.phase)).toEqual(["outgoing", "incoming"]);
+  await friend.app.calls.engine.hangUp();
+  await left.clock.skip(seconds(10));
+
+  await ring(friend, left);
+  const layers = layersOf(left.app);
+  expect(layers.indexOf("callAboveLock")).toBeGreaterThan(layers.indexOf("pinSetUp"));
+  await choose("answer");
+  expect(await left.app.accountPin.confirmVelmuraPin(next)).toBeUndefined();
+  await left.clock.skip(seconds(5));
+  expect([friend, left].map(({ app }) => app.calls.engine.phase)).toEqual(["active", "active"]);
+  expect(layersOf(left.app)).not.toContain("callAboveLock");
+});
+
+test("a computer without a window says once that the new PIN has signed it out", async () => {
+  const { left, user, write } = await parted();
+  await left.closeWindow();
+  left.screen.all.length = 0;
+  expect(await user.app.accountPin.setVelmuraPin(next)).toBeUndefined();
+  await write("After");
+  await left.clock.jump(hours(24));
+  await left.clock.skip(minutes(1));
+  expect(left.screen.all.map(({ title }) => title)).toEqual(["Signed out of your account"]);
+});
+
+test("whoever has forgotten the new PIN chooses another one there, and is connected", async () => {
+  const { left, texts, user, write } = await parted();
+  await left.clock.jump(hours(73));
+  await left.clock.skip(minutes(1));
+  expect(await user.app.accountPin.setVelmuraPin(next)).toBeUndefined();
+  await write("After");
+  expect(await left.app.accountPin.setVelmuraPin("161803")).toBeUndefined();
+  await left.clock.skip(seconds(20));
+  expect(await texts()).toEqual(["Before", "After"]);
+});
+
+test("a device that was signed out is let in again with the PIN that it knows, also when the relay can't check that at once", async () => {
+  const { asks, left, texts, user, write } = await parted();
+  const { relay } = left;
+  const [account = "", device = ""] = [user.app.relayAccountId, user.app.devices.deviceId];
+  relay.test.answer("/api/pin/check", 503, {}, { times: 1 });
+  relay.tokens.endOthers(account, device);
+  relay.online.end(account, (socket) => socket.device !== device);
+  await left.clock.skip(minutes(2));
+  await write("After");
+  expect([asks(), await texts()]).toEqual([false, ["Before", "After"]]);
 });
