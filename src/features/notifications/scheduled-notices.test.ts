@@ -203,8 +203,8 @@ test("one of another account comes at its time without its text, and a tap leads
   await expect.poll(shown, { timeout: 30_000 }).toEqual([withoutText]);
   await tapInWindow(page, await page.evaluate(() => [...window.shownNotices.values()][0]?.data));
   await page.getByText("Velmura PIN", { exact: true }).click();
-  const pin = page.getByTestId("desktop-sheet");
-  for (const digit of "482917") await pin.getByRole("button", { name: digit, exact: true }).click();
+  // Its own lock asks, since it isn't the only account here.
+  for (const digit of "482917") await page.getByRole("button", { name: digit, exact: true }).click();
   await comes(page, () => window.velmura?.app.storeBoot.dataReady);
   await expect.poll(() => inWindow(page, ({ slot }) => slot)).toBe(other);
   await page.getByText("Pay Ada").waitFor();
