@@ -1,3 +1,5 @@
+import { beginText } from "./write-text.tsx";
+
 /**
  * Shows what a field keeps of what was typed. By itself, the browser would put the cursor at its end: it stays where the user
  * writes.
@@ -9,6 +11,7 @@ export function showCut(field: HTMLInputElement | HTMLTextAreaElement, text: str
   const cursor = selectionEnd ?? value.length;
   const after = value.slice(cursor);
   const at = text.endsWith(after) ? text.length - after.length : cursor;
-  field.value = text;
+  if (field instanceof HTMLTextAreaElement) beginText(field, text);
+  else field.value = text;
   field.setSelectionRange(at, at);
 }

@@ -53,7 +53,9 @@ function Writing({ suggestionsId }: { suggestionsId: string }) {
           <MessageField suggestionsId={suggestionsId} />
           {!isNotebook && <BurnClock />}
         </div>
-        {empty ? <RecordButton /> : <SendButton />}
+        {/* Both stay: when anything leaves the page, Ctrl+Z stops there, and would leave the first letter. */}
+        <RecordButton hidden={!empty} />
+        <SendButton hidden={empty} />
       </div>
       {!isNotebook && <AttachRow />}
     </>
@@ -86,23 +88,34 @@ function BurnClock() {
   );
 }
 
-function SendButton() {
+function SendButton({ hidden }: { hidden: boolean }) {
   const here = usePlace();
   const visit = useVisitState();
   const { contact } = visit.conversation;
   const canWait = !isSaved(contact) && !isFocus(contact);
   const later = useLongPress(canWait ? () => showScheduleSheet(here, visit) : undefined);
   return (
-    <TipButton label="Send message" className={styles.send} onClick={() => visit.draft.send()} {...later}>
+    <TipButton
+      label="Send message"
+      className={styles.send}
+      hidden={hidden}
+      onClick={() => visit.draft.send()}
+      {...later}
+    >
       <Icon name="send" size={20} />
     </TipButton>
   );
 }
 
-function RecordButton() {
+function RecordButton({ hidden }: { hidden: boolean }) {
   const { voice } = useVisitState();
   return (
-    <TipButton label="Record a voice note" className={styles.send} onClick={() => voice.startRecording()}>
+    <TipButton
+      label="Record a voice note"
+      className={styles.send}
+      hidden={hidden}
+      onClick={() => voice.startRecording()}
+    >
       <Icon name="mic" size={20} />
     </TipButton>
   );

@@ -92,3 +92,35 @@ test("whoever moves by keys keeps their place until they write, and turns the ch
   await keyboard.press("PageUp");
   expect(await scrolled()).toBe(0);
 });
+
+test("Ctrl+Z takes back what was written in whole steps, also an emoji, and brings back nothing that was sent", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await inChat({ width: 1366, height: 768 });
+  const field = page.getByRole("textbox", { name: "Message", exact: true });
+  const { keyboard } = page;
+  const holds = (text: string) => expect.poll(() => field.inputValue()).toBe(text);
+  // The browser begins a new step when something else leaves the page meanwhile.
+  const pressThrice = async (key: string) => {
+    for (let count = 1; count <= 3; count++) await keyboard.press(key);
+  };
+  await keyboard.type("See you there");
+  await pressThrice("Control+z");
+  await holds("");
+  await pressThrice("Control+y");
+  await holds("See you there");
+  await page.getByTestId("attach-Stickers").click();
+  await page.getByText("Emoji", { exact: true }).click();
+  await page.getByRole("button", { name: "grinning face", exact: true }).first().click();
+  await holds("See you there😀");
+  await keyboard.press("Control+z");
+  await holds("See you there");
+
+  await keyboard.press("Enter");
+  await holds("");
+  for (const key of ["Control+z", "Control+y"]) await pressThrice(key);
+  await holds("");
+  await keyboard.type("Bye");
+  for (const key of ["Control+z", "Control+y"]) await pressThrice(key);
+  await holds("Bye");
+});

@@ -1,9 +1,17 @@
-import { type KeyboardEvent, type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from "react";
+import {
+  type KeyboardEvent,
+  type RefObject,
+  type SyntheticEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { useInReach } from "#ui/reach.tsx";
 import { hasTouchKeyboard } from "#ui/text/touch-keyboard.tsx";
 import { useTyping } from "#ui/text/use-typing.tsx";
+import { beginText, writeText } from "#ui/text/write-text.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import { usePaste } from "./attach/use-paste.ts";
 import { takeKey } from "./field-keys.ts";
@@ -35,12 +43,17 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   }, []);
 
   // A text that wasn't typed, such as a mention, brings its own place for the cursor.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the browser moves the cursor with each new text
+  const [begun] = useState(text);
+  const inReach = useInReach();
   useLayoutEffect(() => {
     const { caret } = draft;
-    if (caret !== undefined && field.current?.selectionEnd !== caret)
-      field.current?.setSelectionRange(caret, caret);
-  }, [draft, text]);
+    // What a sheet gives, such as an emoji, is written when the cursor is back, and can be taken back then.
+    if (!field.current || !inReach) return;
+    if (text) writeText(field.current, text);
+    else beginText(field.current, text);
+    if (caret !== undefined && field.current.selectionEnd !== caret)
+      field.current.setSelectionRange(caret, caret);
+  }, [draft, inReach, text]);
 
   function follow({ currentTarget }: SyntheticEvent<HTMLTextAreaElement>): void {
     draft.type(currentTarget.value, currentTarget.selectionStart, currentTarget.selectionEnd);
@@ -75,7 +88,8 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
         aria-autocomplete="list"
         aria-controls={suggesting ? suggestionsId : undefined}
         aria-activedescendant={marked === undefined ? undefined : `${suggestionsId}-${marked}`}
-        value={text}
+        // With React's `value`, Ctrl+Z would take back single letters.
+        defaultValue={begun}
         onChange={follow}
         onSelect={select}
         onKeyDown={press}

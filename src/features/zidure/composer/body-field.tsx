@@ -1,10 +1,11 @@
-import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from "react";
+import { type RefObject, type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { unitsFor } from "#ui/text/character-count.ts";
 import { showCut } from "#ui/text/show-cut.ts";
 import { useCutNotice } from "#ui/text/use-cut-notice.ts";
 import { useOwnHeight } from "#ui/text/use-own-height.tsx";
 import { useTyping } from "#ui/text/use-typing.tsx";
+import { writeText } from "#ui/text/write-text.tsx";
 import styles from "./composer.module.css";
 import type { PostDraft } from "./post-draft.ts";
 import { useDraft } from "./use-draft.ts";
@@ -29,10 +30,11 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
   useEffect(() => {
     if (autofocus) field.current?.focus();
   }, [autofocus, field]);
-  // The browser puts the cursor at the end of a text that wasn't typed.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the browser moves the cursor with each new text
+  const [begun] = useState(text);
   useLayoutEffect(() => {
-    if (draft.cursor !== undefined) field.current?.setSelectionRange(draft.cursor, draft.cursor);
+    const { cursor } = draft;
+    if (field.current) writeText(field.current, text);
+    if (cursor !== undefined) field.current?.setSelectionRange(cursor, cursor);
   }, [draft, field, text]);
 
   const tellCut = useCutNotice((text) => draft.write(text));
@@ -60,7 +62,8 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
       placeholder={lang.tx(hint)}
       aria-label={lang.tx(hint)}
       data-testid={testId}
-      value={text}
+      // With React's `value`, Ctrl+Z would take back single letters.
+      defaultValue={begun}
       maxLength={unitsFor(most)}
       onChange={follow}
       onCompositionStart={() => {

@@ -79,8 +79,8 @@ export function SectionTool({ draft, field, testId }: SectionToolProps) {
   if (!draft.hasSections) return null;
   function addSection(): void {
     const { selectionEnd: end = -1, selectionStart: start = -1 } = field.current ?? {};
-    draft.addSection({ start, end });
     field.current?.focus();
+    draft.addSection({ start, end });
   }
   return <Tool label="Add a section" icon="title" disabled={busy} run={addSection} testId={testId} />;
 }
