@@ -49,8 +49,38 @@ test("the way back isn't used up by a page that is closed and still fades", asyn
   const { pages } = phone.app;
   pages.open(ChatPage, {});
   const { id } = pages.open(InfoSheet, {}, { over: true });
-  pages.stepIn({ layer: "main", area: undefined, leave: pages.stack.at(-1)?.close }, () => {});
+  pages.stepIn({ layer: "main", area: undefined, leave: pages.stack.at(-1)?.leave }, () => {});
   pages.close(id);
   pages.back();
   expect(pages.stack).toEqual([]);
+});
+
+test("a changed form is left only when the user agrees, by the way back as by the start of its area, and no lock waits for them", async () => {
+  const [phone] = await phones(1);
+  const { pages } = phone.app;
+  const area = "left";
+  const answers: ((sure: boolean) => void)[] = [];
+  const mayGo = () => new Promise<boolean>((answer) => answers.push(answer));
+  const openForm = () => {
+    pages.open(ChatPage, {}, { area });
+    const { leave } = pages.inArea(area).at(-1) ?? {};
+    return pages.keep({ layer: "main", area, leave, mayGo });
+  };
+  pages.bringToFront(area);
+  const endChange = openForm();
+  expect(pages.back()).toBe(false);
+  const toStart = pages.backToStart(area);
+  for (const answer of answers.splice(0)) answer(false);
+  expect(await toStart).toBe(false);
+  expect([pages.inArea(area).length, pages.isKept]).toEqual([1, false]);
+  const again = pages.backToStart(area);
+  answers.pop()?.(true);
+  expect([await again, pages.inArea(area).length]).toEqual([true, 0]);
+
+  endChange();
+  openForm()();
+  pages.back();
+  openForm();
+  pages.closeAll();
+  expect([pages.inArea(area).length, answers.length]).toEqual([0, 0]);
 });

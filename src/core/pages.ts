@@ -31,6 +31,8 @@ export interface Page extends Required<Omit<PageOptions, "area">>, Pick<PageOpti
   readonly View: ComponentType<PageProps<unknown>>;
   readonly props: object;
   readonly close: (answer?: unknown) => void;
+  /** The user's own way out of it, which asks before a changed form is lost. */
+  readonly leave: () => void;
   readonly settle: (answer?: unknown) => void;
 }
 
@@ -43,6 +45,16 @@ interface Step {
   readonly leave: (() => void) | undefined;
   /** Without it, the way back does nothing for as long as the state lasts. */
   readonly undo: (() => void) | undefined;
+}
+
+/** Something on a page that can't be had again. */
+interface Keeper {
+  readonly layer?: LayerName;
+  readonly area?: string | undefined;
+  /** The way out of the page that it is on. */
+  readonly leave?: (() => void) | undefined;
+  /** Asks the user whether it may go with its page. Without it, the page has its own way to let it go. */
+  readonly mayGo?: () => Promise<boolean>;
 }
 
 /**
@@ -58,10 +70,10 @@ export class Pages extends Family {
   area: string | undefined;
   #all: readonly Page[] = [];
   #steps: readonly Step[] = [];
-  readonly #keepers = new Set<{ leave: (() => void) | undefined }>();
+  readonly #keepers = new Set<Keeper>();
   /** The ways out of pages that were closed. Their views are still there while they fade. */
   readonly #left = new WeakSet<() => void>();
-  readonly #isOnOpenPage = ({ leave }: Pick<Step, "leave">) => !leave || !this.#left.has(leave);
+  readonly #isOnOpenPage = ({ leave }: Keeper) => !leave || !this.#left.has(leave);
   #lastId = 0;
 
   /** How often the user can go back. */
@@ -115,8 +127,9 @@ export class Pages extends Family {
       if (this.app.ended.aborted) return resolve(undefined);
       const settle = (given?: unknown) => resolve(given as Answer | undefined);
       const close = (given?: unknown) => this.close(id, given);
+      const leave = () => void this.#asked([page], close);
       const how = { layer, area, isPublic, over, holds, isForm, isUnlogged, frame };
-      const page = { id, View: View as unknown as Page["View"], props, ...how, close, settle };
+      const page = { id, View: View as unknown as Page["View"], props, ...how, close, leave, settle };
       const height = layerOrder.indexOf(layer);
       this.#log("open", page, this.#all);
       const above = this.#all.findIndex((one) => layerOrder.indexOf(one.layer) > height);
@@ -159,8 +172,11 @@ export class Pages extends Family {
       if (!top.undo) return false;
       this.#stepOut(top);
       top.undo();
-    } else if (top && !top.holds) this.close(top.id);
-    else return false;
+    } else if (top && !top.holds) {
+      const isAsked = this.#questionOn([top]) !== undefined;
+      top.leave();
+      return !isAsked;
+    } else return false;
     return true;
   }
 
@@ -172,25 +188,27 @@ export class Pages extends Family {
     this.#leave(this.inArea(area));
   }
 
-  /** For the user who wants to see what the area begins with. A page that can't be left, as with unsaved words, keeps them. */
-  backToStart(area: string): void {
-    const isHeld = this.#openSteps.some((step) => step.area === area && !step.undo);
-    if (!isHeld) this.closeArea(area);
+  /** Something was written there that is kept nowhere else. */
+  hasChanges(area: string): boolean {
+    return this.#questionOn(this.inArea(area)) !== undefined;
   }
 
-  /**
-   * For what can't be had again, such as a film that wasn't sent. It ends with the page that `leave` closes, or with the function
-   * that this returns.
-   */
-  keep(leave?: () => void): () => void {
-    const keeper = { leave };
+  /** For the user who wants to see what the area begins with. False when a page there can't be left, or they stay on it. */
+  async backToStart(area: string): Promise<boolean> {
+    const isHeld = this.#openSteps.some((step) => step.area === area && !step.undo);
+    return !isHeld && this.#asked(this.inArea(area), () => this.closeArea(area));
+  }
+
+  /** For what can't be had again, such as a film that wasn't sent. It ends with its page, or with the function that this returns. */
+  keep(keeper: Keeper = {}): () => void {
     this.#keepers.add(keeper);
     return () => void this.#keepers.delete(keeper);
   }
 
-  /** No notice or link may lead away from what is open. */
+  /** No notice or link may lead away from what is open. Those leave the other layers alone, and the areas, where pages wait. */
   get isKept(): boolean {
-    return [...this.#keepers].some(this.#isOnOpenPage);
+    const wouldGo = ({ area, layer, mayGo }: Keeper) => !mayGo || (layer === "main" && area === undefined);
+    return [...this.#keepers].some((keeper) => this.#isOnOpenPage(keeper) && wouldGo(keeper));
   }
 
   /** Closes all pages of a layer that is no longer shown. */
@@ -210,6 +228,20 @@ export class Pages extends Family {
     this.app.program.platform.log("ui", event, { s: nameOf(page), ...place });
   }
 
+  /** What asks the user before one of these pages is left. */
+  #questionOn(pages: readonly Page[]): Keeper["mayGo"] {
+    return [...this.#keepers].find(({ leave, mayGo }) => mayGo && pages.some((page) => page.leave === leave))
+      ?.mayGo;
+  }
+
+  /** Closes what the user wants to leave, at once where nothing is lost with it. */
+  async #asked(pages: readonly Page[], close: () => void): Promise<boolean> {
+    const mayGo = this.#questionOn(pages);
+    if (mayGo && !(await mayGo())) return false;
+    close();
+    return true;
+  }
+
   #leave(pages: readonly Page[]): void {
     if (pages.length === 0) return;
     this.#set(this.#all.filter((page) => !pages.includes(page)));
@@ -225,7 +257,7 @@ export class Pages extends Family {
   }
 
   #set(pages: readonly Page[]): void {
-    for (const page of this.#all) if (!pages.includes(page)) this.#left.add(page.close);
+    for (const page of this.#all) if (!pages.includes(page)) this.#left.add(page.leave);
     this.#all = pages;
     this.stack = pages.filter(({ area }) => area === undefined);
     this.app.changed();

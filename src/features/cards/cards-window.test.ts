@@ -81,6 +81,8 @@ test("a group is asked and told a location, and a refused position sends nothing
   await button("Add option").click();
   await page.getByRole("textbox", { name: "Option 3" }).fill("Sunday");
   await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Option 4" }).and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Enter");
   await button("Sunday").dblclick();
   await button("1 vote · View votes").click();
   await page.getByTestId("poll-voters").getByText("You", { exact: true }).waitFor();

@@ -48,6 +48,7 @@ test(
     await expect.poll(kinds, patient).toEqual(["text", "image", "video", "image"]);
     expect(await page.getByTestId("flash-text").inputValue()).toBe("and in the");
     await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "Discard", exact: true }).click();
     await gone(page.getByTestId("story-composer"));
     const [words, photo, video] = list.storiesOf(author);
     if (!words || !photo || !video) throw new Error("something is missing");

@@ -10,7 +10,7 @@ import { ValueBox } from "#ui/over/sheets/value-box.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useKeptPage } from "#ui/use-way-back.ts";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import { boxesOf, defaultAt, quickChoices } from "./moments.ts";
 import styles from "./sheets.module.css";
 import type { PingEditorProps } from "./show-ping-sheet.ts";
@@ -30,7 +30,7 @@ export function PingEditor({ here, subject, close }: PingEditorProps & PageProps
   const [action, setAction] = useState(begun.action);
   const [at, setAt] = useState(begun.at);
   const [problem, setProblem] = useState<string>();
-  useKeptPage(name !== begun.name || action !== begun.action || at !== begun.at);
+  useChangedForm(name !== begun.name || action !== begun.action || at !== begun.at);
   const save = useAction(async () => {
     if (!name.trim() && !action.trim()) return setProblem("Give the Ping a name or an action.");
     if (at <= clock.now()) return setProblem("Pick a moment in the future.");

@@ -70,7 +70,7 @@ function StackedPages({ stack, children }: { stack: readonly Page[]; children: R
         </FaultBoundary>
       </Reach>
       {drawn.map((page, index) => {
-        const { id, over, isPublic, frame, View, props, close } = page;
+        const { id, over, isPublic, frame, View, props, close, leave } = page;
         const place = { ...under(drawn.slice(index + 1)), ...(!stack.includes(page) && leaving(page)) };
         const giveUp = (error: unknown) => {
           onFault(error);
@@ -79,8 +79,8 @@ function StackedPages({ stack, children }: { stack: readonly Page[]; children: R
         return (
           <Reach key={id} isPage data-over={over} {...place}>
             <FaultBoundary onFault={giveUp}>
-              <PlaceScope leave={close} isPublic={isPublic}>
-                {frame(<View {...props} close={close} />, close)}
+              <PlaceScope leave={leave} isPublic={isPublic}>
+                {frame(<View {...props} close={close} />, leave)}
               </PlaceScope>
             </FaultBoundary>
           </Reach>

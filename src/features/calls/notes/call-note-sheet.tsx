@@ -10,7 +10,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useKeptPage } from "#ui/use-way-back.ts";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import styles from "./call-notes.module.css";
 
 interface EditedNote extends Partial<Pick<CallNote, "call" | "rec">> {
@@ -72,8 +72,7 @@ function CallNoteEditor({ close, note, onDraft }: EditorProps & PageProps) {
     () => onDraft?.(isDraft ? { ...note, title, body } : undefined),
     [body, isDraft, note, onDraft, title],
   );
-  // A notice that leads away leaves the layer of a call alone, and closes the pages.
-  useKeptPage(isDraft && here.layer === "main");
+  useChangedForm(isDraft);
   const remove = useAction(async () => {
     if (id === undefined || !(await confirmDelete(here))) return;
     await notes.deleteCallNote(id);

@@ -28,7 +28,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useKeptPage } from "#ui/use-way-back.ts";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import type { VidovArSheetProps } from "./show-vidovar-sheet.ts";
 import styles from "./vidovar-sheet.module.css";
 import { type CallPlan, planProblem } from "./vidovars.ts";
@@ -51,7 +51,7 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
   const [problem, setProblem] = useState<string>();
   const change = (changes: Partial<CallPlan>) => setPlan((plan) => ({ ...plan, ...changes }));
   const { agenda, at, name, repeat, video } = plan;
-  useKeptPage(!sameValues(plan, begun));
+  useChangedForm(!sameValues(plan, begun));
   // As long as its time isn't changed, one that repeats is held next where its card says.
   const next = (at === existing?.at && calls.vidovArs.nextOf({ ...existing, repeat }, now)) || at;
 

@@ -10,8 +10,7 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { useAskBeforeClosing } from "#ui/use-ask-before-closing.tsx";
-import { useKeptPage } from "#ui/use-way-back.ts";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import { openStoryHistory } from "../history/open-history.ts";
 import { pickAudio, pickPhotosAndVideos } from "./picks.ts";
 import { type Post, postAside } from "./post-all.ts";
@@ -32,8 +31,7 @@ export function StoryComposer({ close, opener, words }: StoryComposerProps & Pag
   const { app } = here;
   const [text, setText] = useState(words);
   const hasWords = text.trim() !== "";
-  useKeptPage(hasWords);
-  useAskBeforeClosing(hasWords);
+  useChangedForm(hasWords);
 
   const pick = useAction(async (choose: typeof pickAudio) => {
     const posts = await choose(here);

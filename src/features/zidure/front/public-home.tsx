@@ -58,7 +58,7 @@ export function PublicHome() {
   const select = (next: PublicTab) => {
     // Of two quick taps, the second comes before the first one is drawn.
     if (next !== front.tab) return front.select(next);
-    app.pages.backToStart(areaOf(next));
+    void app.pages.backToStart(areaOf(next));
     toTop();
   };
   const loaderEnded = useCallback(() => front.loaderEnded(), [front]);

@@ -67,7 +67,8 @@ export class ZidureFront extends Family {
     const { access, v4 } = zidure;
     if (!access.echoConsented || !access.echoOpen || !v4.onboarded) return undefined;
     const area = areaOf(this.tab);
-    pages.backToStart(area);
+    // A notice asks nothing: its page opens above a form.
+    if (!pages.hasChanges(area)) void pages.backToStart(area);
     return area;
   }
 
@@ -107,8 +108,8 @@ export class ZidureFront extends Family {
   }
 
   /** Shows what is found for these words. */
-  searchFor(text: string, { form }: { form?: V4Form } = {}): void {
-    this.app.pages.backToStart(areaOf(publicTabs.search));
+  async searchFor(text: string, { form }: { form?: V4Form } = {}): Promise<void> {
+    if (!(await this.app.pages.backToStart(areaOf(publicTabs.search)))) return;
     this.select(publicTabs.search);
     this.app.aside("zidure_search_fail", this.app.zidure.search.searchAs(text, form));
   }

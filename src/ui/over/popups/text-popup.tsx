@@ -9,7 +9,7 @@ import { IconOrb } from "../../settings/icon-orb.tsx";
 import { Text, worded } from "../../text/text.tsx";
 import { TextField } from "../../text/text-field.tsx";
 import { useAction } from "../../use-action.ts";
-import { useKeptPage } from "../../use-way-back.ts";
+import { useChangedForm } from "../../use-changed-form.ts";
 import { openDialog } from "../dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "../notices/snacks.ts";
 import type { Place } from "../place.ts";
@@ -53,7 +53,7 @@ function TextPopup({
   const [text, setText] = useState(body);
   const [edited, setEdited] = useState<string>();
 
-  useKeptPage(edited !== undefined && edited !== text && here.layer === "main");
+  useChangedForm(edited !== undefined && edited !== text);
   const showDone = (message: string) => here.gone || showVelmuraSnack(here, message, { kind: "success" });
   const copy = useAction(async () => {
     await desk.copy(text);

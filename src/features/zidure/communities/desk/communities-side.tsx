@@ -35,9 +35,8 @@ export function V4CommunitiesSide() {
   const varos = useVaros();
   const writes = useApp(() => front.writesIn(publicTabs.communities));
 
-  const openAnew = (open: () => Promise<void>) => {
-    here.app.pages.backToStart(areaOf(publicTabs.communities));
-    void open();
+  const openAnew = async (open: () => Promise<void>) => {
+    if (await here.app.pages.backToStart(areaOf(publicTabs.communities))) await open();
   };
   return (
     <div className={styles.side}>

@@ -7,6 +7,7 @@ import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import { type RefreshProps, V4Pull, V4RefreshButton } from "../../elements/pages/refreshing.tsx";
 import styles from "./tool-page.module.css";
 
@@ -14,6 +15,8 @@ interface ToolPageProps {
   title: Words;
   /** Whether something was changed. A page that has nothing to save doesn't say. */
   dirty?: boolean | undefined;
+  /** Whether the user has, where that isn't the same. */
+  changed?: boolean | undefined;
   saving?: boolean;
   onSave?: (() => void) | undefined;
   /** For a page whose content can be fetched anew. */
@@ -22,8 +25,17 @@ interface ToolPageProps {
 }
 
 /** A page of the tools with which a community is run. */
-export function ToolPage({ title, dirty, saving = false, onSave, refresh, children }: ToolPageProps) {
+export function ToolPage({
+  title,
+  dirty,
+  changed = dirty,
+  saving = false,
+  onSave,
+  refresh,
+  children,
+}: ToolPageProps) {
   const { app, leave } = usePlace();
+  useChangedForm(changed === true && !saving);
   const bar = (
     <header className={styles.bar}>
       <BackButton onClick={() => leave?.()} />

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { sameData } from "#core/same-data.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -8,6 +9,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import { useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
 import { PostButton } from "../../composer/sending.tsx";
 import { useHandleCheck } from "../../profiles/handle/use-handle-check.ts";
@@ -61,11 +63,12 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   const isTaken = isLast && check.state === "taken";
   const goesOn = Boolean(isComplete[step]?.(draft)) && !isTaken;
   const next = isLast ? save.run : () => setStep(step + 1);
-  const back = () => (step > 0 ? setStep(step - 1) : close());
+  const back = () => (step > 0 ? setStep(step - 1) : here.leave?.());
   // One for each step: the way back uses them up.
   useWayBack(step > 0, () => setStep(0));
   useWayBack(step > 1, () => setStep(1));
   useNoWayBack(save.busy);
+  useChangedForm(!sameData(draft, before) && !save.busy);
 
   const Step = steps[step] ?? TopicsStep;
   const bar = (

@@ -52,6 +52,7 @@ export function RulesPage({ community }: { community: string }) {
   return (
     <ToolPage
       title="Rules"
+      changed={written !== undefined && rules !== info.rules.trim()}
       dirty={rules !== info.rules.trim() && rules.length <= longestText}
       saving={save.busy}
       onSave={save.run}

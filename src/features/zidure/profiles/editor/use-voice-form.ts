@@ -1,10 +1,12 @@
 import { useState } from "react";
+import { sameValues } from "#core/same-data.ts";
 import type { Picture } from "#records/media/picture.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import { useNoWayBack } from "#ui/use-way-back.ts";
 import { voiceStarter } from "../../avatars/voice-avatar.tsx";
 import { pickAvatar } from "./pick-avatar.tsx";
@@ -30,11 +32,11 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
   const [changed, setChanged] = useState<Partial<VoiceForm>>({});
   // It may only be found while the form is open, and what the user leaves as it is must not be emptied then.
   const { blurb = "", dm = false, pav, title = "" } = useApp(({ zidure }) => zidure.profile.myVoice) ?? {};
-  const form: VoiceForm = {
+  const stored: VoiceForm = {
     ...{ handle: "", name: title, bio: blurb, pav: pav ?? voiceStarter },
     ...{ photo: undefined, requests: dm, topics: withTopics ? v4.topics : undefined },
-    ...changed,
   };
+  const form = { ...stored, ...changed };
   const [error, setError] = useState<string>();
   const change = (changes: Partial<VoiceForm>) => setChanged((before) => ({ ...before, ...changes }));
 
@@ -72,6 +74,7 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
   });
   // Else what comes of it would be lost.
   useNoWayBack(save.busy);
+  useChangedForm(!sameValues(form, stored) && !save.busy);
 
   return { form, change, error, pick, save };
 }

@@ -7,6 +7,7 @@ import { ScallopFrame } from "#ui/avatars/scallop.tsx";
 import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
@@ -54,13 +55,14 @@ export function VoiceEditPage({ close }: PageProps) {
 
 /** The same without the topics, in a sheet. */
 export function VoiceEditSheet({ close }: PageProps) {
+  const { leave } = usePlace();
   const edited = useVoiceForm({ withTopics: false, close });
   const voice = useApp(({ zidure }) => zidure.profile.myVoice);
   return (
     <div className={styles.form}>
       <div className={styles.title}>
         <Text as="h2">{voice ? "Edit your profile" : "Create your profile"}</Text>
-        <SheetCloseButton close={() => edited.save.busy || close()} />
+        <SheetCloseButton close={() => edited.save.busy || leave?.()} />
       </div>
       <Fields edited={edited} />
       <SaveButton edited={edited} />

@@ -9,6 +9,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import { useNoWayBack } from "#ui/use-way-back.ts";
 import { VoiceAvatar, voiceStarter } from "../../avatars/voice-avatar.tsx";
 import { Labelled } from "../../elements/forms/labelled.tsx";
@@ -64,6 +65,8 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
 
   // Else somebody who has left would have a public name all the same, and nobody would tell them.
   useNoWayBack(next.busy);
+  const isTyped = Object.keys(changed).length > 0 || (!voice && asked.handle !== "");
+  useChangedForm(isTyped && !next.busy);
 
   async function save(): Promise<string | undefined> {
     const mine = profile.myVoice;

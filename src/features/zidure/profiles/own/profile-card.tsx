@@ -37,7 +37,7 @@ function Card() {
     const { pages } = here.app;
     // Of two quick taps, the second comes before the first one's question is drawn.
     if (underWay.has(row.value) && pages.inArea(area).length === 0) return;
-    pages.backToStart(area);
+    if (!(await pages.backToStart(area))) return;
     underWay.add(row.value);
     await attempt(here, () => row.open(here));
     underWay.delete(row.value);
