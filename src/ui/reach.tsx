@@ -133,7 +133,8 @@ const ownField = ":read-write:not([type=search])";
 function enter(event: KeyboardEvent<HTMLElement>): void {
   const { currentTarget, key, nativeEvent, repeat, target } = event;
   const isMeant = key === "Enter" && !repeat && !nativeEvent.isComposing && !event.defaultPrevented;
-  if (!isMeant || !(target instanceof HTMLInputElement)) return;
+  // The browser has its own way for a form.
+  if (!isMeant || !(target instanceof HTMLInputElement) || target.form) return;
   const isOwn = target.closest("[data-reach]") === currentTarget;
   if (isOwn && target.matches(ownField)) pressLargeButton(target);
 }

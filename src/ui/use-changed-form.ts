@@ -15,10 +15,10 @@ export function useChangedForm(isChanged: boolean): void {
     const mayGo = () =>
       velmuraConfirm(here, {
         icon: "edit",
-        title: "Discard what you have written?",
+        title: "Discard what you have begun?",
         body: "It isn't saved yet.",
         confirmLabel: "Discard",
-        cancelLabel: "Keep writing",
+        cancelLabel: "Keep editing",
         danger: true,
       });
     return isChanged ? app.pages.keep({ area, layer, leave, mayGo }) : undefined;

@@ -80,6 +80,7 @@ test("in a wide window, a code leads into a community whose earlier posts are se
   await page.getByTestId("v4-create-topic-nature").click();
   expect(await create.isDisabled()).toBe(true);
   await page.getByTestId("v4-create-back").click();
+  await page.getByRole("button", { name: "Discard", exact: true }).click();
   await expect.poll(() => create.isDisabled()).toBe(false);
 
   await inWindow(page, ({ zidure: { communities } }) => {
