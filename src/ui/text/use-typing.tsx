@@ -11,15 +11,13 @@ export function useTyping(field: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     if (!inReach) return;
     const take = () => field.current?.focus({ preventScroll: true });
-    const clicked = ({ button, detail, target }: MouseEvent) => {
+    const clicked = ({ button, detail }: MouseEvent) => {
       const { activeElement } = document;
       // Keys and screen readers click without a count, and so does the right button.
       const isPointer = detail > 0 || button === 2;
       if (!isPointer || hasTouchKeyboard() || activeElement?.matches(":read-write")) return;
-      // The cursor would take the selection along.
-      const selection = getSelection();
-      const selects = selection?.isCollapsed === false && selection.containsNode(target as Node, true);
-      if (selects) (activeElement as HTMLElement).blur();
+      // The cursor would take along what is still marked.
+      if (getSelection()?.isCollapsed === false) (activeElement as HTMLElement).blur();
       else take();
     };
     const typed = ({ altKey, ctrlKey, defaultPrevented, key, metaKey, target }: globalThis.KeyboardEvent) => {

@@ -38,6 +38,9 @@ test("text is marked, kept and copied as in any program", { timeout: 120_000 }, 
   const { width = 0, x: left = 0 } = (await list.boundingBox()) ?? {};
   await page.mouse.click(left + width - 2, y);
   await scrollTo(-2500);
+  await page.getByTestId("jump-to-bottom").click();
+  await expect.poll(() => list.evaluate((box) => box.scrollTop)).toBe(0);
+  await scrollTo(-2500);
   await list.getByText("Line 140").waitFor();
   expect(await marked()).toEqual(["Line 198"]);
   await page.keyboard.down("Shift");
