@@ -68,6 +68,10 @@ test("the pager goes through a chat's photos and videos by keys, buttons and swi
   await page.keyboard.press("ArrowLeft");
   await at("2/3");
   await expect.poll(() => sounding(page), patient).toBe(1);
+  await page.keyboard.press("ArrowRight");
+  await expect.poll(() => sounding(page), patient).toBe(0);
+  await button("Previous").click();
+  await expect.poll(() => sounding(page), patient).toBe(1);
   for (const playing of [0, 1]) {
     await page.keyboard.press("Space");
     await expect.poll(() => sounding(page), patient).toBe(playing);
