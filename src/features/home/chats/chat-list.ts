@@ -15,6 +15,9 @@ export interface Match {
   count: number;
 }
 
+/** A chat that is listed, for what was found in it or for itself. */
+type Row = Pick<Match, "chat"> & Partial<Match>;
+
 /** What the list shows. Its lists stay the same ones for as long as the same is in them. */
 export interface Listing extends Record<Section, readonly Conversation[]> {
   quick: QuickView;
@@ -68,7 +71,7 @@ export class ChatList {
   }
 
   /** The uppermost row, also where that is still looked for. None if the user goes on typing meanwhile. */
-  async findFirst(): Promise<{ chat: Conversation; jumpToId?: string } | undefined> {
+  async findFirst(): Promise<Row | undefined> {
     const query = this.#query;
     const isSearching = () => query === this.#query && this.#contents.isSearching;
     await this.app.until(() => !isSearching() || this.#first !== undefined);
@@ -88,16 +91,14 @@ export class ChatList {
     return this.app.conversations.chatConversations.filter((chat) => this.#passes(chat, quick)).length;
   }
 
-  get #first(): { chat: Conversation; jumpToId?: string } | undefined {
+  get #first(): Row | undefined {
     const { requests, main, matches, archived, blocked } = this.listing;
     const named = requests[0] ?? main[0];
     if (named) return { chat: named };
     // Until then, the matches are those of the text before.
     if (this.#contents.isSearching) return undefined;
-    const [match] = matches;
-    if (match) return { chat: match.chat, jumpToId: match.message.id };
     const putAway = archived[0] ?? blocked[0];
-    return putAway && { chat: putAway };
+    return matches[0] ?? (putAway && { chat: putAway });
   }
 
   #list(before: Listing | undefined): Listing {

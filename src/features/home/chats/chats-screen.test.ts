@@ -209,7 +209,9 @@ test("a search leads to the message, above the chats by keys alone, and in a cha
     // Before anything is found.
     await keyboard.press("Enter");
     await found(line);
+    await keyboard.type("!");
   }
+  expect(await page.getByRole("textbox", { name: "Message", exact: true }).inputValue()).toBe("!!");
   const match = page.getByTestId(`match-${friend.chatId}`);
   await search.fill("line 109");
   await match.getByText("Line 109").click();

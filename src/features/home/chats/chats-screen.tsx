@@ -50,7 +50,10 @@ export function ChatsScreen() {
     const { home } = here.app;
     const isStillThere = home.watchUser();
     const first = await list.findFirst();
-    if (first && isStillThere()) home.openPane(first.chat, first);
+    if (!first || !isStillThere()) return;
+    // What is typed next is for that chat, also if it was open already.
+    (document.activeElement as HTMLElement).blur();
+    home.openPane(first.chat, { jumpToId: first.message?.id });
   }
 
   function press(event: KeyboardEvent): void {
