@@ -5,6 +5,7 @@ import { expect, test, vi } from "vitest";
 import { accessibilityFaults, settled } from "#test/accessibility.ts";
 import { atHome, type Friend, friendOf, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
+import { pastePicture } from "#test/paste-picture.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
 import { batchPicture } from "#test/send-media.ts";
@@ -90,6 +91,8 @@ test("a paste on the home is forgotten with its sheet, a share is discarded alon
   const search = page.getByRole("searchbox").first();
   await search.fill("Only selected");
   for (const key of ["ControlOrMeta+a", "Backspace"]) await search.press(key);
+  await pastePicture(search);
+  await page.getByText("Only text can be pasted here").waitFor();
   await page.mouse.click(30, 400, { button: "middle" });
   // The browser's own clipboard is shared with the tests that run beside this one.
   await page.evaluate(() => {

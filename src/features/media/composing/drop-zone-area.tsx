@@ -11,8 +11,8 @@ interface DropZoneAreaProps {
   /** Shown while files hover. */
   label: Words;
   onDrop: (dropped: Transferred) => void;
-  /** With it, what is pasted is taken as well. */
-  onPaste?: (pasted: Transferred) => void;
+  /** With it, what is pasted is taken as well, also into a field. */
+  onPaste?: (pasted: Transferred, into: { readonly field: boolean }) => void;
   /** With it, a text is taken too that comes without files, and that no field takes. */
   onText?: (text: string) => void;
   children: ReactNode;
@@ -21,10 +21,8 @@ interface DropZoneAreaProps {
 /** Marks what is dragged out of this window. The browser offers a picture of a message as a file too. */
 const ownDrag = "application/x-velmura-drag";
 
-const textFields = 'textarea, input:not([type="checkbox"], [type="radio"])';
-
 function isInField(target: EventTarget | null): boolean {
-  return target instanceof Element && target.closest(textFields) !== null;
+  return target instanceof Element && target.matches(":read-write");
 }
 
 /** On Linux it pastes whatever was selected last, in any program, which nobody means outside a field. */
@@ -54,16 +52,19 @@ export function DropZoneArea({ enabled, label, onDrop, onPaste, onText, children
 
   const paste = useEffectEvent((event: ClipboardEvent) => {
     const { clipboardData, target } = event;
-    // The cursor may be in no area at all, so what counts is which of them the user has before them.
-    const innermost = [...document.querySelectorAll("[data-pastes=true]")].at(-1);
-    if (!clipboardData || innermost !== area.current) return;
+    const field = isInField(target);
+    // Outside a field, the cursor may be in no area at all, so what counts is which of them the user has before them.
+    const around = field
+      ? (target as Element).closest("[data-pastes=true]")
+      : [...document.querySelectorAll("[data-pastes=true]")].at(-1);
+    if (!clipboardData || around !== area.current) return;
     // Programs put a picture of a copied text beside it, so the text goes first.
     const text = clipboardData.getData("text/plain");
-    if (text && isInField(target)) return;
+    if (text && field) return;
     event.preventDefault();
     if (!enabled) return;
     if (text) onText?.(text);
-    else onPaste?.(filesOf(clipboardData));
+    else onPaste?.(filesOf(clipboardData), { field });
   });
   useEffect(() => {
     if (!pastes) return;

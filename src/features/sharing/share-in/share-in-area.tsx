@@ -4,6 +4,7 @@ import type { Transferred } from "#features/media/composing/transferred.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { followShareIn } from "./offer.ts";
@@ -22,7 +23,10 @@ export function ShareInArea({ children }: { children: ReactNode }) {
       enabled
       label="Drop to choose where to send it"
       onDrop={take}
-      onPaste={take}
+      // No field of the home's own takes files, and what is meant for a reply isn't for friends.
+      onPaste={(pasted, { field }) =>
+        field ? showVelmuraSnack(here, "Only text can be pasted here") : take(pasted)
+      }
       onText={(text) => attempt(here, () => takeText(here, text))}
     >
       {children}

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
-import { png } from "#test/pictures.ts";
+import { pastePicture } from "#test/paste-picture.ts";
 import { samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
@@ -41,15 +41,7 @@ test("a Chapter is written with sections and a photo; another is found by a word
   for (const type of ["dragEnter", "dragOver", "drop"] as const)
     await method.send("Input.dispatchDragEvent", { type, x: 200, y: 400, data });
   await expect.poll(() => pictures.count()).toBe(2);
-  // The browser's own clipboard is shared with the tests that run beside this one.
-  await body.evaluate(
-    (field, bytes) => {
-      const clipboardData = new DataTransfer();
-      clipboardData.items.add(new File([new Uint8Array(bytes)], "image.png", { type: "image/png" }));
-      field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
-    },
-    [...png(40, 30)],
-  );
+  await pastePicture(body);
   await expect.poll(() => pictures.count()).toBe(3);
   await page.getByTestId("v4-post-voice").click();
   const recorded = page.getByTestId("v4-post-voice-time");

@@ -1,3 +1,5 @@
+import { DropZoneArea } from "#features/media/composing/drop-zone-area.tsx";
+import type { Transferred } from "#features/media/composing/transferred.ts";
 import { fitsIn } from "#records/zidure/form-limits.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -26,7 +28,7 @@ interface PostBarProps {
   isMine: boolean;
 }
 
-/** Writes a post into a Varo: a short one here, and one with more to it in a sheet. */
+/** Writes a post into a Varo: a short one here, and one with more to it, such as files that are dropped here, in a sheet. */
 export function PostBar({ echo, isMine }: PostBarProps) {
   const { zidure } = useAppState();
   const here = usePlace();
@@ -56,8 +58,8 @@ export function PostBar({ echo, isMine }: PostBarProps) {
     outcome.posted(written);
     tellAfterPost(here);
   });
-  const open = useAction(async () => {
-    const draft = { echo: echo.id, title, text, asVoice, canPostAs, short: isMine };
+  const open = useAction(async (brought?: Transferred) => {
+    const draft = { echo: echo.id, title, text, asVoice, canPostAs, short: isMine, brought };
     const result = await showPostComposer(here, draft);
     if (here.gone) return;
     change({ asVoice: result.asVoice });
@@ -72,34 +74,39 @@ export function PostBar({ echo, isMine }: PostBarProps) {
   const face =
     isNamed && myVoice ? <EchoAvatar echo={myVoice} size={24} /> : tag && <WaveMark mark={tag} size={24} />;
   return (
-    <div className={varo.composer}>
-      {canPostAs ? (
-        <PostAsChip face={face} disabled={send.busy} onTap={() => choose.run()} />
-      ) : (
-        face && (
-          <span className={varo.mark} data-tip={isNamed ? undefined : lang.tx("Your wave-mark here")}>
-            {face}
-          </span>
-        )
-      )}
-      <IconButton
-        icon="addPhotoAlternate"
-        size={24}
-        label="Title, formatting, pictures"
-        disabled={send.busy}
-        data-testid="varo-write"
-        onClick={() => open.run()}
-      />
-      <TextField
-        name="Write a post…"
-        hint="Write a post…"
-        {...field}
-        maxLines={6}
-        capitalization="sentences"
-        bare
-        testId="varo-field"
-      />
-      <SendButton busy={send.busy} onTap={() => send.run()} testId="varo-send" />
+    // The area fills the box that it is in, which is to be no higher than the bar.
+    <div>
+      <DropZoneArea enabled={!send.busy} label="Add to your post" onDrop={open.run} onPaste={open.run}>
+        <div className={varo.composer}>
+          {canPostAs ? (
+            <PostAsChip face={face} disabled={send.busy} onTap={() => choose.run()} />
+          ) : (
+            face && (
+              <span className={varo.mark} data-tip={isNamed ? undefined : lang.tx("Your wave-mark here")}>
+                {face}
+              </span>
+            )
+          )}
+          <IconButton
+            icon="addPhotoAlternate"
+            size={24}
+            label="Title, formatting, pictures"
+            disabled={send.busy}
+            data-testid="varo-write"
+            onClick={() => open.run()}
+          />
+          <TextField
+            name="Write a post…"
+            hint="Write a post…"
+            {...field}
+            maxLines={6}
+            capitalization="sentences"
+            bare
+            testId="varo-field"
+          />
+          <SendButton busy={send.busy} onTap={() => send.run()} testId="varo-send" />
+        </div>
+      </DropZoneArea>
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inChat, inWindow, somebody } from "#test/at-home.ts";
+import { pastePicture } from "#test/paste-picture.ts";
 import { gone } from "#test/window.ts";
 import { granted } from "#test/zidure/communities.ts";
 import { plantPublicVaro } from "#test/zidure/older-varo.ts";
@@ -91,8 +92,9 @@ test("a reply to a shared post raises a notice, which leads its owner to where t
     }, soon)
     .toBe(0);
 
-  await page.getByTestId("varo-write").click();
+  await pastePicture(page.getByTestId("varo-field"));
   const composer = page.getByTestId("post-composer");
+  await composer.getByTestId("v4-post-pictures").locator("img").waitFor();
   await composer.getByTestId("echo-body").fill("a".repeat(501));
   expect(await composer.getByTestId("echo-post").isDisabled()).toBe(true);
   await page.keyboard.press("Escape");

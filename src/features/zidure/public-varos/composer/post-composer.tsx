@@ -53,9 +53,9 @@ export function PostComposer({ close, ...options }: VaroDraftOptions & PageProps
   const post = useAction(async () => {
     if (await draft.post()) close({ posted: true, asVoice: draft.asVoice });
   });
-  const { canPostAs, short } = options;
+  const { brought, canPostAs, short } = options;
   return (
-    <PostDropArea draft={draft} picturesOnly={short}>
+    <PostDropArea draft={draft} picturesOnly={short} brought={brought}>
       <div className={styles.sheet} data-testid="post-composer">
         <SheetTitleBar
           title={

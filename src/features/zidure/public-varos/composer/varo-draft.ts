@@ -1,3 +1,4 @@
+import type { Transferred } from "#features/media/composing/transferred.ts";
 import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
 import type { Unposted } from "#records/zidure/unposted.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -16,6 +17,8 @@ export interface VaroDraftOptions {
   /** Under their @handle, in place of their mark. */
   readonly asVoice: boolean;
   readonly canPostAs: boolean;
+  /** Files that were dropped on the Varo or pasted there. */
+  readonly brought?: Transferred | undefined;
 }
 
 const longestClip = 60;
