@@ -89,7 +89,9 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
     if (covered || !ground.current || ground.current.contains(document.activeElement)) return;
     const before = last.current;
     if (before instanceof HTMLElement) before.focus({ preventScroll: true });
-    if (document.activeElement !== before) begin();
+    // Whoever comes back to marked text keeps it: a field would take it along.
+    const keepsMark = before !== null && getSelection()?.isCollapsed === false;
+    if (document.activeElement !== before && !keepsMark) begin();
   }, [begin, covered]);
   return (
     <InSight value={inSight}>
