@@ -244,7 +244,7 @@ export class PublicActivity extends Keeper {
   get echoActivity(): number {
     const { zidure } = this.app;
     const inVaros = zidure.privateVaros.echoConvos.map(({ unread }) => unread);
-    const inPublic = zidure.follows.followed.map(({ id }) => zidure.posts.publicNewCount(id));
+    const inPublic = [...zidure.follows.attuned.keys()].map((echo) => zidure.posts.publicNewCount(echo));
     return [...inVaros, ...inPublic].reduce((sum, count) => sum + count, 0);
   }
 
@@ -254,7 +254,7 @@ export class PublicActivity extends Keeper {
     return (
       this.#hasNewRequests ||
       privateVaros.echoConvos.some(({ unread }) => unread > 0) ||
-      follows.followed.some(({ id }) => posts.hasNew(id))
+      [...follows.attuned.keys()].some((echo) => posts.hasNew(echo))
     );
   }
 

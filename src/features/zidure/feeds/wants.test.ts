@@ -31,6 +31,31 @@ test("whoever is blocked is silent everywhere, and there again once they are unb
   expect([ana.activity.hasEchoActivity, ana.activity.echoActivity]).toEqual([true, 1]);
 });
 
+test("of somebody whose post was only liked and answered, no more is news than what answers the user", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const { id: home } = profileOf(b);
+  expect(await ben.posting.postPublic(home, "Hello", { form: "clip" })).toBeUndefined();
+  const [card] = (await ana.feeds.wavesFeed("clip")).cards;
+  expect(card && (await ana.likes.amplifyWave(card))).toBeUndefined();
+  expect(await ana.posting.postPublic(home, "Hi", { parent: card?.post.id })).toBeUndefined();
+  const news = async () => {
+    await a.clock.skip(minutes(2));
+    await ana.refreshes.refreshAttunedPublic({ force: true });
+    return [ana.activity.hasEchoActivity, ana.activity.echoActivity];
+  };
+  const stop = ana.posts.followNew(() => {});
+  await news();
+  stop();
+
+  expect(await ben.posting.postPublic(home, "Next", { form: "clip" })).toBeUndefined();
+  expect(await news()).toEqual([false, 0]);
+  await ben.refreshes.refreshAttunedPublic({ force: true });
+  const answer = ben.posts.of(home).find(({ body }) => body === "Hi");
+  expect(await ben.posting.postPublic(home, "Who is it?", { parent: answer?.id })).toBeUndefined();
+  expect(await news()).toEqual([true, 1]);
+});
+
 test("a post and its repost are one in the feed, and the post stays there when the repost is taken back", async () => {
   const [a, b, c] = await publicPhones("ana", "ben", "");
   const { feeds, reposts } = b.app.zidure;

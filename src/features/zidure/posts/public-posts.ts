@@ -60,7 +60,10 @@ export class PublicPosts extends Keeper {
   /** Echoes in which the user has posted: of these, all posts are looked through for answers to them. */
   readonly #spokenIn = this.document.keep("spoken_in", textSet);
   /** The tab's mark asks with each change of anything, and an echo may have thousands of posts. */
-  readonly #new = new WeakMap<readonly EchoPost[], { seen: number; found: readonly EchoPost[] }>();
+  readonly #new = new WeakMap<
+    readonly EchoPost[],
+    { seen: number; isFollowed: boolean; found: readonly EchoPost[] }
+  >();
   /** When the newest post that the user has seen was written, by echo. */
   readonly #seen = this.document.keep("seen", integers);
 
@@ -267,15 +270,19 @@ export class PublicPosts extends Keeper {
   }
 
   #newIn(echo: string): readonly EchoPost[] {
-    const { keys } = this.app.zidure;
+    const { follows, keys } = this.app.zidure;
+    const isFollowed = follows.isFollowed(echo);
     const seen = this.#seen.value.get(echo) ?? 0;
     const posts = this.of(echo);
     const known = this.#new.get(posts);
-    if (known?.seen === seen) return known.found;
-    const isNew = ({ created, pn, removed }: EchoPost) =>
-      created > seen && !removed && !keys.isMine(echo, pn);
+    if (known?.seen === seen && known.isFollowed === isFollowed) return known.found;
+    const mine = new Set(posts.filter(({ pn }) => keys.isMine(echo, pn)).map(({ id }) => id));
+    // Where the user has only liked something or answered, what answers them is news, and nothing else.
+    const concerns = ({ parent }: EchoPost) => isFollowed || mine.has(parent ?? "");
+    const isNew = (post: EchoPost) =>
+      post.created > seen && !post.removed && !mine.has(post.id) && concerns(post);
     const found = posts.filter(isNew);
-    this.#new.set(posts, { seen, found });
+    this.#new.set(posts, { seen, isFollowed, found });
     return found;
   }
 
