@@ -95,9 +95,9 @@ export class Portals {
       const leaving = new Set(acts.map(({ member }) => member));
       return {
         ...rulesOf(org.policy),
-        people: this.roll.members(org.id).map(({ entry, label, mark, role }) => ({
+        people: this.roll.members(org.id).map(({ entry, joined, label, mark, role }) => ({
           ...present({ label, entry }),
-          ...{ m: mark, role, leaving: leaving.has(mark) },
+          ...{ m: mark, role, joined, leaving: leaving.has(mark) },
         })),
         proposed: acts.some(({ kind }) => kind === "policy"),
       };

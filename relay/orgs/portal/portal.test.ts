@@ -47,6 +47,11 @@ test("an admin runs the organisation from its page, which changes nothing by its
   await expect.poll(() => made.textContent()).not.toBe("");
   expect((await bea.join((await made.textContent()) ?? "")).status).toBe(200);
   await page.getByRole("button", { name: "Done" }).click();
+  await page
+    .getByRole("listitem")
+    .filter({ hasText: "Bea" })
+    .getByText(/^since \w.*\d{4}$/)
+    .waitFor();
 
   const timer = page.getByLabel("Messages disappear");
   await timer.selectOption("after 1 hour");

@@ -62,8 +62,9 @@ function list(people: readonly Person[]): void {
   byId("people").replaceChildren(...people.map((one) => row(one, one.isAdmin && admins === 1)));
 }
 
-function row({ handle, isAdmin, leaving, mark, name }: Person, isLastAdmin: boolean): HTMLElement {
-  const facts = [isAdmin ? "Admin" : "", handle === name ? "" : handle].filter(Boolean).join(" · ");
+function row({ handle, isAdmin, joined, leaving, mark, name }: Person, isLastAdmin: boolean): HTMLElement {
+  const since = `since ${new Date(joined).toLocaleDateString([], { dateStyle: "medium" })}`;
+  const facts = [isAdmin ? "Admin" : "", handle === name ? "" : handle, since].filter(Boolean).join(" · ");
   const who = made("span", {}, name, made("small", {}, facts));
   if (leaving) return made("li", {}, who, made("small", { className: "asked" }, "Waits for an admin"));
   if (isLastAdmin) return made("li", {}, who);

@@ -21,6 +21,7 @@ interface Listed {
   readonly role: string;
   readonly label?: string;
   readonly entry?: string;
+  readonly joined: number;
   readonly leaving: boolean;
 }
 
@@ -29,6 +30,8 @@ export interface Person {
   readonly name: string;
   readonly handle: string | undefined;
   readonly isAdmin: boolean;
+  /** Tells apart those who share a name, as when somebody has lost their account and joined again. */
+  readonly joined: number;
   /** Somebody has asked already that they are removed. */
   readonly leaving: boolean;
 }
@@ -104,12 +107,12 @@ export class Session {
     await this.service.ask("DELETE", "");
   }
 
-  #person({ entry, label, leaving, m, role }: Listed): Person {
+  #person({ entry, joined, label, leaving, m, role }: Listed): Person {
     const { directoryKey: key, org } = this;
     const { h } = readObject(orgSeal.open(key, org.id, "entry", entry));
     const handle = typeof h === "string" && h ? `:${h}` : undefined;
     const name = orgSeal.open(key, org.id, "label", label) || handle || "A member";
-    return { mark: m, name, handle, isAdmin: role === "admin", leaving };
+    return { mark: m, name, handle, isAdmin: role === "admin", joined, leaving };
   }
 }
 
