@@ -154,10 +154,14 @@ export function isLayerCovered(app: AppState, layer: LayerName): boolean {
   return isBelow(layer, topCover(app));
 }
 
-/** The topmost layer that blocks those below. The launch picture blocks only until the account is loaded. */
+/**
+ * The topmost layer that blocks those below. The launch picture blocks only until the account is loaded, and a call until it has
+ * ended: somebody who writes at once would otherwise lose what they type while the window still says so.
+ */
 function topCover(app: AppState): LayerName {
   if (!app.start.bootstrapped || app.quiet.switching) return "launch";
-  return layersOf(app).findLast((name) => !small.has(name)) ?? "main";
+  const callIsOver = app.calls.engine.phase === "ended";
+  return layersOf(app).findLast((name) => !small.has(name) && !(name === "call" && callIsOver)) ?? "main";
 }
 
 function isBelow(layer: LayerName, other: LayerName): boolean {

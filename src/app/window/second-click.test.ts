@@ -51,3 +51,23 @@ test("an Enter key that is still held down when a question has closed doesn't se
   await page.keyboard.up("Enter");
   expect(await field.inputValue()).toBe("not yet");
 });
+
+test("an Enter key that follows a PIN doesn't send what waits in the chat behind the lock", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await inChat({ width: 900, height: 700 });
+  const field = page.getByRole("textbox", { name: "Message" });
+  await field.fill("not yet");
+  await inWindow(page, async ({ appLock }) => {
+    await appLock.setAppPin("314159");
+    await appLock.setAppLockEnabled(true);
+    await appLock.lockNow();
+  });
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("314159");
+  await field.and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Enter");
+  expect(await field.inputValue()).toBe("not yet");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => field.inputValue()).toBe("");
+});

@@ -1,5 +1,8 @@
 const pressable = "a, button, input, textarea, select, summary, label, [role=button], [role=link]";
 
+/** The longest that somebody takes from the last digit of a PIN to the Enter key. */
+const enterFollowsMs = 1500;
+
 interface Hit {
   /** The button, link or field around the click, if any. */
   readonly element: WeakRef<Element> | undefined;
@@ -14,7 +17,8 @@ interface Hit {
  * that place meanwhile, nor what a page is about to cover that the first one has opened; nor does its press take the cursor there.
  * For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is enough. What brings
  * the next step or notice into its own place says `data-once`, and takes no second click at all. Nor does an Enter key that is held
- * down press anything again, or go on in a field that the cursor has come to meanwhile.
+ * down press anything again, or go on in a field that the cursor has come to meanwhile. A PIN is taken with its last digit, and an
+ * Enter key that follows at once was meant for it too: after the lock, it would send a message that is only half written.
  */
 export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;
@@ -26,9 +30,14 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
     else drop(click);
   };
   let begunIn: WeakRef<Element> | undefined;
+  let typed: { into: WeakRef<Element>; at: number } | undefined;
   const judgeKey = (press: KeyboardEvent) => {
-    const { key, repeat, target } = press;
+    const { key, repeat, target, timeStamp } = press;
     if (!(target instanceof Element)) return;
+    const isLate = typed && !typed.into.deref()?.isConnected && timeStamp - typed.at < enterFollowsMs;
+    typed =
+      key.length === 1 && target.matches("input") ? { into: new WeakRef(target), at: timeStamp } : undefined;
+    if (key === "Enter" && isLate) return drop(press);
     if (!repeat) begunIn = new WeakRef(target);
     else if (key === "Enter" && (target !== begunIn?.deref() || target.closest("a, button, summary")))
       drop(press);

@@ -5,7 +5,7 @@ import { SecureBadge } from "#ui/brand/secure-badge.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { useWayBack } from "#ui/use-way-back.ts";
+import { useNoWayBack, useWayBack } from "#ui/use-way-back.ts";
 import type { CallSession } from "../engine/call-session.ts";
 import type { ShownCall } from "../live/live-call.ts";
 import { callerName } from "../ringing/caller-name.ts";
@@ -35,6 +35,8 @@ export function CallOverlay({ call, shown }: { call: CallSession; shown: ShownCa
   const leaveFull = () => setImmersive(undefined);
   useWayBack(active, minimize);
   useWayBack(immersive !== undefined, leaveFull);
+  // Until it is gone, Escape would close the chat below, which nobody sees.
+  useNoWayBack(phase === "ended");
 
   return (
     <CallFrame

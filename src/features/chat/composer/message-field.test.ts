@@ -52,6 +52,16 @@ test("whatever was clicked, what is typed next goes into the message, and presse
     await field.fill("");
   }
 
+  // The window says for a while why there was no call.
+  await page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException("", "NotAllowedError"));
+  });
+  await page.getByTestId("chat-call-audio").click();
+  await page.getByText("The microphone is off for Velmura").waitFor();
+  await page.keyboard.type("Call me");
+  expect(await field.inputValue()).toBe("Call me");
+  await gone(page.getByTestId("call-screen"));
+
   const search = page.getByPlaceholder("Search anything");
   await search.click();
   await page.keyboard.type("Bea");
