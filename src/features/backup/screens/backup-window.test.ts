@@ -326,6 +326,8 @@ test("a window whose words went with a move says that nothing is backed up, and 
   // It looks at the clock when it begins, and so completes the move.
   new Rotations(relay);
   await page.waitForFunction(() => window.velmura?.app.newWords.news?.arrived);
+  await page.getByText("Enter your Velmura PIN").waitFor();
+  await page.keyboard.type(pin);
 
   for (const alert of ["A device was added", "A device asked to move"]) {
     await page.getByTestId("security-alert").getByText(alert).waitFor();
