@@ -3,12 +3,15 @@ import { useAppState } from "#ui/app-scope.tsx";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { Text } from "#ui/text/text.tsx";
-import { maySignOut } from "../words/nudge/words-first.ts";
+import { mayHoldUpTexts, maySignOut } from "../words/nudge/words-first.ts";
 import { accountSignIn } from "./account-sign-in.tsx";
 
-/** For somebody who is signed in. Gives whether the other account was opened. */
+/**
+ * For somebody who is signed in. Gives whether the other account was opened. They may not be the user of the one that is open, and so aren't
+ * asked to save its words.
+ */
 export async function switchToAccount(here: Place, entry: AccountEntry): Promise<boolean> {
-  return entry.slot !== here.app.slot && (await maySignOut(here)) && openAccount(here, entry);
+  return entry.slot !== here.app.slot && (await mayHoldUpTexts(here)) && openAccount(here, entry);
 }
 
 /** Opens another account of this computer, once its user has shown that it is theirs. Gives whether it did. */

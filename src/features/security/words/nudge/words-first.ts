@@ -25,7 +25,7 @@ async function canComeBack(here: Place): Promise<boolean> {
 }
 
 /** What was planned leaves only while its account is open. */
-async function mayHoldUpTexts(here: Place): Promise<boolean> {
+export async function mayHoldUpTexts(here: Place): Promise<boolean> {
   const count = here.app.scheduled.scheduledSends.filter(({ held }) => !held).length;
   if (count === 0) return true;
   return velmuraConfirm(here, {
