@@ -22,7 +22,10 @@ export async function whatElseGoes({ app }: Place, ...doomed: Doomed[]): Promise
  * Others never get what hasn't left, and may never get what is still on its way: it goes from the relay after some weeks, and is
  * sent again only while it is here. Notebooks lose what they show of it.
  */
-export async function lossesWith({ messageStore }: AppState, doomed: readonly Doomed[]): Promise<Words[]> {
+export async function lossesWith(
+  { conversations, messageStore }: AppState,
+  doomed: readonly Doomed[],
+): Promise<Words[]> {
   let unsent = 0;
   let onTheWay = 0;
   let isFiled = false;
@@ -30,7 +33,9 @@ export async function lossesWith({ messageStore }: AppState, doomed: readonly Do
     const ids = messages?.map(({ id }) => id);
     const undelivered = await messageStore.countUndelivered(chat, ids);
     unsent += undelivered.unsent;
-    if (!isForNotes({ id: chat })) onTheWay += undelivered.sent;
+    // Nobody says of a Varo's posts that they have come.
+    const isAnswered = !isForNotes({ id: chat }) && !conversations.byId(chat)?.group?.echo;
+    if (isAnswered) onTheWay += undelivered.sent;
     isFiled ||= await messageStore.hasFiled(chat, ids);
   }
   const losses: Words[] = [];
