@@ -22,8 +22,10 @@ export function useTyping(field: RefObject<HTMLElement | null>): void {
     };
     const typed = ({ altKey, ctrlKey, defaultPrevented, key, metaKey, target }: globalThis.KeyboardEvent) => {
       if (defaultPrevented || altKey || (target as Element).matches(":read-write")) return;
-      // The space bar presses what has the focus.
-      const isText = key.length === 1 && (key !== " " || target === document.body);
+      // The space bar presses what has the focus, but not a list that has it since its scrollbar was dragged.
+      const isPressed =
+        key === " " && (target as Element).matches("a, article, button, input, summary, [role]");
+      const isText = key.length === 1 && !isPressed;
       if (ctrlKey || metaKey ? key.toLowerCase() === "v" : isText) take();
     };
     const over = new AbortController();

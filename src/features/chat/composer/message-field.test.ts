@@ -101,6 +101,16 @@ test("whoever moves by keys keeps their place until they write, and turns the ch
   await field.fill("long\n".repeat(20));
   await keyboard.press("PageUp");
   expect(await scrolled()).toBe(0);
+
+  await field.fill("Read");
+  const { height = 0, width = 0, x = 0, y = 0 } = (await list.boundingBox()) ?? {};
+  await page.mouse.move(x + width - 4, y + height - 40);
+  await page.mouse.down();
+  await page.mouse.move(x + width - 4, y + height - 90, { steps: 4 });
+  await page.mouse.up();
+  await expect.poll(scrolled).toBeGreaterThan(0);
+  await keyboard.type(" it");
+  expect(await field.inputValue()).toBe("Read it");
 });
 
 test("Ctrl+Z takes back what was written in whole steps, also an emoji, and brings back nothing that was sent", {
