@@ -20,7 +20,7 @@ const notShowing = /^(includes|elementsOf|(Type|Range)?Error|RegExp)$/;
 /** What else reads like a text and is none. */
 const code = [
   /^V4|^(\{0\})?[A-Z][a-z]+([A-Z][a-z]*)+$|\{0\}[A-Z]/, // names, such as "SettingsPage"
-  /^(a|button|input|textarea), |^\[data|^\(\w+-|^[\w-]+\(/, // styles and what they select
+  /^(a|button|input|textarea), |^\[data|^\(\w+-|^:?[\w-]+\(/, // styles and what they select
   /^M\{|^<|^https?:|^\{0\}\/|^\n/, // drawings, markup, addresses, programs
 ];
 

@@ -34,6 +34,9 @@ import styles from "./vidovar-sheet.module.css";
 import { type CallPlan, planProblem } from "./vidovars.ts";
 import { pickVidovArWhen } from "./when-picker.tsx";
 
+/** Each computer works these out by the days of its own time zone. */
+const onOwnDays: readonly CallRepeat[] = ["weekdays", "monthly"];
+
 /** Plans a call, or changes one that the user has planned. */
 export function VidovArSheet({ close, existing, here }: VidovArSheetProps & PageProps) {
   const { calls, clock, contacts } = here.app;
@@ -150,6 +153,9 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
         <span className={styles.lines}>
           <Text>Repeat</Text>
           <Text className={styles.label}>{repeatLabels[repeat]}</Text>
+          {onOwnDays.includes(repeat) && (
+            <Text className={styles.label}>In other time zones it may fall on other days.</Text>
+          )}
         </span>
         <Icon name="expandMore" size={20} />
       </button>
