@@ -75,7 +75,7 @@ export const chatting = [
   topic(
     "reactions",
     "reaction 5, react 5, emoji 4, thumbs up 5, like a message 6",
-    "Open a message’s menu and pick one of the emoji at its top, or any other with the plus beside them. A reaction is sealed like a message, and choosing another one replaces it. Settings → Experience → Message actions can put a button for it beside each message.",
+    "Open a message’s menu and pick one of the emoji at its top, or any other with the plus beside them. A reaction is sealed like a message, and choosing another one replaces it. To put an emoji into a text, click Stickers below the message field, then Emoji. Settings → Experience → Message actions can put a button for it beside each message.",
   ),
   topic(
     "reply_forward",
@@ -85,7 +85,7 @@ export const chatting = [
   topic(
     "quick_actions",
     "quick actions 8, double tap 7, double click 7, shortcut icons 7, message menu 6",
-    "Settings → Experience → Message actions lets you put shortcut icons beside each bubble, choose what a double click does, and decide which entries the menu of a message shows.",
+    "Settings → Experience → Message actions lets you put shortcut icons beside each bubble, choose what a double click beside a message’s words does, and decide which entries the menu of a message shows.",
   ),
   topic(
     "typing",
@@ -100,7 +100,7 @@ export const chatting = [
   topic(
     "search",
     "search 4, find message 4, find chat 3, find a message 6, search chat 6, search for 4",
-    "The field above your chats searches names and the texts of all messages. Inside a chat, its menu has “Search chat”. Searching happens on this computer, in its encrypted history, and nothing of it is sent anywhere.",
+    "The field above your chats searches names and the texts of all messages. Inside a chat, press Ctrl+F, or choose “Search chat” in its menu. Searching happens on this computer, in its encrypted history, and nothing of it is sent anywhere.",
   ),
   topic(
     "polls",

@@ -5,7 +5,7 @@ export const protection = [
   topic(
     "blocking",
     "block 9, unblock 7, blocked 5, block someone 8, blocking 6, block a 5, stop someone 6",
-    "Choose Block on the person’s contact page, or right-click their chat. You can block messages, calls or everything, and they aren’t told. Blocked chats stand under “Blocked :Handles” at the end of your list, where you can unblock them. Behind the lock Velmura can’t tell who it is: there you may see “New message”, and their call may ring, but never connects.",
+    "Choose Block on the person’s contact page, or right-click their chat. You can block messages, calls or everything, and they aren’t told. What somebody writes while their messages are blocked never arrives, also after you unblock them. Blocked chats stand under “Blocked :Handles” at the end of your list, where you can unblock them. Behind the lock Velmura can’t tell who it is: there you may see “New message”, and their call may ring, but never connects.",
   ),
   topic(
     "requests",
@@ -70,7 +70,7 @@ export const protection = [
   topic(
     "backup",
     "backup 6, back up 6, backups 4, cloud 4, backing up 7, save my chats 8, save my messages 7",
-    "Under Settings → Back-Up & Storage → Back-up & Restore, add a place: a folder, your own server, a mailbox or Velmura Cloud. Velmura then backs up there every week, also while it is locked, and whenever you tap “Back up now”. Each backup is sealed with your twelve words, so nobody else can open it. To get it back, choose “Restore a backup” there. A backup holds chats, groups and, if you want, media.",
+    "Under Settings → Back-Up & Storage → Back-up & Restore, add a place: a folder, your own server, a mailbox or Velmura Cloud. Velmura then backs up there every week, also while it is locked, and whenever you tap “Back up now”. If none has arrived for two weeks of trying, a card above your chats says why. Each backup is sealed with your twelve words, so nobody else can open it. To get it back, choose “Restore a backup” there. A backup holds chats, groups and, if you want, media.",
   ),
   topic(
     "linking",

@@ -20,7 +20,7 @@ export const publicSide = [
   topic(
     "work_accounts",
     "work account 8, organisation 7, organization 7, employer 6, company account 8",
-    "A work account belongs to an organisation, which sets rules for it and can remove it. It stands beside your own account and has chats of its own. Click your avatar and choose “Work account” to make an organisation, or to join one by the code that its admin gives you.",
+    "A work account belongs to an organisation, which sets rules for it and can remove it. It stands beside your own account, and has chats and twelve words of its own. Click your avatar and choose “Work account” to make an organisation, or to join one by the code that its admin gives you.",
   ),
   topic(
     "resound",

@@ -55,7 +55,7 @@ export const settings = [
   topic(
     "storage_space",
     "storage 5, disk space 8, free up space 8, taking up space 8, clear cache 7, too much space 8, running out of space 8, cache 5",
-    "Settings → Experience → Media & Data → Storage on this device shows what your history and files weigh, and clears temporary files. To free more, delete large items in the Data tab.",
+    "Settings → Experience → Media & Data → Storage on this device shows what your history and files weigh, and clears temporary files. To free more, delete large items in the Data tab. While less than 200 MB of the disk are free, photos and files wait, so that texts still come.",
   ),
   topic(
     "sticker_packs",
