@@ -22,7 +22,9 @@ interface Hit {
  */
 export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;
+  let typed: { into: WeakRef<Element>; at: number } | undefined;
   const judge = (click: MouseEvent) => {
+    typed = undefined;
     // Those of keys and of scripts have no count.
     if (click.detail === 0) return;
     const hit = { ...hitBy(click), opened: pagesOpened() };
@@ -30,7 +32,6 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
     else drop(click);
   };
   let begunIn: WeakRef<Element> | undefined;
-  let typed: { into: WeakRef<Element>; at: number } | undefined;
   const judgeKey = (press: KeyboardEvent) => {
     const { key, repeat, target, timeStamp } = press;
     if (!(target instanceof Element)) return;
