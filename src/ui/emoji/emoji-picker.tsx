@@ -5,6 +5,7 @@ import { GridInSight } from "../lists/grid-in-sight.tsx";
 import { TipButton } from "../over/notices/tip-button.tsx";
 import { useMenu } from "../over/popups/popup-menu.tsx";
 import { Text } from "../text/text.tsx";
+import { useTyped } from "../text/use-typing.tsx";
 import { useSetting } from "../use-setting.ts";
 import { useWayBack } from "../use-way-back.ts";
 import { type EmojiGroup, emojiOf, nameOfEmoji, skinTones, withTone } from "./emoji.ts";
@@ -46,6 +47,7 @@ export function EmojiPicker({ close }: PageProps<string>) {
   const [category, open] = useState<Category>(recents.length > 0 ? "recents" : "smileys");
   const [searching, search] = useState(false);
   useWayBack(searching, () => search(false));
+  useTyped(() => search(true));
 
   function pick(emoji: string): void {
     rememberRecents([emoji, ...recents.filter((one) => one !== emoji)].slice(0, mostRecents));

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect } from "react";
+import { type RefObject, useEffect, useEffectEvent } from "react";
 import { useInReach } from "../reach.tsx";
 import { hasTouchKeyboard } from "./touch-keyboard.tsx";
 
@@ -8,9 +8,9 @@ import { hasTouchKeyboard } from "./touch-keyboard.tsx";
  */
 export function useTyping(field: RefObject<HTMLElement | null>): void {
   const inReach = useInReach();
+  useTyped(() => field.current?.focus({ preventScroll: true }));
   useEffect(() => {
     if (!inReach) return;
-    const take = () => field.current?.focus({ preventScroll: true });
     const clicked = ({ button, detail }: MouseEvent) => {
       const { activeElement } = document;
       // Keys and screen readers click without a count, and so does the right button.
@@ -18,20 +18,30 @@ export function useTyping(field: RefObject<HTMLElement | null>): void {
       if (!isPointer || hasTouchKeyboard() || activeElement?.matches(":read-write")) return;
       // The cursor would take along what is still marked.
       if (getSelection()?.isCollapsed === false) (activeElement as HTMLElement).blur();
-      else take();
+      else field.current?.focus({ preventScroll: true });
     };
+    const over = new AbortController();
+    window.addEventListener("click", clicked, { capture: true, signal: over.signal });
+    window.addEventListener("contextmenu", clicked, { capture: true, signal: over.signal });
+    return () => over.abort();
+  }, [field, inReach]);
+}
+
+/** Runs when somebody types or pastes beside all fields of this page. The field that has the cursor then gets the letter. */
+export function useTyped(giveCursor: () => void): void {
+  const inReach = useInReach();
+  const give = useEffectEvent(giveCursor);
+  useEffect(() => {
+    if (!inReach) return;
     const typed = ({ altKey, ctrlKey, defaultPrevented, key, metaKey, target }: globalThis.KeyboardEvent) => {
       if (defaultPrevented || altKey || (target as Element).matches(":read-write")) return;
       // The space bar presses what has the focus, but not a list that has it since its scrollbar was dragged.
       const isPressed =
         key === " " && (target as Element).matches("a, article, button, input, summary, [role]");
       const isText = key.length === 1 && !isPressed;
-      if (ctrlKey || metaKey ? key.toLowerCase() === "v" : isText) take();
+      if (ctrlKey || metaKey ? key.toLowerCase() === "v" : isText) give();
     };
-    const over = new AbortController();
-    window.addEventListener("click", clicked, { capture: true, signal: over.signal });
-    window.addEventListener("contextmenu", clicked, { capture: true, signal: over.signal });
-    window.addEventListener("keydown", typed, { signal: over.signal });
-    return () => over.abort();
-  }, [field, inReach]);
+    window.addEventListener("keydown", typed);
+    return () => window.removeEventListener("keydown", typed);
+  }, [inReach]);
 }

@@ -169,7 +169,7 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
   expect(await list.locator("[data-testid^=select-row-]").count()).toBeLessThan(50);
 
   // Through rows that were never drawn, no scrolling is cut short, and the way down ends at the newest.
-  await page.getByTestId("search-hits-clear").click();
+  await page.keyboard.press("Escape");
   await page.getByTestId("search-hits-bar").waitFor({ state: "detached" });
   await scrollTo(10_000);
   for (const [key, way] of [

@@ -2,6 +2,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { useWayBack } from "#ui/use-way-back.ts";
 import { rowName } from "../list/row-name.ts";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import styles from "./hits-bar.module.css";
@@ -17,6 +18,7 @@ export function HitsBar() {
     const message = hit && app.conversations.asItStands(conversation, hit);
     return message && rowName(app, conversation, { message });
   });
+  useWayBack(count > 0, () => hits.clearHits());
   return (
     <>
       {/* By ear, nothing else tells where a search has led. What comes together with its words isn't read out. */}
