@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { sameValues } from "#core/same-data.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -14,6 +15,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import { destinationFor } from "../places/destination-for.ts";
 import type { BackupPlace, PlaceSettings } from "../places/place.ts";
 import { emptyForm, filledIn, missingFrom } from "../places/place-form.ts";
@@ -42,7 +44,8 @@ export function PlaceSetupScreen({
   const setup = placeSetup(kind, preset, here.app);
   const { choosesFolder, fields = [], intro, switches = [], title } = setup;
   const [settings, setSettings] = useState(preset);
-  const [entries, setEntries] = useState(() => emptyForm(setup, preset));
+  const [begun] = useState(() => emptyForm(setup, preset));
+  const [entries, setEntries] = useState(begun);
   const enter = (key: string, text: string) => setEntries((last) => ({ ...last, [key]: text }));
   const [error, setError] = useState<string>();
 
@@ -81,6 +84,7 @@ export function PlaceSetupScreen({
       showVelmuraSnack(here, ["{0} added ✓ · backups go there every week", [title]], { kind: "success" });
     close(place);
   });
+  useChangedForm(!sameValues(entries, begun) && !add.busy);
 
   return (
     <SettingsFrame title={title}>
