@@ -3,6 +3,7 @@ import { readPictureHeader } from "#records/media/picture-header.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, holdFlashes, inWindow } from "#test/at-home.ts";
 import { fingerOn } from "#test/finger.ts";
+import { pastePicture } from "#test/paste-picture.ts";
 import { samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
 import { pageLasts } from "./viewer/page-timer.ts";
@@ -42,9 +43,12 @@ test(
     const chooser = page.waitForEvent("filechooser");
     await page.getByTestId("pick-from-device").click();
     await (await chooser).setFiles(
-      ["from-camera.jpg", "clip.mp4", "photo.jpg"].map((name) => samplePath(name as "photo.jpg")),
+      ["from-camera.jpg", "clip.mp4"].map((name) => samplePath(name as "clip.mp4")),
     );
     const kinds = () => list.storiesOf(author).map(({ kind }) => kind);
+    await expect.poll(kinds, patient).toEqual(["text", "image", "video"]);
+    await pastePicture(page.getByTestId("flash-text"));
+    await page.getByTestId("chrome-dialog").getByRole("button", { name: "Vazad it" }).click();
     await expect.poll(kinds, patient).toEqual(["text", "image", "video", "image"]);
     expect(await page.getByTestId("flash-text").inputValue()).toBe("and in the");
     await page.keyboard.press("Escape");

@@ -34,6 +34,11 @@ export async function pickPhotosAndVideos(here: Place): Promise<Post[]> {
   }
   const kinds = ["image/*", "video/*"];
   const files = source ? await app.program.platform.desk.chooseFiles({ kinds, several: true }) : [];
+  return postsOfFiles(app, files);
+}
+
+/** Of files that were chosen, dropped or pasted. */
+export function postsOfFiles(app: AppState, files: readonly ChosenFile[]): Post[] {
   return files.map((file) => postOf(app, pickOf(isVideoFile(file) ? "video" : "image", file)));
 }
 

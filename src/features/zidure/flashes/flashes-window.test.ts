@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { readPictureHeader } from "#records/media/picture-header.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { holdFlashes, inWindow } from "#test/at-home.ts";
+import { pastePicture } from "#test/paste-picture.ts";
 import { samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
@@ -52,8 +53,12 @@ test("what lies in the frame goes public as a picture, the words beside it, and 
   await page.getByText("That file is not a picture we can use.").waitFor();
   await page.getByRole("button", { name: "Back", exact: true }).last().click();
 
-  await chooseFile(home, samplePath("from-camera.jpg"));
   const framing = page.getByTestId("v4-flash-framing");
+  await pastePicture(page.getByTestId("v4-flash-gallery"));
+  await framing.locator("img").waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).last().click();
+
+  await chooseFile(home, samplePath("from-camera.jpg"));
   await framing.locator("img").waitFor();
   await framing.focus();
   for (const key of ["+", "+", "+", ...Array(20).fill("ArrowRight")]) await page.keyboard.press(key);

@@ -4,11 +4,15 @@ import { CameraPreview } from "#features/media/camera/camera-preview.tsx";
 import { withCamera } from "#features/media/camera/open-camera.ts";
 import { useViewfinder } from "#features/media/camera/use-viewfinder.ts";
 import type { Viewfinder } from "#features/media/camera/viewfinder.ts";
+import { DropZoneArea } from "#features/media/composing/drop-zone-area.tsx";
+import { isVideoFile } from "#features/media/composing/file-types.ts";
+import type { Transferred } from "#features/media/composing/transferred.ts";
 import { useSelected } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -43,33 +47,39 @@ export function V4FlashCreate({ close }: PageProps<boolean>) {
     if (media && !here.gone) await openCanvas(media);
   });
   const write = useAction(async () => void (await openCanvas()));
+  const take = useAction(async ({ files: [file], folders }: Transferred) => {
+    if (folders > 0) showVelmuraSnack(here, "Folders cannot be sent — drop the files inside them");
+    if (file) await openCanvas(mediaOfFile(here.app, file, isVideoFile(file)));
+  });
 
   return (
-    <main className={styles.page}>
-      <div className={styles.top}>
-        <IconButton
-          icon="close"
-          size={24}
-          label="Close"
-          data-testid="v4-flash-close"
-          onClick={() => close(false)}
-        />
-        <Text as="h1">New Vazad</Text>
-      </div>
-      <div className={styles.tiles}>
-        <Tile name="camera" label="Camera" icon="photoCamera" onTap={film.run}>
-          {finder && <Preview finder={finder} />}
-        </Tile>
-        <Tile name="gallery" label="Gallery" icon="photoLibrary" onTap={choose.run}>
-          <Icon name="photoLibrary" size={42} />
-        </Tile>
-        <Tile name="text" label="Text" icon="textFields" onTap={write.run}>
-          <Text verbatim className={styles.letters}>
-            Aa
-          </Text>
-        </Tile>
-      </div>
-    </main>
+    <DropZoneArea enabled label="New Vazad" onDrop={take.run} onPaste={take.run}>
+      <main className={styles.page}>
+        <div className={styles.top}>
+          <IconButton
+            icon="close"
+            size={24}
+            label="Close"
+            data-testid="v4-flash-close"
+            onClick={() => close(false)}
+          />
+          <Text as="h1">New Vazad</Text>
+        </div>
+        <div className={styles.tiles}>
+          <Tile name="camera" label="Camera" icon="photoCamera" onTap={film.run}>
+            {finder && <Preview finder={finder} />}
+          </Tile>
+          <Tile name="gallery" label="Gallery" icon="photoLibrary" onTap={choose.run}>
+            <Icon name="photoLibrary" size={42} />
+          </Tile>
+          <Tile name="text" label="Text" icon="textFields" onTap={write.run}>
+            <Text verbatim className={styles.letters}>
+              Aa
+            </Text>
+          </Tile>
+        </div>
+      </main>
+    </DropZoneArea>
   );
 }
 
