@@ -22,23 +22,26 @@ interface Hit {
  */
 export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;
-  let typed: { into: WeakRef<Element>; at: number } | undefined;
+  /** The field that was written in, until another key or a click follows. */
+  let written: { into: WeakRef<Element>; at: number } | undefined;
   const judge = (click: MouseEvent) => {
-    typed = undefined;
+    written = undefined;
     // Those of keys and of scripts have no count.
     if (click.detail === 0) return;
     const hit = { ...hitBy(click), opened: pagesOpened() };
     if (click.detail === 1 || !last || isSame(last, hit)) last = hit;
     else drop(click);
   };
+  const noteWriting = ({ target, timeStamp }: Event) => {
+    if (target instanceof Element) written = { into: new WeakRef(target), at: timeStamp };
+  };
   let begunIn: WeakRef<Element> | undefined;
   const judgeKey = (press: KeyboardEvent) => {
     const { key, repeat, target, timeStamp } = press;
     if (!(target instanceof Element)) return;
-    const isLate = typed && !typed.into.deref()?.isConnected && timeStamp - typed.at < enterFollowsMs;
-    typed =
-      key.length === 1 && target.matches("input") ? { into: new WeakRef(target), at: timeStamp } : undefined;
-    if (key === "Enter" && isLate) return drop(press);
+    const closed = written?.into.deref()?.isConnected ? undefined : written;
+    written = undefined;
+    if (key === "Enter" && closed && timeStamp - closed.at < enterFollowsMs) return drop(press);
     if (!repeat) begunIn = new WeakRef(target);
     else if (key === "Enter" && (target !== begunIn?.deref() || target.closest("a, button, summary")))
       drop(press);
@@ -47,11 +50,13 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   window.addEventListener("click", judge, true);
   // It comes after the second click, to whatever lies there.
   window.addEventListener("dblclick", judge, true);
+  window.addEventListener("input", noteWriting, true);
   window.addEventListener("keydown", judgeKey, true);
   return () => {
     window.removeEventListener("mousedown", judge, true);
     window.removeEventListener("click", judge, true);
     window.removeEventListener("dblclick", judge, true);
+    window.removeEventListener("input", noteWriting, true);
     window.removeEventListener("keydown", judgeKey, true);
   };
 }
