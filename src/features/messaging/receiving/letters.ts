@@ -47,10 +47,12 @@ export class Letters {
 
   /** One that can't be placed is tried again when the history is opened the next time. */
   async place(relayId: string | undefined, letter: KeptLetter, tries = 0): Promise<void> {
-    const { conversations, ended, log, storeBoot } = this.app;
+    const { accountPin, conversations, ended, log, storeBoot } = this.app;
     await conversations.deletionsDone();
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
     if (!storeBoot.isOpen || ended.aborted) return;
+    // What comes while this device only fetches the keys of new words is shown once the account's PIN is typed.
+    if (accountPin.isRefused) return;
     try {
       await whenThereIsRoom(this.app, () => placeLetter(this.app, letter));
       // Behind the lock there are no chats in memory either, so what was about one has found nothing to do.

@@ -357,6 +357,8 @@ export class Outbox extends Family {
   }
 
   async #flush(line: OutboxLine): Promise<number> {
+    // Whoever sits here may not be the user any more. Only for the keys of new words is there a connection then.
+    if (this.app.accountPin.isRefused) return 0;
     try {
       return await line.flush();
     } finally {

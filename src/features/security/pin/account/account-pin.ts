@@ -279,9 +279,12 @@ export class AccountPin extends Family {
 
   /** The quiet session mustn't show how the real account is. */
   async #noteRefused(): Promise<void> {
-    const { quiet, secureStore } = this.app;
+    const { incoming, quiet, secureStore, storeBoot } = this.app;
+    const wasRefused = this.isRefused;
     this.isRefused = !quiet.decoyActive && (await isPinRefused(secureStore));
     this.app.changed();
+    if (wasRefused && !this.isRefused && storeBoot.isOpen)
+      this.app.aside("letter_fail", incoming.placeLeftLetters());
   }
 
   /** Whether this device has to do without a connection until the new PIN is typed. If the relay can be reached, the user is asked for it. */

@@ -143,3 +143,36 @@ test("a device that was signed out is let in again with the PIN that it knows, a
   await write("After");
   expect([asks(), await texts()]).toEqual([false, ["Before", "After"]]);
 });
+
+test.each([
+  ["on", true],
+  ["off", false],
+])(
+  "a linked computer that was %s meanwhile and fetches the keys of new words shows and sends nothing before the PIN is typed",
+  async (_, isOn) => {
+    const { friend, left, texts, user, write } = await parted();
+    const { newWords } = user.app;
+    await left.clock.jump(hours(100));
+    await user.app.devices.refreshDevices();
+    left.wire.refuse();
+    void left.app.outgoing.sendMessage(chatOf(left, friend), "In the user's name");
+    await left.clock.skip(seconds(5));
+    await left.stop();
+    left.wire.mend();
+    expect(await user.app.accountPin.setVelmuraPin(next)).toBeUndefined();
+    if (isOn) await left.start();
+    await write("After");
+    expect(await newWords.requestRotation(newWords.newWordsForRotation(), next)).toBeUndefined();
+    await left.clock.jump(hours(25));
+    await left.clock.skip(minutes(1));
+    if (!isOn) await left.start();
+    await left.clock.skip(minutes(1));
+    expect([left.app.newWords.news, await texts()]).toEqual([{ arrived: true }, ["Before"]]);
+    const heard = async () =>
+      (await storedAt(friend, user)).flatMap(({ mine, system, text }) => (mine || system ? [] : text));
+    expect(await heard()).toEqual([]);
+    expect(await left.app.accountPin.confirmVelmuraPin(next)).toBeUndefined();
+    await left.clock.skip(minutes(1));
+    expect([await texts(), await heard()]).toEqual([["Before", "After"], ["In the user's name"]]);
+  },
+);
