@@ -40,7 +40,7 @@ export const protection = [
   topic(
     "parted",
     "knows my pin 10, know my pin 10, has my pin 9, shared my pin 10, told my pin 9, gave my pin 9, seen my pin 9, shared my words 9, shared my 12 10, shared my twelve 10, gave my words 9, my ex 8, ex partner 9, ex husband 9, ex wife 9, broke up 8, break up 7, separated 6, divorce 6, lock someone out 9, still has access 9, still reads my 9",
-    "Begin with their devices: under Settings → Account → Linked devices, choose “Not me” for each that isn’t yours any more. It is blocked and erases itself, and you choose a new PIN. If there is none, change the PIN under Settings → Account → Velmura PIN: your other devices get nothing new until it is typed there. If they may know your twelve words, choose Settings → Account → Move to new recovery words after that. On a shared computer, turn on “Require unlock” under Settings → Security. What they have read before stays with them.",
+    "Begin with their devices: under Settings → Account → Linked devices, choose “Not me” for each that isn’t yours any more. It is blocked and erases itself, and you choose a new PIN. If there is none, change the PIN under Settings → Account → Velmura PIN: your other devices get nothing new until it is typed there. If they may know your twelve words, choose Settings → Account → Move to new recovery words after that. On a shared computer, turn on “Require unlock” under Settings → Security. If they can use your passkey too, turn off “Come back with a passkey” there first of all, since it replaces the PIN. What they have read before stays with them.",
   ),
   topic(
     "approve_devices",
