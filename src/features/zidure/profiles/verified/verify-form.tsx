@@ -93,6 +93,7 @@ export function VerifyForm({ code, declined, onAsk }: VerifyFormProps) {
         maxLength={300}
         keyboardType="url"
         plain
+        autofocus
         testId="verify-proof"
       />
       <VelmuraButton
