@@ -211,6 +211,7 @@ test("a reply arrives once and marks the chat read, and never leaves from anothe
   expect(atB.unread).toBe(0);
 
   await say("When?");
+  await b.app.onboarding.markPhraseConfirmed();
   await b.app.accounts.addAccountFromSignedIn();
   expect(b.screen.texts).toEqual([]);
   await b.register();
