@@ -6,16 +6,20 @@ import {
   type SyntheticEvent,
   useEffect,
   useId,
+  useLayoutEffect,
   useRef,
+  useState,
 } from "react";
 import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import { unitsFor, withRoom } from "./character-count.ts";
+import { isComposing } from "./composing.ts";
 import { showCut } from "./show-cut.ts";
 import { Text, worded } from "./text.tsx";
 import styles from "./text-field.module.css";
 import { useCutNotice } from "./use-cut-notice.ts";
 import { useOwnHeight } from "./use-own-height.tsx";
+import { writeText } from "./write-text.tsx";
 
 interface TextFieldProps {
   /** The field's name for screen readers. */
@@ -87,6 +91,10 @@ export function TextField({
   const before = useRef<string>(undefined);
   const isLimited = limit !== undefined || maxLength !== undefined;
   const tellCut = useCutNotice(onChange);
+  const [begun] = useState(value);
+  useLayoutEffect(() => {
+    if (field.current) writeText(field.current, value);
+  });
   useOwnHeight(field, value);
   useEffect(() => {
     if (!autofocus) return;
@@ -95,7 +103,7 @@ export function TextField({
   }, [autofocus]);
 
   function press(event: KeyboardEvent): void {
-    if (!onEnter || event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (!onEnter || event.key !== "Enter" || isComposing(event)) return;
     if (event.shiftKey && maxLines > 1) return;
     event.preventDefault();
     onEnter();
@@ -128,7 +136,8 @@ export function TextField({
     "data-testid": testId,
     "data-bare": bare,
     placeholder: hint && lang.tx(hint),
-    value,
+    // With React's `value`, Ctrl+Z would take back single letters.
+    defaultValue: begun,
     // An empty field, and one with an icon in it, go the way of the page.
     dir: value && !leading ? ("auto" as const) : undefined,
     maxLength: maxLength && unitsFor(maxLength),

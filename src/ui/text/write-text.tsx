@@ -2,11 +2,11 @@ type Field = HTMLInputElement | HTMLTextAreaElement;
 
 /**
  * Shows a text that wasn't typed, such as a mention. It is a step that Ctrl+Z takes back, which it wouldn't be if the field's value
- * were set: the steps before it would then be done anew in another text.
+ * were set: the steps before it would then be done anew in another text. An emptied field begins anew.
  */
 export function writeText(field: Field, text: string): void {
   if (field.value === text) return;
-  if (document.activeElement === field) {
+  if (text && document.activeElement === field) {
     const { from, piece, to } = changeTo(field.value, text);
     field.setSelectionRange(from, to);
     // Browsers keep steps for no other way to write.

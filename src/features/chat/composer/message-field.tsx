@@ -9,16 +9,14 @@ import {
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { useInReach } from "#ui/reach.tsx";
+import { isComposing } from "#ui/text/composing.ts";
 import { hasTouchKeyboard } from "#ui/text/touch-keyboard.tsx";
 import { useTyping } from "#ui/text/use-typing.tsx";
-import { beginText, writeText } from "#ui/text/write-text.tsx";
+import { writeText } from "#ui/text/write-text.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import { usePaste } from "./attach/use-paste.ts";
 import { takeKey } from "./field-keys.ts";
 import styles from "./message-field.module.css";
-
-/** The key code that some browsers report for the key that ends an IME composition, after it has ended. */
-const composingKey = 229;
 
 /** They turn the chat where the text itself has no further page. */
 const pageKeys: Partial<Record<string, 1 | -1>> = { PageDown: 1, PageUp: -1 };
@@ -49,8 +47,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
     const { caret } = draft;
     // What a sheet gives, such as an emoji, is written when the cursor is back, and can be taken back then.
     if (!field.current || !inReach) return;
-    if (text) writeText(field.current, text);
-    else beginText(field.current, text);
+    writeText(field.current, text);
     if (caret !== undefined && field.current.selectionEnd !== caret)
       field.current.setSelectionRange(caret, caret);
   }, [draft, inReach, text]);
@@ -65,7 +62,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   }
 
   function press(key: KeyboardEvent<HTMLTextAreaElement>): void {
-    if (key.nativeEvent.isComposing || key.keyCode === composingKey) return;
+    if (isComposing(key)) return;
     const { clientHeight, scrollHeight } = key.currentTarget;
     const turns = scrollHeight <= clientHeight ? pageKeys[key.key] : undefined;
     if (turns && !key.shiftKey) list.turnPage(turns);

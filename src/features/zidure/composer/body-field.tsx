@@ -25,7 +25,6 @@ interface BodyFieldProps {
 export function BodyField({ draft, field, hint, rows = 4, autofocus = true, testId }: BodyFieldProps) {
   const lang = useLang();
   const { most, text } = useDraft(draft, ({ limits, text }) => ({ most: limits.chars, text }));
-  useOwnHeight(field, text);
   useTyping(field);
   useEffect(() => {
     if (autofocus) field.current?.focus();
@@ -36,6 +35,7 @@ export function BodyField({ draft, field, hint, rows = 4, autofocus = true, test
     if (field.current) writeText(field.current, text);
     if (cursor !== undefined) field.current?.setSelectionRange(cursor, cursor);
   }, [draft, field, text]);
+  useOwnHeight(field, text);
 
   const tellCut = useCutNotice((text) => draft.write(text));
   /** The text before the one that is being composed. */
