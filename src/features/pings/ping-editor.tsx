@@ -30,7 +30,6 @@ export function PingEditor({ here, subject, close }: PingEditorProps & PageProps
   const [action, setAction] = useState(begun.action);
   const [at, setAt] = useState(begun.at);
   const [problem, setProblem] = useState<string>();
-  useChangedForm(name !== begun.name || action !== begun.action || at !== begun.at);
   const save = useAction(async () => {
     if (!name.trim() && !action.trim()) return setProblem("Give the Ping a name or an action.");
     if (at <= clock.now()) return setProblem("Pick a moment in the future.");
@@ -42,6 +41,9 @@ export function PingEditor({ here, subject, close }: PingEditorProps & PageProps
         : pings.addPing(subject.conversation, subject.message, details)),
     );
   });
+
+  const isChanged = name !== begun.name || action !== begun.action || at !== begun.at;
+  useChangedForm(isChanged && !save.busy);
 
   function moveTo(time: number): void {
     setAt(time);

@@ -34,7 +34,7 @@ export async function deleteEchoesAccount(here: Place): Promise<void> {
   if (present && present.handle !== myVoice?.handle) return deleteEchoesAccount(here);
   const refusal = await profile.deleteMyEchoesProfile();
   if (refusal !== undefined) return showVelmuraSnack(here, refusal, { kind: "error" });
-  for (const tab of Object.values(publicTabs)) void pages.backToStart(areaOf(tab));
+  for (const tab of Object.values(publicTabs)) pages.closeArea(areaOf(tab));
   // The profile may have been opened above a chat.
   here.leave?.();
   // All that this was opened from is gone by now, and the user is still to hear of it.
