@@ -29,8 +29,13 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await page.getByText("New group", { exact: true }).click();
   await keyboard.type("bea");
   await hasCursor("Search :Handles");
-  await keyboard.press("Enter");
+  for (let count = 1; count <= 3; count++) await keyboard.down("Enter");
+  await keyboard.up("Enter");
   await page.getByText("1 selected").waitFor();
+  await keyboard.type("nobody");
+  for (let count = 1; count <= 2; count++) await keyboard.press("Enter");
+  expect(await page.getByLabel("Search :Handles").inputValue()).toBe("nobody");
+  await keyboard.press("Escape");
   await keyboard.press("Enter");
   await page.getByRole("textbox", { name: "Message", exact: true }).and(page.locator(":focus")).waitFor();
 
@@ -42,6 +47,9 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await page.getByTestId("veze-edit").click();
   await hasCursor("Veze");
   await keyboard.type("On the road");
+  await keyboard.press("Control+z");
+  expect(await page.getByRole("textbox", { name: "Veze" }).inputValue()).toBe("");
+  await keyboard.press("Control+y");
   await keyboard.press("Enter");
   await gone(page.getByRole("dialog"));
   expect(await inWindow(page, ({ handles }) => handles.myStatus)).toBe("On the road");

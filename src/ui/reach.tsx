@@ -11,6 +11,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { isComposing } from "./text/composing.ts";
 import { hasTouchKeyboard } from "./text/touch-keyboard.tsx";
 
 interface ReachProps extends HTMLAttributes<HTMLDivElement> {
@@ -133,8 +134,8 @@ const ownField = ":read-write:not([type=search])";
 
 /** Enter in a field of one line does what the large button does. A search has its own use for the key. */
 function enter(event: KeyboardEvent<HTMLElement>): void {
-  const { currentTarget, key, nativeEvent, repeat, target } = event;
-  const isMeant = key === "Enter" && !repeat && !nativeEvent.isComposing && !event.defaultPrevented;
+  const { currentTarget, key, target } = event;
+  const isMeant = key === "Enter" && !isComposing(event) && !event.defaultPrevented;
   // The browser has its own way for a form.
   if (!isMeant || !(target instanceof HTMLInputElement) || target.form) return;
   const isOwn = target.closest("[data-reach]") === currentTarget;

@@ -17,8 +17,9 @@ interface Hit {
  * that place meanwhile, nor what a page is about to cover that the first one has opened; nor does its press take the cursor there.
  * For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is enough. What brings
  * the next step or notice into its own place says `data-once`, and takes no second click at all. Nor does an Enter key that is held
- * down press anything again, or go on in a field that the cursor has come to meanwhile. A PIN is taken with its last digit, and an
- * Enter key that follows at once was meant for it too: after the lock, it would send a message that is only half written.
+ * down press anything again, also from a field of one line, or go on in a field that the cursor has come to meanwhile. A PIN is
+ * taken with its last digit, and an Enter key that follows at once was meant for it too: after the lock, it would send a message
+ * that is only half written.
  */
 export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;
@@ -43,7 +44,7 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
     written = undefined;
     if (key === "Enter" && closed && timeStamp - closed.at < enterFollowsMs) return drop(press);
     if (!repeat) begunIn = new WeakRef(target);
-    else if (key === "Enter" && (target !== begunIn?.deref() || target.closest("a, button, summary")))
+    else if (key === "Enter" && (target !== begunIn?.deref() || target.closest("a, button, input, summary")))
       drop(press);
   };
   window.addEventListener("mousedown", judge, true);

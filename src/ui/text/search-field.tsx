@@ -2,6 +2,7 @@ import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, u
 import { Icon } from "../elements/icons/icon.tsx";
 import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
+import { isComposing } from "./composing.ts";
 import styles from "./search-field.module.css";
 
 /** More than anybody looks for. A whole book from the clipboard would be compared with each name, and stop the window for minutes. */
@@ -48,7 +49,7 @@ export function VelmuraSearchField({
   }
 
   function press(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing) return;
+    if (isComposing(event)) return;
     if (event.key === "Enter") onSubmit?.(typed);
     if (event.key !== "Escape" || typed === "") return;
     // The first Escape only empties the field. The next one closes the page or the sheet.

@@ -47,6 +47,7 @@ function ContactPicker({ people, close }: Candidates & PageProps<readonly Contac
   const shown = people.filter((contact) =>
     [contacts.contactDisplay(contact), contact.handle].some((name) => name.toLowerCase().includes(sought)),
   );
+  const [first] = shown;
   const toggle = (contact: Contact) =>
     setChosen(people.filter((one) => chosen.includes(one) !== (one === contact)));
   return (
@@ -67,7 +68,7 @@ function ContactPicker({ people, close }: Candidates & PageProps<readonly Contac
           hint="Search :Handles"
           value={search}
           onChange={setSearch}
-          pickFirst={() => shown[0] && !chosen.includes(shown[0]) && toggle(shown[0])}
+          pickFirst={first && (() => chosen.includes(first) || toggle(first))}
         />
       </div>
       <div className={styles.people} data-scrolls>

@@ -49,6 +49,7 @@ test("Enter takes the name that was begun, and sends a smiley or a name that is 
     expect(draft.mentions.marked, typed).toBe(taken && 0);
     if (!taken) continue;
     takeKey(draft, { key: "Enter", shiftKey: false });
+    takeKey(draft, { key: "Enter", shiftKey: false, repeat: true });
     expect(draft.text).toBe(taken);
   }
 });

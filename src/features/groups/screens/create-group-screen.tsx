@@ -42,19 +42,20 @@ export function CreateGroupScreen({ close }: PageProps) {
     navigation.openChatAt(chat.contact.id);
   });
 
-  function pickFirst(): void {
-    const { accountId } = shown[0] ?? {};
-    if (accountId && !isFull && !selected.includes(accountId)) setSelected([...selected, accountId]);
-  }
-
   const isFull = selected.length >= mostOthers;
+  const first = isFull ? undefined : shown[0]?.accountId;
   const hasPeople = eligible.length > 0;
   const canCreate = name.trim() !== "" && selected.length > 0;
   const fields = (
     <div className={styles.fields}>
       <NameField value={name} onChanged={setName} />
       {hasPeople && (
-        <ChoiceSearch hint="Search :Handles" value={query} onChange={setQuery} pickFirst={pickFirst} />
+        <ChoiceSearch
+          hint="Search :Handles"
+          value={query}
+          onChange={setQuery}
+          pickFirst={first ? () => setSelected([...new Set(selected).add(first)]) : undefined}
+        />
       )}
       <p className={styles.counter} role="status">
         <Icon name="groups" size={16} />

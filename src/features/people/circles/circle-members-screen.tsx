@@ -34,6 +34,7 @@ export function CircleMembersScreen({ id, close }: { id: string } & PageProps) {
   const shown = candidates.filter(({ contact }) =>
     app.contacts.contactDisplay(contact).toLowerCase().includes(needle),
   );
+  const [first] = shown;
   const save = useAction(async () => {
     await app.circles.setCircleMembers(id, selected);
     close();
@@ -60,7 +61,7 @@ export function CircleMembersScreen({ id, close }: { id: string } & PageProps) {
         hint="Search :Handles and groups"
         value={query}
         onChange={setQuery}
-        pickFirst={() => shown[0] && setSelected(new Set(selected).add(idOf(shown[0])))}
+        pickFirst={first && (() => setSelected(new Set(selected).add(idOf(first))))}
       />
       <Text as="p" role="status" {...worded(["{0} selected", selected.size])} />
     </div>

@@ -58,6 +58,7 @@ export function VelmuraTargetPicker(props: TargetPickerProps) {
   const [picks, setPicks] = useState<Picks>({ ids: props.initialPicks ?? new Set(), atLimit: false });
   const choices = useAppData((app) => choicesAmong(app, targets));
   const shown = matching(choices[tab], query);
+  const [first] = shown;
   const shownChats = shown.flatMap(({ chats }) => chats);
   const picked = targets.filter(({ contact }) => picks.ids.has(contact.id));
   const verb = lang.tx(props.verb);
@@ -94,7 +95,7 @@ export function VelmuraTargetPicker(props: TargetPickerProps) {
           hint={tabs[tab].hint}
           value={query}
           onChange={setQuery}
-          pickFirst={() => shown[0] && !allPicked(picks, shown[0].chats) && toggle(shown[0].chats)}
+          pickFirst={first && (() => allPicked(picks, first.chats) || toggle(first.chats))}
         />
       </div>
       <div className={styles.all}>

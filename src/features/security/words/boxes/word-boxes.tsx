@@ -8,6 +8,7 @@ import {
 } from "react";
 import { bip39Words } from "#crypto/identity/recovery-words.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { isComposing } from "#ui/text/composing.ts";
 import { Text } from "#ui/text/text.tsx";
 import { phraseLength, spreadWords, wordsIn } from "./phrase-boxes.ts";
 import styles from "./word-boxes.module.css";
@@ -63,7 +64,7 @@ export function WordBoxes({ boxes, onChange, onEnter, ref }: WordBoxesProps) {
   }
 
   function enter(event: KeyboardEvent, box: number): void {
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || isComposing(event)) return;
     event.preventDefault();
     const [only, other] = suggestions;
     if (only && !other) spread(only, box);
