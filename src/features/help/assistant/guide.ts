@@ -29,10 +29,10 @@ export function topicOf(question: string, topics: readonly Topic[]): Topic | und
   return best.topic;
 }
 
-/** Several words count double, and match inside longer ones. A single word also matches its plural. */
+/** Several words count double, and match inside longer ones. A single word also matches its plural, but "his" is none of "hi". */
 function matchesOf(phrase: string, text: string): number {
   if (phrase.includes(" ")) return text.includes(phrase) ? 2 : 0;
-  return Number(text.includes(` ${phrase} `) || text.includes(` ${phrase}s `));
+  return Number(text.includes(` ${phrase} `) || (phrase.length > 2 && text.includes(` ${phrase}s `)));
 }
 
 /** A topic as the files in `answers/` write it, with its phrases as "find a message 6, search 4". */

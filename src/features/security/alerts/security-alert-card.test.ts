@@ -98,14 +98,20 @@ test("a long alert can be answered in a window that is zoomed in fourfold", asyn
   await gone(page.getByTestId("security-alert"));
 });
 
-test("whoever cancels a reset that somebody else has begun is led to new words", async () => {
+test("whoever cancels a reset that somebody else has begun is led to new words, and only once to a page with some", async () => {
   const { page } = await atHome({ width: 390, height: 800 });
   await inWindow(page, async ({ accountPin, securityAlerts }) => {
     await accountPin.setVelmuraPin("314159");
-    await securityAlerts.raise([{ id: 2000, kind: "pin_reset_started", at: 1, detail: {} }]);
+    await securityAlerts.raise([
+      { id: 2000, kind: "pin_wrong", at: 1, detail: {} },
+      { id: 2001, kind: "pin_reset_started", at: 2, detail: {} },
+    ]);
   });
   await page.getByTestId("security-alert").getByRole("button", { name: "Cancel the reset" }).click();
   const question = page.getByRole("dialog", { name: "Somebody has your 12 words" });
   await question.getByRole("button", { name: "Choose new words" }).click();
   await page.getByTestId("rotate-continue").waitFor();
+  await page.getByTestId("security-alert").getByRole("button", { name: "Choose new words" }).click();
+  await page.waitForTimeout(1000);
+  expect(await page.getByTestId("rotate-continue").count()).toBe(1);
 });

@@ -9,7 +9,7 @@ const RotateWordsScreen = lazyView(() => import("./rotate-words-screen.tsx"), "R
 
 /** Leads through a move to new words, unless one is waiting. */
 export async function openRotateWords(here: Place): Promise<void> {
-  const { biometrics, devices, newWords } = here.app;
+  const { biometrics, devices, newWords, pages } = here.app;
   if (!(await ensureWords(here))) return;
   await devices.refreshDevices();
   await newWords.refreshRotation();
@@ -25,6 +25,8 @@ export async function openRotateWords(here: Place): Promise<void> {
       : "Another device asked to move your account to new recovery words. If it was not you, stop it first: tap Not me on its card at the top of Settings.";
     return showVelmuraSnack(here, notice);
   }
+  // Each page has words of its own, and the user may be writing them down when an alert leads here again.
+  if (pages.isOpen(RotateWordsScreen)) return;
   // Otherwise its page asks for the PIN, before it shows any words.
   if (biometrics.isOn && !(await confirmOwner(here))) return;
   await openSettingsPage(here, RotateWordsScreen, {});

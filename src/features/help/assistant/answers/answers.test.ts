@@ -36,6 +36,8 @@ test.each([
   ["tutorials", "videos"],
   ["Someone got into my account", "not_me"],
   ["My ex still knows my PIN", "parted"],
+  ["My husband is still logged in on his computer", "parted"],
+  ["What is his computer?", undefined],
   ["Who is behind Velmura?", "company"],
   ["How do I remind myself of a message?", "pings"],
   ["Can I use it on two phones?", "linking"],

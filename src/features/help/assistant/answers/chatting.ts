@@ -24,7 +24,7 @@ export const chatting = [
   ),
   topic(
     "phrase_custom",
-    "choose my own words 9, own recovery phrase 9, custom phrase 8, change my words 9, change my recovery phrase 10, new words 6, knows my 12 10, knows my twelve 10, knows my words 9, knows my recovery 10, saw my 12 10, saw my words 9, change my 12 10, change my twelve 10, change the words 8, leaked 7",
+    "choose my own words 9, own recovery phrase 9, custom phrase 8, change my words 9, change my recovery phrase 10, new words 6, knows my 12 10, knows my twelve 10, knows my words 9, knows my recovery 10, saw my 12 10, saw my words 9, change my 12 10, change my twelve 10, change the words 8, leaked 7, has my 12 10, has my twelve 10, has my words 9, has my recovery 10, seen my 12 10, seen my twelve 10, seen my words 9, new recovery 9",
     "The words are drawn at random, because words that a person picks can be guessed. If somebody may have seen yours, look under Settings → Account → Linked devices for devices that aren’t yours, and choose “Not me” for them. Then Settings → Account → Move to new recovery words gives the account new ones. The row is there if your relay offers it.",
   ),
   topic(

@@ -39,7 +39,7 @@ export const protection = [
   ),
   topic(
     "parted",
-    "knows my pin 10, know my pin 10, has my pin 9, shared my pin 10, told my pin 9, gave my pin 9, seen my pin 9, shared my words 9, shared my 12 10, shared my twelve 10, gave my words 9, my ex 8, ex partner 9, ex husband 9, ex wife 9, broke up 8, break up 7, separated 6, divorce 6, lock someone out 9, still has access 9, still reads my 9",
+    "knows my pin 10, know my pin 10, has my pin 9, shared my pin 10, told my pin 9, gave my pin 9, seen my pin 9, shared my words 9, shared my 12 10, shared my twelve 10, gave my words 9, my ex 8, ex partner 9, ex husband 9, ex wife 9, broke up 8, break up 7, separated 6, divorce 6, lock someone out 9, still has access 9, still reads my 9, split up 9, divorced 6, former partner 9, partner knows 10, husband knows 9, wife knows 9, boyfriend knows 8, girlfriend knows 8, he knows my 8, she knows my 8, knows my code 9, knows my password 10, still logged in 9, still linked 8, still gets my 9, reading my messages 8, reads my 8, else can read my 9, out of my account 9, off my account 9, shared my account 10, keeps resetting 10, reset that i 8",
     "Begin with their devices: under Settings → Account → Linked devices, choose “Not me” for each that isn’t yours any more. It is blocked and erases itself, and you choose a new PIN. If there is none, change the PIN under Settings → Account → Velmura PIN: your other devices get nothing new until it is typed there. If they may know your twelve words, choose Settings → Account → Move to new recovery words after that. On a shared computer, turn on “Require unlock” under Settings → Security. If they can use your passkey too, turn off “Come back with a passkey” there first of all, since it replaces the PIN. What they have read before stays with them.",
   ),
   topic(
@@ -74,7 +74,7 @@ export const protection = [
   ),
   topic(
     "linking",
-    "link a device 8, second device 8, another device 7, linked device 7, multiple devices 8, two devices 7, two phones 2, on another computer 8, second computer 8, two computers 8, other computer 7, remove a device 9, remove device 9, my devices 6, unlink 7, device 3",
+    "link a device 8, second device 8, another device 7, linked device 7, multiple devices 8, two devices 7, two phones 2, on another computer 8, second computer 8, two computers 8, other computer 7, remove a device 9, remove device 9, my devices 6, unlink 7, device 3, sign out other 10, log out other 10",
     "Open Velmura on the other device, and choose “I already use Velmura” and “Link to my other device”: it shows a code. Here, go to Settings → Account → Linked devices. Choose “Link a new device”, and scan the code with the camera or from a picture. From then on both get new messages. Your twelve words stay here: type them on the other one too, under Settings → Account → Recovery phrase, so that it makes backups and goes on without this one. The same page lists your devices, and lets you remove one.",
   ),
   topic(
