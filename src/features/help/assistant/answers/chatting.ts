@@ -75,7 +75,7 @@ export const chatting = [
   topic(
     "reactions",
     "reaction 5, react 5, emoji 4, thumbs up 5, like a message 6",
-    "Open a message’s menu and pick one of the emoji at its top, or any other with the plus beside them. A reaction is sealed like a message, and choosing another one replaces it. To put an emoji into a text, click Stickers below the message field, then Emoji. Settings → Experience → Message actions can put a button for it beside each message.",
+    "Open a message’s menu and pick one of the emoji at its top, or any other with the plus beside them. A reaction is sealed like a message, and choosing another one replaces it. Settings → Experience → Message actions can put a button for it beside each message. To put an emoji into a text, click Stickers below the message field, then Emoji.",
   ),
   topic(
     "reply_forward",

@@ -25,7 +25,7 @@ export const details = [
   topic(
     "passkey_recovery",
     "passkey 8, pass key 8, security key 7",
-    "Under Settings → Security you can let a passkey bring you back. Your words are then kept at the relay, sealed under a secret that only that passkey gives. Any other page on this computer’s “localhost” could ask for it too, so confirm it only in Velmura.",
+    "Under Settings → Security you can let a passkey bring you back. Your words are then kept at the relay, sealed under a secret that only that passkey gives. Any other page on this computer’s “localhost” could ask for it too, so confirm it only in Velmura. Some browsers keep a passkey on this computer only: Velmura tells you, and on another one you then need your words.",
   ),
   topic(
     "faceid_return",
@@ -120,7 +120,7 @@ export const details = [
   topic(
     "albums",
     "album 7, several photos 8, multiple photos 8, many photos 8",
-    "Choose several photos or videos at once under Media, and they arrive as an album, up to ten in each, with one caption and one notification. In the viewer, the arrow keys page through them.",
+    "Choose several photos or videos at once under Media, or drop them together, and they arrive as an album, up to ten in each, with one caption and one notification. In the viewer, the arrow keys page through them.",
   ),
   topic(
     "forward_many",
@@ -140,7 +140,7 @@ export const details = [
   topic(
     "share_into",
     "drag and drop 9, drop a file 8, share into 9, from another app 8, paste 4",
-    "Drop or paste files into an open chat to send them there. Dropped on the list of chats, they wait in a sheet where you choose one or several chats for them, and are kept sealed until you do.",
+    "Drop or paste files into an open chat, or drop them on a chat in the list, to send them there. Dropped elsewhere, they wait in a sheet where you choose one or several chats for them. Once you close it, they are forgotten.",
   ),
   topic(
     "retention",
