@@ -244,3 +244,16 @@ test("without a pointer or a screen, one follows a conversation and answers it",
   if (look) await friend.app.messages.unsend(friend.chat, look);
   await expect.poll(() => found.textContent(), soon).not.toContain("example.org");
 });
+
+test("at the beginning of a long chat, the date covers no message", async () => {
+  const { friend, page } = await inChat({ width: 390, height: 700 });
+  for (let count = 0; count < 20; count++) friend.say(`Number ${count}.`);
+  const list = page.getByTestId("message-list");
+  await list.getByText("Number 19.").waitFor();
+  await list.evaluate((box) => box.scrollTo({ top: -1e6 }));
+  const date = page.getByTestId("floating-date");
+  await date.waitFor();
+  const { height = 0, y = 0 } = (await date.boundingBox()) ?? {};
+  const first = list.getByRole("article").first();
+  await expect.poll(async () => (await first.boundingBox())?.y, soon).toBeGreaterThan(y + height);
+});
