@@ -93,7 +93,17 @@ test("whoever moves by keys keeps their place until they write, and turns the ch
   await keyboard.type("Hello");
   expect(await field.inputValue()).toBe("Hello");
 
+  await keyboard.press("Shift+Tab");
+  await keyboard.press("Space");
+  await page.getByTestId("select-copy").press("Enter");
+  await expect.poll(named).toBe("Message");
+  await keyboard.press("Shift+Tab");
+  await keyboard.press("Home");
+  await page.getByRole("button", { name: "Scroll to bottom" }).press("Enter");
+  await expect.poll(named).toBe("Message");
+
   const scrolled = () => list.evaluate((box) => Math.abs(box.scrollTop));
+  await expect.poll(scrolled).toBe(0);
   await keyboard.press("PageUp");
   await expect.poll(scrolled).toBeGreaterThan(300);
   await keyboard.press("PageDown");

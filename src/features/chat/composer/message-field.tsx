@@ -2,6 +2,7 @@ import {
   type KeyboardEvent,
   type RefObject,
   type SyntheticEvent,
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -33,6 +34,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   const field = useRef<HTMLTextAreaElement>(null);
   const paste = usePaste();
   useCursor(field);
+  useLeftCursor(field);
   useTyping(field);
 
   // A restored draft opens scrolled to its end.
@@ -107,4 +109,20 @@ function useCursor(field: RefObject<HTMLElement | null>): void {
     given.current = asked;
     if (asked > 0 || !hasTouchKeyboard()) field.current?.focus({ preventScroll: true });
   }, [field, asked, inReach]);
+}
+
+/** What goes once it is pressed by keys, as the bar of a selection does and the way to the newest message, leaves the cursor here. */
+function useLeftCursor(field: RefObject<HTMLElement | null>): void {
+  const shown = useVisit(
+    ({ hits, list, selection }) =>
+      [selection.selecting, hits.all.length > 0, list.showJump].filter(Boolean).length,
+  );
+  const before = useRef(shown);
+  useEffect(() => {
+    const isLeft = shown < before.current && document.activeElement === document.body;
+    before.current = shown;
+    // The cursor would take along what is marked.
+    const isMarked = getSelection()?.isCollapsed === false;
+    if (isLeft && !isMarked && !hasTouchKeyboard()) field.current?.focus({ preventScroll: true });
+  }, [field, shown]);
 }
