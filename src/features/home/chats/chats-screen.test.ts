@@ -201,7 +201,8 @@ test("a search leads to the message, above the chats by keys alone, and in a cha
   await keyboard.press("Enter");
   await found(103);
 
-  await keyboard.press("Escape");
+  // The first ends the search, the second leaves the chat.
+  for (const _ of [1, 2]) await keyboard.press("Escape");
   await gone(list);
   await search.click();
   for (const line of [105, 107]) {
