@@ -96,6 +96,7 @@ export class Successions extends Family {
       const keys = formerKeys.echoKeysOf(former);
       if (keys) await this.queueVoiceMove(...keys);
     }
+    void this.sendEchoSuccessions();
   }
 
   /** Sends what is due, and comes back for the rest. It never fails. */
