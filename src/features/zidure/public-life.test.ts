@@ -18,6 +18,7 @@ async function newComputerOf(phone: Phone): Promise<Phone> {
   await anew.app.zidure.access.acceptEchoConsent();
   await importFile(anew, await phone.app.backups.archives.exportBackupToFile());
   await anew.clock.skip(minutes(1));
+  await anew.app.zidure.profile.loadMyVoice();
   return anew;
 }
 

@@ -138,7 +138,11 @@ test("timer, permissions, caption and reply travel with an item, as far as its k
 test("a body has the keys that other devices read, and no others", () => {
   const file = { wireId: "w", blobId: "b", mediaKey: "k", mediaSize: 3, mediaName: "p.jpg" };
   const mediaOf = (more: object, extras = {}) => {
-    const message = newMessage("m1", true, "", 5, { mediaKind: "image", ...file, ...more });
+    const message = newMessage("m1", true, "", 5, {
+      ...{ mediaKind: "image", status: "sending" },
+      ...file,
+      ...more,
+    });
     return JSON.stringify(resendBody(message, { h: "me" }, 5, extras));
   };
   const always = '"blobId":"b","key":"k","contentType":"application/octet-stream","name":"p.jpg","size":3';

@@ -89,12 +89,12 @@ test("two who write first at the same moment read each other, and go on in one s
     a.app.outgoing.sendMessage(atA, text);
     b.app.outgoing.sendMessage(atB, text);
   };
-  const { received } = a.relay.test;
-  const before = received.length;
   const release = [a, b].map((phone) => a.relay.test.hold(idOf(phone)));
   sendBoth("0");
   // On a busy machine, one of them may still be at it.
-  await expect.poll(() => new Set(received.slice(before).flatMap(({ to }) => to)).size).toBe(2);
+  await expect
+    .poll(() => [atA, atB].map(({ messages }) => messages.at(-1)?.status))
+    .toEqual(["sent", "sent"]);
   await a.clock.skip(seconds(1));
   await Promise.all(release.map((go) => go()));
   await a.clock.skip(seconds(1));

@@ -138,7 +138,9 @@ test(
     await home.copies(...dropped, samplePath("blink.gif"));
     await pasteFromMenu();
     await page.getByText("Folders cannot be sent — drop the files inside them").waitFor();
-    await sendWith("");
+    await caption.press("Enter");
+    // Only the picture may be seen once, and its sheet comes right after that of the file.
+    await page.getByTestId("caption-view-once").waitFor();
     await sendWith("");
     expect((await arrived(2)).map(({ mediaName }) => mediaName)).toEqual(["Report.pdf", "blink.gif"]);
 
