@@ -136,10 +136,12 @@ const ownField = ":read-write:not([type=search])";
 function enter(event: KeyboardEvent<HTMLElement>): void {
   const { currentTarget, key, target } = event;
   const isMeant = key === "Enter" && !isComposing(event) && !event.defaultPrevented;
-  // The browser has its own way for a form.
-  if (!isMeant || !(target instanceof HTMLInputElement) || target.form) return;
+  if (!isMeant || !(target instanceof HTMLInputElement)) return;
   const isOwn = target.closest("[data-reach]") === currentTarget;
-  if (isOwn && target.matches(ownField)) pressLargeButton(target);
+  if (!isOwn || !target.matches(ownField)) return;
+  // The browser would also press whatever has the cursor by then.
+  event.preventDefault();
+  pressLargeButton(target);
 }
 
 /** Presses the next large button after this field, or else the one above it. */

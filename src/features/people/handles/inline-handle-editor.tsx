@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -104,11 +104,6 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
     field.current?.setSelectionRange(-1, -1);
   }, []);
 
-  function submit(event: FormEvent): void {
-    event.preventDefault();
-    run();
-  }
-
   function giveUp(event: KeyboardEvent): void {
     if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
     // Escape only ends the editing; it must not also close the page around it.
@@ -118,7 +113,7 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
 
   return (
     <>
-      <form className={styles.row} onSubmit={submit}>
+      <div className={styles.row}>
         <label className={styles.field}>
           <span aria-hidden="true">:</span>
           <input
@@ -141,11 +136,12 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
           />
         </label>
         <TipButton
-          type="submit"
           className={styles.save}
           label="Save :Handle"
+          data-large
           data-testid="handle-save"
           disabled={busy}
+          onClick={run}
         >
           {busy ? <ProgressRing size={18} /> : <Icon name="check" size={22} />}
         </TipButton>
@@ -157,7 +153,7 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
           disabled={busy}
           onClick={leave}
         />
-      </form>
+      </div>
       {problem !== undefined && (
         <Text as="p" role="alert" className={styles.problem}>
           {problem}
