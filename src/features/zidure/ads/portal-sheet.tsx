@@ -80,7 +80,6 @@ export function BusinessPortalSheetBody({ echo }: { echo: PublicEcho }) {
           hint={sample}
           value={typed}
           onChange={setTyped}
-          onEnter={() => canSign && void signIn.run()}
           maxLength={120}
           capitalization="characters"
           plain

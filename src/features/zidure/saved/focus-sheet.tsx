@@ -93,7 +93,6 @@ export function FocusSheet({ card, postKey, community = false, topic: code = "" 
             hint="Name your Reruv"
             value={name}
             onChange={setName}
-            onEnter={() => create(name)}
             maxLength={longestName}
             capitalization="sentences"
             autofocus
