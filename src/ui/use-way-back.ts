@@ -22,9 +22,6 @@ export function useNoWayBack(active: boolean): void {
 
 /** While it is active, no notice or link leads away: what is on the page can't be had again. */
 export function useKeptPage(active: boolean): void {
-  const { app, layer, area, leave } = usePlace();
-  useEffect(
-    () => (active ? app.pages.keep({ layer, area, leave }) : undefined),
-    [active, app, layer, area, leave],
-  );
+  const { app, leave } = usePlace();
+  useEffect(() => (active ? app.pages.keep({ leave }) : undefined), [active, app, leave]);
 }
