@@ -162,12 +162,7 @@ function VelmuraDialog<Answer>({
       <div ref={scrollable} className={styles.body} data-told>
         {isValidElement(body) ? body : <Text {...worded(body as Words)} as="p" />}
       </div>
-      <div
-        ref={bar}
-        className={styles.actions}
-        // The key that opened it may still be down.
-        onKeyDownCapture={(press) => press.repeat && press.key === "Enter" && press.preventDefault()}
-      >
+      <div ref={bar} className={styles.actions}>
         <VelmuraButtonBar>
           {actions.toReversed().map(({ label, answer, kind, testId }) => {
             const button = { label, onPressed: () => close(answer), ...(testId && { testId }) };
