@@ -1,4 +1,4 @@
-import { asObject, readJsonObject } from "#core/json.ts";
+import { readJsonObject } from "#core/json.ts";
 import type { Database } from "#platform/database.ts";
 import { groupContact } from "#records/conversation.ts";
 import {
@@ -6,7 +6,7 @@ import {
   echoMetaToJson,
   type Group,
   type GroupPhoto,
-  type SignedState,
+  signedStateFromJson,
 } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import { flag, listOf, listText } from "./columns.ts";
@@ -88,7 +88,7 @@ export function loadGroups(db: Database): Map<string, Group> {
       flags: row.flags ?? 0,
       echo: row.echo ? echoMetaFromJson(readJsonObject(row.echo)) : undefined,
       photo: photoOf(row.photo),
-      signed: signedOf(row.signed),
+      signed: signedStateFromJson(readJsonObject(row.signed ?? "")),
     });
   }
   const members = db.all<MemberRow>("SELECT * FROM group_members ORDER BY rowid");
@@ -119,12 +119,6 @@ export function loadCourses(db: Database): Map<string, Json> {
 function photoOf(column: string | null): GroupPhoto | undefined {
   const { blobId, key } = (column && readJsonObject(column)) || {};
   return typeof blobId === "string" && typeof key === "string" ? { blobId, key } : undefined;
-}
-
-function signedOf(column: string | null): SignedState | undefined {
-  const { e, meta, sig } = (column && readJsonObject(column)) || {};
-  const fields = asObject(meta);
-  return typeof e === "number" && fields && typeof sig === "string" ? { e, meta: fields, sig } : undefined;
 }
 
 export function deleteGroup(db: Database, group: string): void {
