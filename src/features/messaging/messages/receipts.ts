@@ -170,7 +170,7 @@ export class Receipts extends Family {
     await this.#tellAgain(recent.filter(isFriend), lately);
     // Apart, since friends are owed something whenever they wrote lately, and a group has many who wrote.
     await this.#tellAgain(
-      recent.filter(({ group, unread }) => group && !group.echo && unread > 0),
+      recent.filter(({ group, unread }) => group && unread > 0),
       lately,
     );
   }
