@@ -23,12 +23,13 @@ export interface ReceivedControl<Fields = Json> {
 export interface ChatControl<Fields = Json> extends ReceivedControl<Fields> {
   /** The chat with the peer. */
   readonly conversation: Conversation;
+  /** The user has done it, on another device. */
+  readonly isOwnCopy: boolean;
 }
 
 /** Told in a group. `from` is the member, or the user when it is a copy from another of their devices. */
 export interface GroupControl<Fields = Json> extends ChatControl<Fields> {
   readonly group: Group;
-  readonly isOwnCopy: boolean;
 }
 
 /** Why something can't be done yet: in a group, a newer state may give its sender the right, or a message may follow. */
@@ -99,7 +100,7 @@ export function control<Fields>(
     if (!isOwnCopy && !conversation) return void (await stranger?.(app, received));
     const outcome = isOwnCopy
       ? await ownCopy?.(app, received)
-      : conversation && (await peer?.(app, { ...received, conversation }));
+      : conversation && (await peer?.(app, { ...received, conversation, isOwnCopy }));
     return isLack(outcome) ? outcome : undefined;
   };
 }

@@ -70,8 +70,8 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
     fromOwnDevices: true,
     toFirstArrived: true,
     accepts: true,
-    async apply(app, message, told, { isOwn }) {
-      const { conversation, fields, from } = told;
+    async apply(app, message, told) {
+      const { conversation, fields, from, isOwnCopy } = told;
       const { contact, group } = conversation;
       const emoji = fields.emoji || undefined;
       if (group && emoji && !fitsReaction(emoji)) return;
@@ -80,7 +80,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
         : [changeable.reaction, message.reaction];
       const change = { ...timeOf(app, told), value: emoji ?? "" };
       // What they have taken away counts all the same.
-      if (emoji && !isOwn && app.blocks.isBlocked(from, leftAt(app, told.relayAt, fields.ago))) return;
+      if (emoji && !isOwnCopy && app.blocks.isBlocked(from, leftAt(app, told.relayAt, fields.ago))) return;
       if (!isLast(app, message, name, change, present ?? "")) return;
       if (group) {
         putReaction(message.reactionsBy, from, emoji);
@@ -192,13 +192,8 @@ interface MessageControl<Fields> {
   /** Such a copy says that the user has let a stranger in. In a group each does. */
   readonly accepts?: true;
   readonly notInGroups?: true;
-  /** A message that isn't loaded is a copy of what is stored. `isOwn` is for what the user has done on another device. */
-  readonly apply: (
-    app: AppState,
-    message: Message,
-    control: ChatControl<Fields>,
-    by: { isOwn: boolean },
-  ) => unknown;
+  /** A message that isn't loaded is a copy of what is stored. */
+  readonly apply: (app: AppState, message: Message, control: ChatControl<Fields>) => unknown;
   /** The message isn't here, or not yet. Without this, the control is kept until it is. */
   readonly missing?: (app: AppState, control: ReceivedControl<Fields>, author: string) => unknown;
 }
@@ -218,11 +213,11 @@ function onMessage<Fields extends { op: string; target: string }>(
   }: MessageControl<Fields>,
 ): ControlKind {
   /** False when there is no such message. */
-  async function applyToTarget(app: AppState, told: ChatControl<Fields>, mine: boolean): Promise<boolean> {
+  async function applyToTarget(app: AppState, told: ChatControl<Fields>): Promise<boolean> {
     const { chatHistory, log, messageStore, originals } = app;
-    const { conversation, fields, from } = told;
+    const { conversation, fields, from, isOwnCopy } = told;
     await chatHistory.loadWindow(conversation);
-    const [teller, other] = mine ? [byUser, from] : [from, byUser];
+    const [teller, other] = isOwnCopy ? [byUser, from] : [from, byUser];
     const author = byAuthor ? teller : byReader && other;
     const stored = () => messageStore.messageByWire(conversation.contact.id, fields.target, author);
     const first = toFirstArrived && (await stored());
@@ -235,10 +230,10 @@ function onMessage<Fields extends { op: string; target: string }>(
     const { op } = fields;
     const grp = conversation.group && true;
     if (!message) return false;
-    if (sparesOriginal && !mine && originals.keepsOriginalOf(from, message)) {
+    if (sparesOriginal && !isOwnCopy && originals.keepsOriginalOf(from, message)) {
       log("trust", "kept_original", { op, acct: shortId(from), grp });
     } else {
-      await apply(app, message, told, { isOwn: mine });
+      await apply(app, message, told);
       if (grp) log("group", loaded ? "ctl_recv" : "ctl_db_apply", { op });
       else if (!loaded) log("msg", "ctl_db_apply", { op });
       // The bar of pins may show one that isn't loaded.
@@ -248,13 +243,9 @@ function onMessage<Fields extends { op: string; target: string }>(
   }
 
   /** Gives what it has to wait for, if anything. */
-  async function applyOrWait(
-    app: AppState,
-    told: ChatControl<Fields>,
-    mine: boolean,
-  ): Promise<Lack | undefined> {
-    const isDone = await applyToTarget(app, told, mine);
-    return isDone ? undefined : lackOf(app, told, mine, told.conversation);
+  async function applyOrWait(app: AppState, told: ChatControl<Fields>): Promise<Lack | undefined> {
+    const isDone = await applyToTarget(app, told);
+    return isDone ? undefined : lackOf(app, told, told.isOwnCopy, told.conversation);
   }
 
   /**
@@ -264,13 +255,13 @@ function onMessage<Fields extends { op: string; target: string }>(
   async function lackOf(
     app: AppState,
     told: ReceivedControl<Fields>,
-    mine: boolean,
+    isOwnCopy: boolean,
     chat?: Conversation,
   ): Promise<Lack | undefined> {
     const { messageStore } = app;
     const { fields, from } = told;
     const { target: wire } = fields;
-    const [teller, other] = mine ? [byUser, from] : [from, byUser];
+    const [teller, other] = isOwnCopy ? [byUser, from] : [from, byUser];
     if (missing) return void (await missing(app, told, teller));
     // In a chat of two, some are about a message of either side.
     const authors = byReader ? [other] : byAuthor || chat?.group ? [teller] : [teller, other];
@@ -280,7 +271,7 @@ function onMessage<Fields extends { op: string; target: string }>(
   }
 
   return control(schema, {
-    peer: (app, told) => applyOrWait(app, told, false),
+    peer: applyOrWait,
     stranger: (app, told) => missing?.(app, told, told.from),
     ownCopy(app, told) {
       const conversation = app.conversations.byAccount(told.from);
@@ -288,12 +279,12 @@ function onMessage<Fields extends { op: string; target: string }>(
       // A new device may not have the chat yet either.
       if (!conversation) return lackOf(app, told, true);
       if (accepts) app.requests.acceptRequest(conversation);
-      return applyOrWait(app, { ...told, conversation }, true);
+      return applyOrWait(app, { ...told, conversation, isOwnCopy: true });
     },
     async member(app, told) {
       if (notInGroups) return undefined;
       if (told.isOwnCopy) app.requests.acceptRequest(told.conversation);
-      return applyOrWait(app, told, told.isOwnCopy);
+      return applyOrWait(app, told);
     },
   });
 }
