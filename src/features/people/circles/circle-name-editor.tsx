@@ -57,7 +57,6 @@ function CircleNameEditor({ existing, close }: EditorProps & PageProps<CircleDef
         onChange={edit}
         maxLength={longestCircleName}
         lengthOf={charactersIn}
-        onEnter={save.run}
         problem={problem}
         capitalization="words"
         autofocus

@@ -159,7 +159,7 @@ function WordsPage({ title, text, done, take, close }: Purpose & PageProps) {
           <MiniAction icon="people" label="Trusted contacts" onTap={fromTrustedContacts} />
           <MiniAction icon="fingerprint" label="Passkey" onTap={fromPasskey.run} />
         </div>
-        <WordBoxes ref={fields} boxes={boxes} onChange={change} onEnter={enter.run} />
+        <WordBoxes ref={fields} boxes={boxes} onChange={change} />
         {problem !== undefined && (
           <div className={styles.problem} role="alert">
             <Icon name="error" size={20} />

@@ -22,13 +22,11 @@ export interface WordBoxesHandle {
 interface WordBoxesProps {
   boxes: readonly string[];
   onChange: (boxes: readonly string[]) => void;
-  /** After the last word. */
-  onEnter: () => void;
   ref: Ref<WordBoxesHandle>;
 }
 
 /** A field for each of the recovery words. Several at once, typed or pasted, go on into the next ones. */
-export function WordBoxes({ boxes, onChange, onEnter, ref }: WordBoxesProps) {
+export function WordBoxes({ boxes, onChange, ref }: WordBoxesProps) {
   const lang = useLang();
   const fields = useRef<(HTMLInputElement | null)[]>([]);
   /** Where the user is writing. */
@@ -65,11 +63,11 @@ export function WordBoxes({ boxes, onChange, onEnter, ref }: WordBoxesProps) {
 
   function enter(event: KeyboardEvent, box: number): void {
     if (event.key !== "Enter" || isComposing(event)) return;
-    event.preventDefault();
     const [only, other] = suggestions;
     if (only && !other) spread(only, box);
     else if (box + 1 < phraseLength) focus(box + 1);
-    else onEnter();
+    else return;
+    event.preventDefault();
   }
 
   const suggestions = current === undefined ? [] : bip39Words.suggest(boxes[current] ?? "");
