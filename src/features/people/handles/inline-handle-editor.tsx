@@ -4,6 +4,7 @@ import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
+import { isComposing } from "#ui/text/composing.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./inline-handle-editor.module.css";
@@ -105,7 +106,7 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
   }, []);
 
   function giveUp(event: KeyboardEvent): void {
-    if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Escape" || isComposing(event)) return;
     // Escape only ends the editing; it must not also close the page around it.
     event.stopPropagation();
     if (!busy) leave();
