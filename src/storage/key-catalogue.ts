@@ -269,7 +269,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly backupsRestoredUpTo = this.value("velmura.backups_restored", due, "nothing", "here");
   /** No backup opens with the account's new key yet. */
   readonly backupOwed = this.value("velmura.backup_owed", mark, "nothing", "here");
-  /** Whose the chains of backups are that lie in the user's places, by their ids: "device", "account" or "other". */
+  /** Whose the chains of backups are that lie in the user's places, by their ids: "device", "account", or up to when one was restored here. */
   readonly backupChainsSeen = this.value("velmura.backup_chains_seen", textMap, "nothing", "here");
   /** What the last backup lacks since it can't be read any more: "files" or only "messages". */
   readonly backupLacks = this.value("velmura.backup_lacks", filledText, "nothing", "here");
