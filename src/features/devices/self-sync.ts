@@ -155,10 +155,8 @@ export class SelfSync extends Family {
     device: string | undefined,
     more: Partial<Message>,
   ): Promise<void> {
-    const { clock, conversations, devices, disappearing, outgoing } = this.app;
+    const { clock, conversations, disappearing, outgoing } = this.app;
     const { wireId } = read.fields;
-    // The list here may still name the one that wrote it, and that was removed.
-    if (this.#isAnothers(wireId, device)) await devices.refreshDevices();
     const message = newMessage(outgoing.newCopyId(), true, read.fields.text, clock.now(), {
       ...read.fields,
       ...more,
