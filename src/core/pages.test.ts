@@ -83,4 +83,8 @@ test("a changed form is left only when the user agrees, by the way back as by th
   openForm();
   pages.closeAll();
   expect([pages.inArea(area).length, answers.length]).toEqual([0, 0]);
+
+  const endOnTab = pages.keep({ layer: "main", mayGo });
+  expect(pages.isKept).toBe(false);
+  endOnTab();
 });

@@ -205,9 +205,13 @@ export class Pages extends Family {
     return () => void this.#keepers.delete(keeper);
   }
 
-  /** No notice or link may lead away from what is open. Those leave the other layers alone, and the areas, where pages wait. */
+  /**
+   * No notice or link may lead away from what is open. Those leave the other layers alone, and the areas, where pages wait. A form
+   * that stands on no page, but on a tab of the home, waits there as well.
+   */
   get isKept(): boolean {
-    const wouldGo = ({ area, layer, mayGo }: Keeper) => !mayGo || (layer === "main" && area === undefined);
+    const wouldGo = ({ area, layer, leave, mayGo }: Keeper) =>
+      !mayGo || (layer === "main" && area === undefined && leave !== undefined);
     return [...this.#keepers].some((keeper) => this.#isOnOpenPage(keeper) && wouldGo(keeper));
   }
 

@@ -133,6 +133,7 @@ export function NameStep({ draft: { blurb, handle, title }, change, check, isNew
           onChange={(title) => change({ title })}
           maxLength={48}
           capitalization="sentences"
+          autofocus={!isNew}
           testId="v4-create-title"
         />
       </Labelled>

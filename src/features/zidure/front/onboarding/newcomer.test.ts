@@ -22,7 +22,10 @@ test("a newcomer agrees before anything is asked, is told of a taken name, and f
   await page.screenshot({ path: "test-results/zidure-welcome.png" });
   await page.getByTestId("v4-onboard-next").click();
 
-  await page.getByRole("textbox", { name: "Display name" }).fill("Beatrix");
+  await page.getByRole("textbox", { name: "Display name" }).and(page.locator(":focus")).fill("Beatrix");
+  // What was begun waits there, and holds nobody.
+  await page.getByTestId("v4-onboard-close").click();
+  await page.getByRole("button", { name: "Zidure" }).click();
   await page.getByRole("textbox", { name: "@handle" }).pressSequentially("a");
   await page.keyboard.press("Home");
   await page.keyboard.type("B-e");

@@ -65,7 +65,8 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
 
   // Else somebody who has left would have a public name all the same, and nobody would tell them.
   useNoWayBack(next.busy);
-  const isTyped = Object.keys(changed).length > 0 || (!voice && asked.handle !== "");
+  const isTyped =
+    name !== (voice?.title ?? "") || dm !== (voice?.dm ?? false) || (!voice && asked.handle !== "");
   useChangedForm(isTyped && !next.busy);
 
   async function save(): Promise<string | undefined> {
@@ -144,6 +145,7 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
           onChange={(name) => setChanged({ ...changed, name })}
           maxLength={48}
           capitalization="words"
+          autofocus
           testId="v4-profile-name"
         />
       </Labelled>
