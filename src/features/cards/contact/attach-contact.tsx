@@ -68,6 +68,7 @@ function ContactPicker({ people, close }: Candidates & PageProps<readonly Contac
           hint="Search :Handles"
           value={search}
           onChange={setSearch}
+          picked={chosen}
           pickFirst={first && (() => chosen.includes(first) || toggle(first))}
         />
       </div>

@@ -54,6 +54,7 @@ export function CreateGroupScreen({ close }: PageProps) {
           hint="Search :Handles"
           value={query}
           onChange={setQuery}
+          picked={selected}
           pickFirst={first ? () => setSelected([...new Set(selected).add(first)]) : undefined}
         />
       )}

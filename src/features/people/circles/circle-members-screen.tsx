@@ -61,6 +61,7 @@ export function CircleMembersScreen({ id, close }: { id: string } & PageProps) {
         hint="Search :Handles and groups"
         value={query}
         onChange={setQuery}
+        picked={selected}
         pickFirst={first && (() => setSelected(new Set(selected).add(idOf(first))))}
       />
       <Text as="p" role="status" {...worded(["{0} selected", selected.size])} />

@@ -95,6 +95,7 @@ export function VelmuraTargetPicker(props: TargetPickerProps) {
           hint={tabs[tab].hint}
           value={query}
           onChange={setQuery}
+          picked={picks.ids}
           pickFirst={first && (() => allPicked(picks, first.chats) || toggle(first.chats))}
         />
       </div>
