@@ -54,3 +54,30 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await gone(page.getByRole("dialog"));
   expect(await inWindow(page, ({ handles }) => handles.myStatus)).toBe("On the road");
 });
+
+test("Enter ticks nobody beside the one who was clicked on, and takes no colour in place of half a code", {
+  timeout: 120_000,
+}, async () => {
+  const home = await atHome({ width: 1366, height: 768 });
+  const { page } = home;
+  for (const name of ["Anna", "Joanna"]) await friendOf(home, name);
+  await page.getByTestId("chats-compose-fab").click();
+  await page.getByText("Create ::New group").click();
+  const search = page.getByLabel("Search :Handles");
+  await search.fill("anna");
+  await page.getByRole("main").getByRole("checkbox").last().click();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => search.inputValue()).toBe("");
+  await page.getByText("1 selected").waitFor();
+  await page.keyboard.press("Escape");
+
+  await goToSettings(page, "Experience", "Appearance", "Custom Themes");
+  for (const row of ["theme-menu-chat", "bubble-row-sent", "swatch-Bubble"])
+    await page.getByTestId(row).click();
+  const code = page.getByTestId("colour-picker-hex");
+  await code.fill("3A7BD");
+  await page.keyboard.press("Enter");
+  await code.pressSequentially("5");
+  await page.keyboard.press("Enter");
+  await gone(code);
+});
