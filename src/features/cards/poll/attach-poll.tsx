@@ -51,7 +51,7 @@ function PollFields({ typed, change, create }: PollFieldsProps) {
   const { anonymous, options } = typed;
   const [added, setAdded] = useState<number>();
   const fields = useRef<HTMLDivElement>(null);
-  useChangedForm([typed.question, ...options].some((text) => text.trim() !== ""));
+  useChangedForm([typed.name, typed.question, ...options].some((text) => text.trim() !== ""));
 
   function addOption(): void {
     setAdded(options.length);

@@ -16,6 +16,7 @@ import { scanCode } from "#ui/scan/scan-code.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import { cancelled } from "../recovery/passkey-recovery.ts";
 import { ShareRecoverScreen } from "../recovery/share-recover-screen.tsx";
 import { noAnswer } from "../sign-in/account-control-sentence.ts";
@@ -87,6 +88,8 @@ function WordsPage({ title, text, done, take, close }: Purpose & PageProps) {
     if (refusal === undefined) close();
     else setProblem(refusal);
   });
+
+  useChangedForm(boxes.some((word) => word !== "") && !enter.busy);
 
   async function enterCode(given: Promise<string | undefined>): Promise<void> {
     const code = await given;

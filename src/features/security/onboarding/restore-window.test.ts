@@ -85,4 +85,8 @@ test("an account comes back from dropped pictures of its printed code or its pie
   await page.getByRole("dialog").getByText(relay.url).waitFor();
   await page.getByRole("button", { name: "Check my words" }).click();
   expect(await page.getByRole("alert").textContent()).toContain("another relay");
+
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Keep editing" }).click();
+  await page.getByText("12 of 12 words").waitFor();
 });
