@@ -48,7 +48,8 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
     setError(undefined);
     const { bio, handle, name, pav, photo, requests, topics } = form;
     const had = profile.myVoice !== undefined;
-    if (!had && topics && !handle.trim()) {
+    // Whoever has written more than that wants a profile, and would lose it.
+    if (!had && topics && ![handle, name, bio].some((text) => text.trim())) {
       v4.setTopics(topics);
       close();
       return tellOutcome(here, undefined, "Your topics are saved");

@@ -102,3 +102,18 @@ test("whoever comes back to a profile that the lock has kept from being saved re
   await inWindow(page, ({ appLock }) => appLock.tryUnlockWithPin("284951"));
   await page.getByText("Could not reach the relay — try again.").waitFor();
 });
+
+test("whoever has no @handle saves their topics alone, unless they have written who they are", async () => {
+  const { page } = await atZidure();
+  await page.getByTestId("v4-tab-4").click();
+  await page.getByTestId("v4-profile-menu").click();
+  await page.getByTestId("v4-menu-edit").click();
+  const name = page.getByTestId("voice-name");
+  await name.fill("Ana");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("voice-edit-page").getByRole("alert").waitFor();
+  expect(await name.inputValue()).toBe("Ana");
+  await name.fill("");
+  await page.keyboard.press("Enter");
+  await page.getByText("Your topics are saved").waitFor();
+});
