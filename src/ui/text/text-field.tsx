@@ -27,7 +27,7 @@ interface TextFieldProps {
   value: string;
   onChange: (text: string) => void;
   /** What the Enter key does, where it would begin a new line. */
-  onEnter?: () => void;
+  onEnter?: (() => void) | undefined;
   /** Stands there while it is empty. */
   hint?: string | undefined;
   /** An icon before the text. */
