@@ -67,6 +67,8 @@ test("an Exclusive community is founded, posted to with a picture and a clip, an
   await tap("v4-rule-presets");
   await tap("v4-preset-2");
   await page.keyboard.press("Escape");
+  await tap("v4-rule-add");
+  await page.getByTestId("v4-rule-name-1").and(page.locator(":focus")).waitFor();
   await saved();
   await open("appearance");
   await choose("v4-appearance-banner", "photo.jpg");

@@ -33,6 +33,7 @@ export function RulesPage({ community }: { community: string }) {
   }, [info?.rules]);
   // Until the user writes, it follows what another device may have saved.
   const [written, setWritten] = useState<Row[]>();
+  const [added, setAdded] = useState<number>();
   const rows = written ?? stored;
   const setRows = (change: (before: Row[]) => Row[]) => setWritten((before = stored) => change(before));
   const rules = CommunityRule.write(rows);
@@ -41,6 +42,12 @@ export function RulesPage({ community }: { community: string }) {
 
   function change(id: number, changes: Partial<CommunityRule>): void {
     setRows((before) => before.map((row) => (row.id === id ? { ...row, ...changes } : row)));
+  }
+
+  function add(): void {
+    const row = rowOf(blank);
+    setAdded(row.id);
+    setRows((before) => [...before, row]);
   }
 
   /** A rule takes the place of the only one that has no words yet. */
@@ -79,6 +86,7 @@ export function RulesPage({ community }: { community: string }) {
               onChange={(name) => change(id, { name })}
               maxLength={80}
               capitalization="sentences"
+              autofocus={id === added}
               testId={`v4-rule-name-${index}`}
             />
             <TextField
@@ -95,12 +103,7 @@ export function RulesPage({ community }: { community: string }) {
           </section>
         ))}
         <div className={styles.buttons}>
-          <V4CapsuleButton
-            icon="add"
-            label="Add a rule"
-            onPressed={() => setRows((before) => [...before, rowOf(blank)])}
-            testId="v4-rule-add"
-          />
+          <V4CapsuleButton icon="add" label="Add a rule" onPressed={add} testId="v4-rule-add" />
           <V4CapsuleButton
             icon="playlistAdd"
             label="Choose from common rules"
