@@ -24,6 +24,8 @@ test("a newcomer agrees before anything is asked, is told of a taken name, and f
 
   await page.getByRole("textbox", { name: "Display name" }).and(page.locator(":focus")).fill("Beatrix");
   // What was begun waits there, and holds nobody.
+  await page.keyboard.press("Escape");
+  await page.getByTestId("v4-onboard-next").click();
   await page.getByTestId("v4-onboard-close").click();
   await page.getByRole("button", { name: "Zidure" }).click();
   await page.getByRole("textbox", { name: "@handle" }).pressSequentially("a");

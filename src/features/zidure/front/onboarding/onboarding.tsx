@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { BackButton } from "#ui/elements/buttons/back-button.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -8,7 +8,7 @@ import { useInSight } from "#ui/reach.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import { V4HomeMark } from "../../elements/pages/home-mark.tsx";
 import { EchoesMark } from "../../elements/posts/echoes-mark.tsx";
-import { V4ProfileSetup } from "../../profiles/handle/profile-setup.tsx";
+import { type BegunProfile, V4ProfileSetup } from "../../profiles/handle/profile-setup.tsx";
 import { ConsentStep } from "./consent-step.tsx";
 import styles from "./onboarding.module.css";
 import { TopicsStep } from "./topics-step.tsx";
@@ -29,6 +29,8 @@ export function V4Onboarding({ consentOnly = false }: { consentOnly?: boolean })
   const [topics, setTopics] = useState<readonly string[]>(
     v4.topics.length > 0 ? v4.topics : EchoTopics.allCodes,
   );
+
+  const begun = useRef<BegunProfile>({});
 
   function back(): void {
     if (step === "topics") setStep(kind === "public" ? "profile" : "welcome");
@@ -75,7 +77,7 @@ export function V4Onboarding({ consentOnly = false }: { consentOnly?: boolean })
         onNext={() => setStep(kind === "public" ? "profile" : "topics")}
       />
     ),
-    profile: () => <V4ProfileSetup onDone={() => setStep("topics")} />,
+    profile: () => <V4ProfileSetup begun={begun} onDone={() => setStep("topics")} />,
     topics: () => (
       <TopicsStep
         codes={topics}

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { type RefObject, useEffect, useState } from "react";
 import { EnterWordsAction } from "#features/security/new-words/enter-words-action.tsx";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -20,16 +20,29 @@ import { HandleStatus } from "./handle-status.tsx";
 import styles from "./profile-setup.module.css";
 import { useHandleCheck } from "./use-handle-check.ts";
 
+export interface BegunProfile {
+  readonly handle?: string;
+  readonly name?: string;
+  readonly dm?: boolean;
+}
+
+interface V4ProfileSetupProps {
+  onDone: () => void;
+  /** Where what was typed waits for a user who goes back, and comes again. */
+  begun?: RefObject<BegunProfile>;
+}
+
 /** Makes the user's @handle, or changes the name that stands beside it: a form, and a card to look it over. */
-export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
+export function V4ProfileSetup({ onDone, begun }: V4ProfileSetupProps) {
   const here = usePlace();
   const { profile } = here.app.zidure;
   const { isBehind, voice } = useApp(({ newWords, zidure }) => ({
     isBehind: newWords.keysOutdated,
     voice: zidure.profile.myVoice,
   }));
-  const [changed, setChanged] = useState<{ name?: string; dm?: boolean }>({});
-  const [asked, setAsked] = useState({ handle: "" });
+  const [{ handle: typed = "", ...typedBeside }] = useState<BegunProfile>(() => begun?.current ?? {});
+  const [changed, setChanged] = useState<Omit<BegunProfile, "handle">>(typedBeside);
+  const [asked, setAsked] = useState({ handle: typed });
   const [isSummary, setSummary] = useState(voice !== undefined);
   const [error, setError] = useState<string>();
   const check = useHandleCheck(voice || isSummary ? undefined : asked);
@@ -37,6 +50,10 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
   const handle = voice?.handle ?? asked.handle;
   const isComplete =
     name.trim() !== "" && (voice !== undefined || check.state === "free" || check.state === "unknown");
+
+  useEffect(() => {
+    if (begun) begun.current = { ...changed, handle: asked.handle };
+  }, [asked, begun, changed]);
 
   // Only the service knows of one from another device, or from a try that wasn't answered. What was typed meanwhile was meant for a new one.
   useEffect(() => {
