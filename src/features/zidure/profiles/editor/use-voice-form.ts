@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { sameValues } from "#core/same-data.ts";
+import { sameData } from "#core/same-data.ts";
 import type { Picture } from "#records/media/picture.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -75,7 +75,12 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
   });
   // Else what comes of it would be lost.
   useNoWayBack(save.busy);
-  useChangedForm(!sameValues(form, stored) && !save.busy);
+  useChangedForm(!sameData(inOrder(form), inOrder(stored)) && !save.busy);
 
   return { form, change, error, pick, save };
+}
+
+/** A topic that was turned off and on again stands last. */
+function inOrder(form: VoiceForm): VoiceForm {
+  return { ...form, topics: form.topics?.toSorted() };
 }

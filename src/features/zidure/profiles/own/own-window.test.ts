@@ -108,6 +108,12 @@ test("whoever has no @handle saves their topics alone, unless they have written 
   await page.getByTestId("v4-tab-4").click();
   await page.getByTestId("v4-profile-menu").click();
   await page.getByTestId("v4-menu-edit").click();
+  // Nothing is changed by that, and nothing asked.
+  for (let count = 1; count <= 2; count++) await page.getByTestId("v4-edit-topic-tech").click();
+  await page.keyboard.press("Escape");
+  await gone(page.getByTestId("voice-edit-page"));
+  await page.getByTestId("v4-profile-menu").click();
+  await page.getByTestId("v4-menu-edit").click();
   const name = page.getByTestId("voice-name");
   await name.fill("Ana");
   await page.keyboard.press("Enter");
