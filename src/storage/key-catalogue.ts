@@ -116,6 +116,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly bioKey = this.value("velmura.bio_key", text, "same", "here");
   readonly pinVerifier = this.value("velmura.pin_verifier", text, "nothing", "here");
   readonly pinShare = this.value("velmura.pin_share", text, "nothing", "here");
+  /** It was changed before anybody had typed one here. */
+  readonly pinMissed = this.value("velmura.pin_missed", mark, "nothing", "here");
   /** Those of earlier PINs, the latest first: backups from before a change open with them. */
   readonly pinSharesPrev = this.value("velmura.pin_share_prev", lines, "nothing", "here");
   /** The account has another one by now, which this device gets for the PIN. */
@@ -385,6 +387,7 @@ export abstract class KeyCatalogue implements Texts {
     await removeAll(
       this.pinVerifier,
       this.pinShare,
+      this.pinMissed,
       this.pinShareOutdated,
       this.removedHere,
       this.pinChangedAt,

@@ -282,10 +282,12 @@ export async function keepLogin(app: AppState, { accountId, token }: RelayLogin)
  * Its own key lets a device in that hasn't the words, whatever the PIN is. That may have been changed when this device was signed out,
  * and the old one mustn't go on opening it.
  */
-async function checkStoredPin({ accountPin, log, relay, secureStore }: AppState): Promise<void> {
+async function checkStoredPin(app: AppState): Promise<void> {
+  const { accountPin, log, relay, secureStore } = app;
   const verifier = await secureStore.pinVerifier.read();
   // A change that waits here finds that out by itself.
-  if (verifier === undefined || (await secureStore.pinPending.read()) !== undefined) return;
+  if ((await secureStore.pinPending.read()) !== undefined) return;
+  if (verifier === undefined) return noteMissedPin(app);
   // Not only after the answer: whoever ends Velmura before that would go on with the old one.
   await accountPin.keepVerifier(undefined);
   try {
@@ -299,6 +301,32 @@ async function checkStoredPin({ accountPin, log, relay, secureStore }: AppState)
     throw error;
   }
   await accountPin.keepVerifier(verifier);
+}
+
+/** What the relay says when an account has a PIN in place of another. */
+const newPins: ReadonlySet<string> = new Set([
+  "pin_changed",
+  "pin_recovered",
+  "pin_reset_done",
+  "device_blocked",
+]);
+
+/** Whoever has put off typing the PIN here knows none that could be checked, and mustn't get past a new one for that. */
+async function noteMissedPin({ accountPin, relay, secureStore }: AppState): Promise<void> {
+  const seen = await secureStore.noticeCursor.read();
+  // It has only just joined.
+  if (seen === undefined || accountPin.isRefused) return;
+  try {
+    const { notices } = await relay.securityNotices();
+    if (!notices.some(({ id = 0, kind }) => id > seen && newPins.has(kind))) return;
+  } catch (error) {
+    if (isRefusal(error)) return;
+    // This device signs in anew, and asks again.
+    await secureStore.token.remove();
+    throw error;
+  }
+  await secureStore.pinMissed.save(true);
+  await accountPin.keepVerifier(undefined);
 }
 
 async function signInAnew(app: AppState, given: VelmuraIdentity, typing?: Typing): Promise<RelayLogin> {

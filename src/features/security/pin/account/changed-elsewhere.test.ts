@@ -60,6 +60,30 @@ test("a linked computer gets nothing more until the user's new PIN is typed ther
   expect([asks(), await texts()]).toEqual([false, ["Before", "After", "Without a window"]]);
 });
 
+test("a new PIN also puts out a linked computer on which nobody has typed any", async () => {
+  const { a: friend, atA, b: user } = await friends();
+  await user.app.accountPin.setVelmuraPin(former);
+  const left = await linkedTo(user);
+  await left.clock.skip(seconds(30));
+  left.screen.allowed = true;
+  const texts = async () => (await storedAt(left, friend)).flatMap(({ mine, text }) => (mine ? [] : text));
+  const write = async (text: string) => {
+    await friend.app.outgoing.sendMessage(atA, text);
+    await friend.clock.skip(seconds(20));
+  };
+  await write("Before");
+  expect(await texts()).toContain("Before");
+  expect(await user.app.accountPin.setVelmuraPin(next)).toBeUndefined();
+  await write("After");
+  await left.restart();
+  await left.clock.skip(minutes(1));
+  expect(await texts()).not.toContain("After");
+  expect(JSON.stringify(left.screen.all)).not.toContain("After");
+  expect(await left.app.accountPin.confirmVelmuraPin(next)).toBeUndefined();
+  await left.clock.skip(minutes(1));
+  expect(await texts()).toContain("After");
+});
+
 test("whoever takes the line away gets past the question for a changed PIN, but neither reads nor writes what is new", async () => {
   const { asks, friend, left, texts, user, write } = await parted();
   expect(await user.app.accountPin.setVelmuraPin(next)).toBeUndefined();
