@@ -62,9 +62,9 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
         })
       : ((await profile.createVoice(handle, name, bio, pav)) ??
         (requests ? await profile.updateVoice(true) : undefined));
-    if (refusal !== undefined) return here.gone ? tellOutcome(here, refusal) : setError(refusal);
-    // The lock may have come meanwhile. Behind it there is no profile to which the rest could be added.
+    // The lock may have come meanwhile. It closes this page, and behind it there is no profile to which the rest could be added.
     await here.app.until(() => storeBoot.storeSettled || here.app.ended.aborted);
+    if (refusal !== undefined) return here.gone ? tellOutcome(here, refusal) : setError(refusal);
     if (topics) v4.setTopics(topics);
     const photoRefusal = photo && (await appearance.setVoicePhoto(photo));
     const voice = profile.myVoice;
