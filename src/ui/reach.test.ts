@@ -75,9 +75,12 @@ test("Enter ticks nobody beside the one who was clicked on, and takes no colour 
   for (const row of ["theme-menu-chat", "bubble-row-sent", "swatch-Bubble"])
     await page.getByTestId(row).click();
   const code = page.getByTestId("colour-picker-hex");
-  await code.fill("3A7BD");
+  await code.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("3A7BD");
   await page.keyboard.press("Enter");
   await code.pressSequentially("5");
   await page.keyboard.press("Enter");
   await gone(code);
+  await page.getByTestId("swatch-Bubble").click();
+  await expect.poll(() => code.inputValue()).toBe("3A7BD5");
 });

@@ -1,4 +1,4 @@
-import { type ComponentProps, useState } from "react";
+import { type ComponentProps, useEffect, useRef, useState } from "react";
 import { SpectrumBar } from "#ui/settings/spectrum-bar.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
@@ -28,6 +28,9 @@ export function VelmuraColourPicker({ initial, onChanged }: VelmuraColourPickerP
   const [typed, setTyped] = useState(() => digitsOf(initial));
   const colourWith = (change: Partial<Hsv>) => colourOfHsv({ ...hsv, ...change });
   const isBad = typed !== "" && parseHex(typed) === undefined;
+  const picker = useRef<HTMLDivElement>(null);
+  // Whoever types another one at once replaces it: behind it, that would be no code.
+  useEffect(() => picker.current?.querySelector("input")?.select(), []);
 
   function slide(change: Partial<Hsv>): void {
     setHsv({ ...hsv, ...change });
@@ -44,7 +47,7 @@ export function VelmuraColourPicker({ initial, onChanged }: VelmuraColourPickerP
   }
 
   return (
-    <div className={styles.picker} data-testid="colour-picker">
+    <div ref={picker} className={styles.picker} data-testid="colour-picker">
       <div className={styles.code}>
         <span
           className={styles.swatch}
