@@ -33,6 +33,7 @@ export async function benchHistory(machine: NodePlatform): Promise<void> {
   await compare("loading a chat", "long", (store, chat) => store.loadWindow(chat, false));
   await compare("searching a chat", "long", (store, chat) => store.searchMessages(chat, "nobody wrote this"));
   await compare("searching all chats", "long", (store) => store.searchAllMessages("dinner"));
+  await compare("following a clock that was set right", "many", (store) => store.dateNoLater(Date.now(), 0));
 
   const writeVaro = (slot: string, messages: number, replies: number) =>
     writeHistory({ folder: machine.files.support, key, slot, messages, chats: 1, replies });

@@ -110,7 +110,7 @@ export interface Dated {
 
 /**
  * What is dated later than now counts as sent when it came here, but stays below what stood above it by the same wrong clock. `lead` is
- * that of the clock here over the one by which all date.
+ * that of the clock here over the one by which all date. Mostly there is no such text, and no chat is read.
  */
 export function dateNoLater(db: Database, now: number, lead: number): Dated[] {
   const latest = now - Math.min(lead, 0);
@@ -119,10 +119,12 @@ export function dateNoLater(db: Database, now: number, lead: number): Dated[] {
       SELECT "row", MAX(at - place) OVER (PARTITION BY chat ORDER BY place) + place AS at FROM (
         SELECT rowid AS "row", contact_id AS chat, IIF(sent_ts > ?, MIN(ts, ?) - ?, sent_ts) AS at,
           ROW_NUMBER() OVER (ORDER BY contact_id, sent_ts, id) AS place
-        FROM messages WHERE sent_ts > ts - ?
+        FROM messages WHERE sent_ts > ts - ? AND contact_id IN (
+          SELECT id FROM contacts WHERE EXISTS (SELECT 1 FROM messages WHERE contact_id = contacts.id AND sent_ts > ?)
+        )
       )
     ) WHERE messages.rowid = "row" AND sent_ts > ? RETURNING contact_id AS chat, id, sent_ts AS "sentAt"`,
-    ...[latest, now, lead, lead, latest],
+    ...[latest, now, lead, lead, latest, latest],
   );
 }
 
