@@ -29,7 +29,7 @@ export function useFrameGestures(here: Place, row: BubbleProps) {
     onClick(click: MouseEvent) {
       waiting.current?.stop();
       if ((click.target as Element).closest("a, button")) return;
-      if (click.detail === 2 && !isOnMarked(click)) tapTwice(click);
+      if (click.detail === 2 && !isOnWords(click)) tapTwice(click);
       else if (click.detail < 2 && !markedIn(click))
         waiting.current = here.app.clock.after(secondTapWithin, tap);
     },
@@ -42,9 +42,16 @@ function markedIn({ currentTarget }: MouseEvent): string | undefined {
   return selection?.containsNode(currentTarget, true) ? selection.toString() : undefined;
 }
 
-/** A double click marks a word, also one that is only near. */
-function isOnMarked({ clientX: x, clientY: y, currentTarget }: MouseEvent): boolean {
-  const selection = currentTarget.ownerDocument.getSelection();
-  const marked = selection?.rangeCount ? [...selection.getRangeAt(0).getClientRects()] : [];
-  return marked.some(({ left, right, top, bottom }) => left <= x && x <= right && top <= y && y <= bottom);
+/**
+ * Whether a double click was on the text, or between two of its lines. What it has marked doesn't tell: beside the text, that is the
+ * nearest word, and on the last half of a word's last letter, the space behind it.
+ */
+function isOnWords({ clientX: x, clientY: y, currentTarget: { ownerDocument } }: MouseEvent): boolean {
+  const marked = ownerDocument.getSelection()?.anchorNode;
+  if (!marked) return false;
+  const words = ownerDocument.createRange();
+  words.selectNodeContents(marked);
+  return [...words.getClientRects()].some(
+    ({ left, right, top, bottom }) => left <= x && x <= right && top - 2 <= y && y <= bottom + 2,
+  );
 }

@@ -6,7 +6,8 @@ test("text is marked, kept and copied as in any program", { timeout: 120_000 }, 
   const { friend, page } = await inChat({ width: 1366, height: 768 });
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   const [list, open] = [page.getByTestId("message-list"), page.getByRole("dialog")];
-  for (let line = 101; line <= 200; line++) friend.say(`Line ${line}`);
+  for (let line = 101; line < 200; line++) friend.say(`Line ${line}`);
+  friend.say("Line 200\nis the last");
   await list.getByText("Line 200").waitFor();
   const marked = () => page.evaluate(() => getSelection()?.toString().trim().split("\n\n") ?? []);
   const startOf = async (line: number) => {
@@ -23,6 +24,15 @@ test("text is marked, kept and copied as in any program", { timeout: 120_000 }, 
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("Line");
   await gone(open);
   expect(await marked()).toEqual(["Line"]);
+  // On the last half of a letter, the browser marks the space behind it. The other place is between two lines.
+  const [end, foot] = await page.evaluate(() => {
+    const { right = 0, bottom = 0 } = getSelection()?.getRangeAt(0).getBoundingClientRect() ?? {};
+    return [right, bottom] as const;
+  });
+  for (const near of [[end - 1, y] as const, [x, foot + 1] as const]) {
+    await page.mouse.dblclick(...near);
+    expect(await page.evaluate(() => getSelection()?.toString())).not.toBe("");
+  }
   await page.mouse.dblclick(x - 8, y);
   await open.getByText("Forward to :Handles").waitFor();
   expect(await marked()).toEqual([""]);
