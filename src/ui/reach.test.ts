@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
-import { goToSettings } from "#test/in-settings.ts";
+import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { gone } from "#test/window.ts";
 
 test("whoever opens a page writes at once where it asks for words, Enter does what it is for, and keys turn what is read", {
@@ -53,6 +53,13 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await keyboard.press("Enter");
   await gone(page.getByRole("dialog"));
   expect(await inWindow(page, ({ handles }) => handles.myStatus)).toBe("On the road");
+
+  // Only the middle of this page scrolls.
+  for (const title of ["About Velmura", "Terms & EULA"]) await settingsRow(page, title).click();
+  const heading = page.getByText("Before we begin");
+  await heading.waitFor();
+  await keyboard.press("Space");
+  await expect.poll(async () => (await heading.boundingBox())?.y).toBeLessThan(0);
 });
 
 test("Enter ticks nobody beside the one who was clicked on, and takes no colour in place of half a code", {

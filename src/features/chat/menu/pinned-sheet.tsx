@@ -38,7 +38,7 @@ function PinnedSheet({ conversation }: { conversation: Conversation }) {
           Nothing pinned yet.
         </Text>
       ) : (
-        <ul ref={scrollable} className={styles.cards}>
+        <ul ref={scrollable} className={styles.cards} data-scrolls>
           {pinned.map((message) => (
             <li key={message.id}>
               <PinnedCard {...{ conversation, message }} />

@@ -65,7 +65,7 @@ export function GroupInfoSheet({ conversation, group, close }: Omit<Shown, "runs
   return (
     <div className={styles.sheet}>
       <SheetGrabber />
-      <div ref={scrollable} className={styles.content} data-testid="group-info-scroll">
+      <div ref={scrollable} className={styles.content} data-testid="group-info-scroll" data-scrolls>
         <Header {...shown} />
         <Description {...shown} />
         <div className={styles.heading}>

@@ -91,7 +91,7 @@ export function SoundPickerSheet({
       <Text as="p" className={styles.subtitle}>
         {subtitle}
       </Text>
-      <div ref={scrollable} className={styles.list}>
+      <div ref={scrollable} className={styles.list} data-scrolls>
         {kind === "callerTune" &&
           row("default", "sound-ringback", "Standard ringback", "The ringing tone every phone plays")}
         {defaultLabel &&

@@ -112,7 +112,7 @@ export function EulaScreen() {
         </footer>
       }
     >
-      <div ref={scrollable} className={styles.scroll}>
+      <div ref={scrollable} className={styles.scroll} data-scrolls>
         <div className={styles.page}>
           {reviews && (
             <div className={styles.close}>

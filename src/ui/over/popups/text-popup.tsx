@@ -87,7 +87,7 @@ function TextPopup({
         </div>
         <SheetCloseButton />
       </div>
-      <div ref={scrollable} className={styles.body} {...(!allowExport && sealed)}>
+      <div ref={scrollable} className={styles.body} data-scrolls {...(!allowExport && sealed)}>
         {edited !== undefined ? (
           <TextField
             name={title}
