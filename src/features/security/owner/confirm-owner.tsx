@@ -11,15 +11,15 @@ import { askOwnPin } from "./own-pin-sheet.ts";
 
 /**
  * Whether whoever sits here owns the account: by face or finger where that is on, else by the Velmura PIN or the words.
- * True where neither was ever set up, since then anybody can open the account. `refusal` is said when the computer
- * didn't confirm them.
+ * True where neither was ever set up, since then anybody can open the account, unless a PIN that was changed elsewhere keeps this device
+ * out. `refusal` is said when the computer didn't confirm them.
  */
 export async function confirmOwner(
   here: Place,
   { reason = "Confirm it’s you", refusal }: { reason?: Words | undefined; refusal?: Words } = {},
 ): Promise<boolean> {
-  const { appLock, biometrics, program } = here.app;
-  if (!biometrics.isOn && !appLock.hasAppPin) return !here.gone;
+  const { accountPin, appLock, biometrics, program } = here.app;
+  if (!biometrics.isOn && !appLock.hasAppPin && !accountPin.isRefused) return !here.gone;
   if (await biometrics.hasBiometrics()) {
     if (await biometrics.authenticate(reason)) return !here.gone;
     if (here.gone) return false;

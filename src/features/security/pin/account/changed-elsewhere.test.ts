@@ -4,6 +4,8 @@ import { ring } from "#test/calls/calls.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
+import { Place } from "#ui/over/place.ts";
+import { confirmOwner } from "../../owner/confirm-owner.tsx";
 import { PinSetup } from "./pin-setup.ts";
 
 const [former, next] = ["314159", "271828"];
@@ -64,6 +66,7 @@ test("a new PIN also puts out a linked computer on which nobody has typed any", 
   const { a: friend, atA, b: user } = await friends();
   await user.app.accountPin.setVelmuraPin(former);
   const left = await linkedTo(user);
+  await left.clock.jump(hours(73));
   await left.clock.skip(seconds(30));
   left.screen.allowed = true;
   const texts = async () => (await storedAt(left, friend)).flatMap(({ mine, text }) => (mine ? [] : text));
@@ -79,7 +82,19 @@ test("a new PIN also puts out a linked computer on which nobody has typed any", 
   await left.clock.skip(minutes(1));
   expect(await texts()).not.toContain("After");
   expect(JSON.stringify(left.screen.all)).not.toContain("After");
-  expect(await left.app.accountPin.confirmVelmuraPin(next)).toBeUndefined();
+
+  // Or "Forgot PIN?" would let them in again, and put out the user.
+  const { app } = left;
+  const gate = new PinSetup(app, () => confirmOwner(new Place(app)));
+  gate.forget();
+  await gate.typed("161803");
+  const chosen = gate.typed("161803");
+  await Promise.race([chosen, app.until(() => app.pages.stack.length > 0)]);
+  app.pages.stack.at(-1)?.close();
+  await chosen;
+  await left.clock.skip(minutes(1));
+  expect(await texts()).not.toContain("After");
+  expect(await app.accountPin.confirmVelmuraPin(next)).toBeUndefined();
   await left.clock.skip(minutes(1));
   expect(await texts()).toContain("After");
 });
