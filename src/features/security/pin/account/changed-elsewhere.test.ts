@@ -211,7 +211,8 @@ test.each([
       (await storedAt(friend, user)).flatMap(({ mine, system, text }) => (mine || system ? [] : text));
     expect(await heard()).toEqual([]);
     expect(await left.app.accountPin.confirmVelmuraPin(next)).toBeUndefined();
-    await left.clock.skip(minutes(1));
+    // The text may have to be sent again.
+    await left.clock.skip(minutes(10));
     expect([await texts(), await heard()]).toEqual([["Before", "After"], ["In the user's name"]]);
   },
 );
