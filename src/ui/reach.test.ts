@@ -47,9 +47,10 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await page.getByTestId("veze-edit").click();
   await hasCursor("Veze");
   await keyboard.type("On the road");
-  await keyboard.press("Control+z");
+  // The browser begins a new step when something else leaves the page meanwhile.
+  for (let count = 1; count <= 3; count++) await keyboard.press("Control+z");
   expect(await page.getByRole("textbox", { name: "Veze" }).inputValue()).toBe("");
-  await keyboard.press("Control+y");
+  for (let count = 1; count <= 3; count++) await keyboard.press("Control+y");
   await keyboard.press("Enter");
   await gone(page.getByRole("dialog"));
   expect(await inWindow(page, ({ handles }) => handles.myStatus)).toBe("On the road");
@@ -57,7 +58,7 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   // Only the middle of this page scrolls.
   for (const title of ["About Velmura", "Terms & EULA"]) await settingsRow(page, title).click();
   const heading = page.getByText("Before we begin");
-  await heading.waitFor();
+  await page.locator(":focus", { has: heading }).waitFor();
   await keyboard.press("Space");
   await expect.poll(async () => (await heading.boundingBox())?.y).toBeLessThan(0);
 });
