@@ -36,10 +36,11 @@ export function useBioUnlock({ tell, askWords }: Outcomes): BioUnlock {
       forgotPin ? "Forgot your Velmura PIN? Confirm it is you" : "Unlock Velmura",
     );
     // The system may have asked for hours, and the window rested meanwhile.
-    const { appLock } = await app.program.awake();
+    const { accountPin, appLock } = await app.program.awake();
     if (isOwner) {
       if (!(await appLock.unlockByBiometrics())) tell(staysClosed);
-      else if (forgotPin) appLock.requirePinChange();
+      // A PIN that was changed elsewhere is typed next, or replaced by the words: it may be to keep out whoever has this finger.
+      else if (forgotPin && !accountPin.isRefused) appLock.requirePinChange();
     } else if (forgotPin) {
       askWords();
       tell("Face ID / fingerprint did not match. Use your 12 words instead.");

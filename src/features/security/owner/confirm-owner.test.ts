@@ -123,12 +123,17 @@ test("where a finger is on, nobody else chooses the first PIN, and where there i
   await choose();
   await page.getByText("Saved.").waitFor();
 
-  // As after a change on another device. Whoever can't type that PIN shows that Velmura is theirs before they replace it.
-  await inWindow(page, async ({ accountPin, biometrics, secureStore }) => {
-    await biometrics.setOn(false);
-    await secureStore.pinVerifier.remove();
+  // As after a change on another device. It may be to keep out whoever has this finger, so that opens the lock, and replaces no PIN.
+  await finger.passes(false);
+  await inWindow(page, async ({ accountPin, appLock }) => {
+    await accountPin.keepVerifier(undefined);
     await accountPin.refreshAccountControl("resume");
+    await appLock.setAppLockEnabled(true);
+    await appLock.lockNow();
   });
+  await page.getByText("Enter your Velmura PIN instead.").waitFor();
+  await finger.passes(true);
+  await page.getByRole("button", { name: "Forgot PIN?" }).click();
   await page.getByRole("button", { name: "Forgot PIN? Choose a new one here" }).click();
   await choose();
   await isRefused();

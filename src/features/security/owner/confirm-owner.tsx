@@ -1,3 +1,4 @@
+import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
@@ -20,7 +21,7 @@ export async function confirmOwner(
 ): Promise<boolean> {
   const { accountPin, appLock, biometrics, program } = here.app;
   if (!biometrics.isOn && !appLock.hasAppPin && !accountPin.isRefused) return !here.gone;
-  if (await biometrics.hasBiometrics()) {
+  if (await mayUseFinger(here.app)) {
     if (await biometrics.authenticate(reason)) return !here.gone;
     if (here.gone) return false;
     tellOutcome(here, refusal ?? `Your ${program.platform.device.word} did not confirm it is you.`);
@@ -29,10 +30,15 @@ export async function confirmOwner(
   return !here.gone && (await provePinOwner(here)) && !here.gone;
 }
 
+/** Where a PIN that was changed elsewhere keeps this device out, the finger may be that of whoever it is to keep out. */
+async function mayUseFinger({ accountPin, biometrics }: AppState): Promise<boolean> {
+  return !accountPin.isRefused && (await biometrics.hasBiometrics());
+}
+
 /** Has the user choose how to show that the account is theirs, and asks for that. */
 export async function provePinOwner(here: Place, reason: Words = "Confirm it’s you"): Promise<boolean> {
-  const { appLock, biometrics } = here.app;
-  const ways = { hasPin: appLock.hasAppPin, hasBio: await biometrics.hasBiometrics() };
+  const { appLock } = here.app;
+  const ways = { hasPin: appLock.hasAppPin, hasBio: await mayUseFinger(here.app) };
   if (here.gone) return false;
   const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title: "Confirm it’s you" });
   if (way === undefined || here.gone) return false;
