@@ -272,7 +272,12 @@ export class AccountPin extends Family {
 
   /** Of the PIN that the relay has taken here, or none once it has refused that. */
   async keepVerifier(verifier: string | undefined): Promise<void> {
-    const { pinVerifier } = this.app.secureStore;
+    const { pinMustChange, pinVerifier } = this.app.secureStore;
+    if (verifier === undefined) {
+      // Whoever came in without the PIN may be the one whom the newer one is to keep out. It has to be typed first.
+      this.pinMustChange = false;
+      await pinMustChange.remove();
+    }
     await (verifier === undefined ? pinVerifier.remove() : pinVerifier.save(verifier));
     await this.#noteRefused();
   }

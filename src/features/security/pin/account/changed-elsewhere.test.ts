@@ -99,6 +99,31 @@ test("a new PIN also puts out a linked computer on which nobody has typed any", 
   expect(await texts()).toContain("After");
 });
 
+test.each([0, 10])(
+  "whoever came in by their finger, before a locked computer heard of the new PIN, replaces it by no other %i s later",
+  async (later) => {
+    const { left, texts, user, write } = await parted();
+    await left.clock.jump(hours(73));
+    await left.clock.skip(minutes(1));
+    const { accountPin, appLock } = left.app;
+    await appLock.setAppLockEnabled(true);
+    await appLock.lockNow();
+    expect(await user.app.accountPin.setVelmuraPin(next)).toBeUndefined();
+    await write("After");
+    await appLock.unlockByBiometrics();
+    appLock.requirePinChange();
+    await left.clock.skip(seconds(later));
+    const gate = new PinSetup(left.app);
+    for (const pin of ["161803", "161803"]) await gate.typed(pin);
+    await left.clock.skip(minutes(2));
+    expect([await texts(), accountPin.isRefused, user.app.accountPin.isRefused]).toEqual([
+      ["Before"],
+      true,
+      false,
+    ]);
+  },
+);
+
 test("whoever takes the line away gets past the question for a changed PIN, but neither reads nor writes what is new", async () => {
   const { asks, friend, left, texts, user, write } = await parted();
   expect(await user.app.accountPin.setVelmuraPin(next)).toBeUndefined();

@@ -27,6 +27,8 @@ export const keysOnTheirWay =
 /** Chooses or changes the PIN. Gives why it didn't work. */
 export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefusal | undefined> {
   const { accountPin, appLock, quiet, secureStore, settings } = app;
+  // Whoever came in without the PIN may have done so before this device heard of a newer one.
+  const old = accountPin.pinMustChange ? await secureStore.pinVerifier.read() : undefined;
   const refusal = appPin.validate(pin);
   if (refusal) return mistake(refusal);
   if (quiet.decoyActive) {
@@ -42,7 +44,7 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
   const obstacle = isAlone ? needsConnection : await obstacleOf(app);
   if (obstacle && !accountPin.pinMustChange) return failure(obstacle);
   try {
-    return await change(app, pin, verifier, await appLock.recordOf(pin), obstacle);
+    return await change(app, pin, verifier, await appLock.recordOf(pin), obstacle, old);
   } catch (error) {
     if (isFullDisk(error)) return failure(diskIsFull);
     throw error;
@@ -62,6 +64,7 @@ async function change(
   verifier: string,
   lockRecord: string,
   obstacle: string | undefined,
+  old: string | undefined,
 ): Promise<PinRefusal | undefined> {
   const { accountPin, appLock, clock, connection, log, newWords, secureStore, website } = app;
   const first = !accountPin.accountPinSet;
@@ -73,7 +76,7 @@ async function change(
   let outcome: "sent" | "waits" | "here" = "sent";
   try {
     if (obstacle) throw new RelayException(obstacle);
-    await putPin(app, verifier);
+    await putPin(app, verifier, old);
   } catch (error) {
     const tooNew = error instanceof RelayDeviceTooNew;
     if (tooNew) accountPin.pinSettlesInSec = error.settlesIn;
