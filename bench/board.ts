@@ -16,7 +16,8 @@ const burst = 300;
 
 /** Texts from phone to phone on a relay whose board gives its key, and on one whose board doesn't. The goal is 1.3. */
 export async function benchProofs(): Promise<void> {
-  const [proved, plain] = [await pair(true), await pair(false)];
+  const proved = await pair(true);
+  const plain = await pair(false);
   const [withKey, without]: [number[], number[]] = [[], []];
   for (let round = 0; round < 9; round++) {
     withKey.push(await proved.send(burst));
@@ -30,8 +31,10 @@ async function pair(hasKey: boolean) {
   const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
   const relay = await startWithSwitches({ port: 0, folder });
   if (!hasKey) relay.test.answer("/api/board/abuse/key", 404);
-  const [ann, bob] = [await newPhone(relay.url), await newPhone(relay.url)];
-  const [atAnn, atBob] = [await chatWith(ann.app, bob.app), await chatWith(bob.app, ann.app)];
+  const ann = await newPhone(relay.url);
+  const bob = await newPhone(relay.url);
+  const atAnn = await chatWith(ann.app, bob.app);
+  const atBob = await chatWith(bob.app, ann.app);
   await ann.app.abuseKeys.ensureAbuseKey();
   await bob.app.outgoing.sendMessage(atBob, "Hello");
   await ann.app.until(() => atAnn.messages.length > 0);
@@ -59,7 +62,8 @@ export async function benchReport(): Promise<void> {
   const bindKey = randomBytes(32);
   const parties = { abuseKeyId: "k1", from: "bob", to: "ann" };
   const proofs = Array.from({ length: 2000 }, (_, n) => {
-    const [p, key] = [JSON.stringify({ mid: `w${n}`, text: "See you at eight?" }), randomBytes(32)];
+    const p = JSON.stringify({ mid: `w${n}`, text: "See you at eight?" });
+    const key = randomBytes(32);
     return { p, key, commitment: hmacSha256(key, utf8(p)) };
   });
   const items = proofs.map(({ commitment, key, p }, at) => {
@@ -82,9 +86,7 @@ export async function benchReport(): Promise<void> {
   }
 
   const rounds = Array.from({ length: 21 }, () => ({ checked: timeEach(1, check), bare: timeEach(1, bare) }));
-  const [checked, yardstick] = [
-    median(rounds.map((one) => one.checked)),
-    median(rounds.map((one) => one.bare)),
-  ];
+  const checked = median(rounds.map((one) => one.checked));
+  const yardstick = median(rounds.map((one) => one.bare));
   report("a report of 2,000 proofs", ["checked", checked], ["HMACs and JSON", yardstick]);
 }

@@ -46,12 +46,18 @@ export async function benchLocalTransport(machine: NodePlatform): Promise<void> 
   const ends = await Promise.all([server.accept(), lanConnect(net, server.offer, secret, clock)]);
   const session = (transport: SyncTransport, delta: string | undefined) =>
     new SyncSession({
-      ...{ transport, clock, files, jobs, signal: new AbortController().signal },
+      transport,
+      clock,
+      files,
+      jobs,
+      signal: new AbortController().signal,
       newFile: async () => path("received"),
       manifest: async () => [new TextEncoder().encode("{}")],
       deltaFor: async () => delta,
       take: async () => 1,
-      ...{ onStage: () => {}, onProgress: () => {}, log: () => {} },
+      onStage: () => {},
+      onProgress: () => {},
+      log: () => {},
     }).run();
   let took = 0;
   const work = async () => {
@@ -67,7 +73,8 @@ export async function benchLocalTransport(machine: NodePlatform): Promise<void> 
 
 async function sealOpenHash(bytes: Uint8Array): Promise<void> {
   const aes = await NativeAes.of(randomBytes(32));
-  const [sent, received] = [createHash("sha256"), createHash("sha256")];
+  const sent = createHash("sha256");
+  const received = createHash("sha256");
   for (let count = 0; count < gigabyte / frame; count++) {
     const from = (count % 30) * frame;
     const plain = bytes.subarray(from, from + frame);
@@ -98,7 +105,8 @@ export async function benchDeviceSync(relay: string, browser: Browser): Promise<
 /** Runs in the page. */
 async function scan(code: string) {
   const { app } = window.velmura as Program;
-  let [latest, last] = [0, performance.now()];
+  let latest = 0;
+  let last = performance.now();
   let isOver = false;
   const watch = (now: number) => {
     latest = Math.max(latest, now - last - 1000 / 60);

@@ -19,7 +19,9 @@ const size = 500_000_000;
  */
 export async function benchFilm(browser: Browser, { files, jobs }: Platform): Promise<void> {
   const folder = `${files.documents}/film`;
-  const [plain, sealed, copy] = [`${folder}/Holiday.zip`, `${folder}/sealed`, `${folder}/copy`];
+  const plain = `${folder}/Holiday.zip`;
+  const sealed = `${folder}/sealed`;
+  const copy = `${folder}/copy`;
   await mkdir(folder, { recursive: true });
   await writeFile(plain, Array(size / 1e6).fill(randomBytes(1e6)), { flush: true });
   const { url, relay } = await startRelayProgram(folder);

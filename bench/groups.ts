@@ -17,11 +17,10 @@ const manyChains = 1000;
  * most 3 times as much, and reading what has piled up at most 1.5 times, with a ring that takes less than 50 MB.
  */
 export async function benchGroups(relay: string): Promise<void> {
-  const [{ app: ann, stop: stopAnn }, { app: bob, stop: stopBob }] = [
-    await newPhone(relay),
-    await newPhone(relay),
-  ];
-  const [ofTwo, ofTwoAtBob] = [await chatWith(ann, bob), await chatWith(bob, ann)];
+  const { app: ann, stop: stopAnn } = await newPhone(relay);
+  const { app: bob, stop: stopBob } = await newPhone(relay);
+  const ofTwo = await chatWith(ann, bob);
+  const ofTwoAtBob = await chatWith(bob, ann);
   const ofGroup = (await ann.groups.admin.createGroup("Sailors", [bob.relayAccountId ?? ""])) as Conversation;
   const group = ofGroup.group as Group;
   for (const chat of [ofTwo, ofGroup]) await write(ann, chat, 1);
@@ -51,7 +50,8 @@ export async function benchGroups(relay: string): Promise<void> {
     bob.connection.disconnect();
     const writing: number[] = [];
     for (let portion = 0; portion < 5; portion++) writing.push(await writePortion(waiting / 5));
-    const [goal, started] = [chat.unread + waiting, performance.now()];
+    const goal = chat.unread + waiting;
+    const started = performance.now();
     await bob.connection.connectChannel();
     await bob.until(() => chat.unread >= goal);
     return { writing: median(writing), reading: (performance.now() - started) / waiting };

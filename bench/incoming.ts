@@ -77,7 +77,8 @@ async function open(count: number): Promise<number[]> {
 /** Runs in the page. */
 async function rest(ms: number): Promise<number[]> {
   const end = performance.now() + ms;
-  let [last, longest] = [performance.now(), 0];
+  let last = performance.now();
+  let longest = 0;
   while (last < end) {
     const now = await new Promise<number>((resolve) => requestAnimationFrame(resolve));
     longest = Math.max(longest, now - last);
@@ -92,7 +93,8 @@ async function place(count: number): Promise<number[]> {
   const placed = () => conversations.all.reduce((sum, { messages }) => sum + messages.length, 0);
   const goal = placed() + count;
   const started = performance.now();
-  let [last, longest] = [started, 0];
+  let last = started;
+  let longest = 0;
   connection.connectChannel();
   while (placed() < goal) {
     const now = await new Promise<number>((resolve) => requestAnimationFrame(resolve));

@@ -12,7 +12,9 @@ const size = 100_000_000;
  */
 export async function benchMedia({ files, jobs }: Platform): Promise<void> {
   const folder = `${files.documents}/media`;
-  const [plain, sealed, opened] = [`${folder}/plain`, `${folder}/sealed`, `${folder}/opened`];
+  const plain = `${folder}/plain`;
+  const sealed = `${folder}/sealed`;
+  const opened = `${folder}/opened`;
   await files.makeFolder(folder);
   await files.write(plain, randomBytes(size));
 
@@ -51,7 +53,8 @@ function bareAes(
   opened: string,
 ): number {
   const started = performance.now();
-  const [key, nonce] = [crypto.randomBytes(32), crypto.randomBytes(12)];
+  const key = crypto.randomBytes(32);
+  const nonce = crypto.randomBytes(12);
   const piece = new Uint8Array(32_768);
   const seal = crypto.createCipheriv("aes-256-gcm", key, nonce);
   const open = crypto.createDecipheriv("aes-256-gcm", key, nonce);
@@ -60,7 +63,8 @@ function bareAes(
     [open, sealed, opened],
   ] as const) {
     if (cipher === open) open.setAuthTag(seal.getAuthTag());
-    const [source, target] = [fs.openSync(from, "r"), fs.openSync(to, "w")];
+    const source = fs.openSync(from, "r");
+    const target = fs.openSync(to, "w");
     for (let length = 1; length > 0; ) {
       length = fs.readSync(source, piece);
       fs.writeSync(target, cipher.update(piece.subarray(0, length)));

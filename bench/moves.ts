@@ -22,7 +22,8 @@ export async function benchMoves(): Promise<void> {
 
 /** Taking the words into use after years of writing against the first day, where at most 1.2 times is fine. */
 async function benchFinish(): Promise<void> {
-  const [years, day] = [await finishMoves(1_000_000), await finishMoves(100)];
+  const years = await finishMoves(1_000_000);
+  const day = await finishMoves(100);
   report("finishing a move to new words", ["1,000,000 messages", years], ["100", day]);
 }
 

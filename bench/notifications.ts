@@ -54,7 +54,12 @@ function fill({ zidure: { store } }: Relay, answers: number, home: string, post:
       store.run(
         `INSERT INTO posts (echo, id, parent, pn, sig, body, title, kind, form, media, tags, at, og, created, status)
           VALUES (?, ?, ?, ?, '', ?, '', 'post', 'clip', '', '', '', '', ?, 'live')`,
-        ...[home, `answer${n}`, post, b64u(sha256(utf8(`key ${n}`))), `Answer ${n}`, now - n],
+        home,
+        `answer${n}`,
+        post,
+        b64u(sha256(utf8(`key ${n}`))),
+        `Answer ${n}`,
+        now - n,
       );
   });
 }

@@ -37,7 +37,9 @@ export async function benchOrganisations(browser: Browser): Promise<void> {
     );
     const longest = await page.evaluate(async () => {
       const { directory } = (window.velmura as Program).app.orgs;
-      let [longest, last, isDone] = [0, performance.now(), false];
+      let longest = 0;
+      let last = performance.now();
+      let isDone = false;
       const refreshed = directory.refresh().then(() => {
         isDone = true;
       });
@@ -65,8 +67,11 @@ function fill(relay: Relay, org: string, key: Uint8Array): void {
       const entry = orgSeal.entryJson(mark, { handle: `user${n}`, account: crypto.randomUUID() });
       store.run(
         "INSERT INTO people (org, mark, role, label, entry, joined) VALUES (?, ?, 'member', ?, ?, ?)",
-        ...[org, mark, orgSeal.seal(key, org, "label", `Person ${n}`)],
-        ...[orgSeal.seal(key, org, "entry", entry), Date.now()],
+        org,
+        mark,
+        orgSeal.seal(key, org, "label", `Person ${n}`),
+        orgSeal.seal(key, org, "entry", entry),
+        Date.now(),
       );
     }
   });

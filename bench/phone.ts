@@ -19,7 +19,8 @@ export async function newPhone(
   await phone.program.app.onboarding.quickStart();
   if (messages > 0) {
     const { slot, storeBoot } = phone.program.app;
-    const [key = "", { support }] = [await storeBoot.dbKeyFor(), phone.machine.files];
+    const key = (await storeBoot.dbKeyFor()) ?? "";
+    const { support } = phone.machine.files;
     await switchOff(phone);
     writeHistory({ folder: support, key, slot, messages, chats: 100 });
     phone = await switchOn(folder, relay);

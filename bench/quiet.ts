@@ -17,7 +17,8 @@ export async function benchQuiet(relay: string, browser: Browser): Promise<void>
     await page.waitForFunction(() => window.velmura?.app.launch.phase === "gone");
     return { velmura, page, times: [] as number[] };
   }
-  const [years, fresh] = [await open(1_000_000, 1000), await open(100, 10)];
+  const years = await open(1_000_000, 1000);
+  const fresh = await open(100, 10);
   for (let round = 0; round < rounds; round++) {
     for (const { page, times } of [years, fresh]) times.push(await timeSwitch(page));
   }

@@ -18,7 +18,8 @@ const frames = 24;
 export async function benchReactions(relay: string, browser: Browser): Promise<void> {
   const join = () => Person.join(relay, browser, { messages: 500, chats: 1 });
   const people = [await join(), await join()] as const;
-  const [moving, texts] = [await homeOf(people[0]), await homeOf(people[1])];
+  const moving = await homeOf(people[0]);
+  const texts = await homeOf(people[1]);
   await putPack(await moving.evaluate(() => window.velmura?.app.storage.root ?? ""));
   await moving.evaluate(turnIntoReactions, [chatId, templates] as const);
   for (const page of [moving, texts]) await page.getByTestId(`chat-${chatId}`).click();
@@ -60,7 +61,10 @@ async function putPack(root: string): Promise<void> {
   const track = Array.from({ length: frames }, (_, frame) => [256, 200 + frame, 90, 110, frame]);
   const shared = { kind: "loop", character: "velmu", n: frames, fps: 12, w: 512, h: 512, track };
   const manifest = {
-    ...{ v: 2, kind: "doridezede", id: "bench", name: "Bench" },
+    v: 2,
+    kind: "doridezede",
+    id: "bench",
+    name: "Bench",
     characters: [{ id: "velmu", name: "Velmu", face: "velmu.webp" }],
     templates: Array.from({ length: templates }, (_, n) => ({ ...shared, id: `t${n}`, file: `t${n}.webp` })),
   };

@@ -34,7 +34,8 @@ export async function benchRest(relay: string, browser: Browser): Promise<void> 
     still.push(await percentOfCore("reduce"));
     drifting.push(await percentOfCore("no-preference"));
   }
-  const [moved, stood] = [median(drifting), median(still)];
+  const moved = median(drifting);
+  const stood = median(still);
   const show = (percent: number) => `${percent.toFixed(1)} %`;
   console.log(
     `the dust at rest: ${show(moved - stood)} of a core (drifting ${show(moved)}, still ${show(stood)})`,

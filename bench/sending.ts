@@ -14,8 +14,10 @@ const manyDevices = 200;
  * yardstick is one write to the history, since waiting for the disk is most of what a text costs.
  */
 export async function benchBurst(relay: string): Promise<void> {
-  const [ann, bob] = [await newPhone(relay), await newPhone(relay)];
-  const [atAnn, atBob] = [await chatWith(ann.app, bob.app), await chatWith(bob.app, ann.app)];
+  const ann = await newPhone(relay);
+  const bob = await newPhone(relay);
+  const atAnn = await chatWith(ann.app, bob.app);
+  const atBob = await chatWith(bob.app, ann.app);
   const send = async (
     from: AppState,
     chat: Conversation,
@@ -78,7 +80,8 @@ async function befriend([account, count]: readonly [string, number]): Promise<vo
 async function tell(account: string) {
   const { app } = window.velmura as Program;
   const longestFrame = async (goesOn: () => boolean) => {
-    let [last, longest] = [performance.now(), 0];
+    let last = performance.now();
+    let longest = 0;
     while (goesOn()) {
       const now = await new Promise<number>((resolve) => requestAnimationFrame(resolve));
       longest = Math.max(longest, now - last);

@@ -34,7 +34,8 @@ export function timeEach(count: number, work: () => void): number {
 }
 
 async function runningSession() {
-  const [alice, bob] = [VelmuraIdentity.generate(), VelmuraIdentity.generate()];
+  const alice = VelmuraIdentity.generate();
+  const bob = VelmuraIdentity.generate();
   const pair = await pqPrekey.keyPair(bob);
   const pq = pair && { ek: pair.ek, kem: mlKem1024 };
   const started = await initiate(alice, { identity: bob.identityPub, signed: bob.signedPreKeyPub(), pq }, 0);

@@ -28,7 +28,8 @@ test("a relay that is killed at any moment has every envelope that it accepted",
   const folder = await emptyFolder();
   let { url, relay } = await startRelayProgram(folder);
   onTestFinished(() => void relay.kill("SIGKILL"));
-  const [a, b] = [await new PlainDevice(url).signUp(), await new PlainDevice(url).signUp()];
+  const a = await new PlainDevice(url).signUp();
+  const b = await new PlainDevice(url).signUp();
   const accepted: string[] = [];
   for (const round of ["x", "y"]) {
     const last = accepted.length + 50 + Math.floor(Math.random() * 200);

@@ -19,7 +19,9 @@ const titles: Record<string, string> = {
 const takenOver = [
   { name: "emojibase-data", version: "17.0.0", kind: "MIT", file: "assets/emoji/LICENSE" },
   {
-    ...{ name: "@tensorflow/tfjs-backend-wasm", version: "4.22.0", kind: "Apache-2.0" },
+    name: "@tensorflow/tfjs-backend-wasm",
+    version: "4.22.0",
+    kind: "Apache-2.0",
     file: "assets/tensorflow/LICENSE",
   },
   { name: "nsfwjs", version: "4.3.0", kind: "MIT", file: "assets/safety/LICENSE" },

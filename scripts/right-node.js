@@ -35,7 +35,8 @@ export async function runOnRightNode() {
   try {
     if (!existsSync(folder)) fetchNode(folder);
   } catch (error) {
-    const [needed, why] = [engines.node.split(">=").at(-1), /** @type {Error} */ (error).message];
+    const needed = engines.node.split(">=").at(-1);
+    const why = /** @type {Error} */ (error).message;
     console.error(
       `Velmura needs Node.js ${needed} or newer, and couldn't fetch it${why && ` (${why})`}. Get it at https://nodejs.org/en/download`,
     );

@@ -60,7 +60,8 @@ export async function install() {
 
 /** A Velmura that runs has yet to load some of the old packages. */
 function setPackagesAside() {
-  const [packages, kept] = [join(root, "node_modules"), join(root, "dist/kept")];
+  const packages = join(root, "node_modules");
+  const kept = join(root, "dist/kept");
   if (!existsSync(packages)) return;
   const running = existsSync(kept) ? readdirSync(kept).filter((name) => Number(name)) : [];
   if (running.length === 0) return rmSync(packages, { recursive: true });

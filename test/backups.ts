@@ -16,7 +16,8 @@ export async function backsUpToFolder(phone: Phone, likeThatOf?: Phone): Promise
   const { places } = app.backups;
   const folder = await platform.backupFolders.passFor("downloads");
   const place = await places.addBackupPlace("folder", { ...folder });
-  const [home, other] = [new UserHome(phone), likeThatOf && new UserHome(likeThatOf)];
+  const home = new UserHome(phone);
+  const other = likeThatOf && new UserHome(likeThatOf);
   for (const name of (await other?.saved()) ?? []) {
     await mkdir(dirname(`${home.home}/${name}`), { recursive: true });
     await copyFile(`${other?.home}/${name}`, `${home.home}/${name}`);

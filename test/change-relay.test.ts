@@ -48,7 +48,10 @@ test("with the old relay's folder at a new address, everybody comes along and no
     await there.clock.skip(seconds(30));
     return there;
   };
-  const [a, b, c, l] = [await move(ada), await move(bea), await move(cem), await move(linked)];
+  const a = await move(ada);
+  const b = await move(bea);
+  const c = await move(cem);
+  const l = await move(linked);
   await a.app.outgoing.sendMessage(groupChat(a, gid), "to all");
   await say(b, a, "after");
   await a.clock.jump(hours(24 * 5));
@@ -93,7 +96,9 @@ test("with an empty folder, all go on in their old chats, and nobody loses a com
     expect(await one.app.contacts.addContactFromInvite(invite)).toBeUndefined();
     await one.clock.skip(minutes(1));
   };
-  const [a, b, c] = [await move(ada), await move(bea), await move(cem)];
+  const a = await move(ada);
+  const b = await move(bea);
+  const c = await move(cem);
   const l = await start(linked);
   expect(await l.app.connection.goAlong()).toBe(unknownThere);
   const { newDevice } = l.app.linking;

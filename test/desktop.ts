@@ -28,11 +28,15 @@ const wire: {
   unmarshalMessages(stream: Socket, take: (message: Message) => void, options: object): void;
 } = createRequire(import.meta.url)("@homebridge/dbus-native/lib/message.js");
 
-const [answer, refusal, signal] = [2, 3, 4];
+const answer = 2;
+const refusal = 3;
+const signal = 4;
 const daemon = "org.freedesktop.DBus";
 /** By which the bus knows whoever has the services. */
-const [nobody, player] = ["", ":1.2"];
-const [notifications, place] = ["org.freedesktop.Notifications", "/org/freedesktop/Notifications"];
+const nobody = "";
+const player = ":1.2";
+const notifications = "org.freedesktop.Notifications";
+const place = "/org/freedesktop/Notifications";
 
 /** As a method: a service that never answers. */
 export const hangs: Method = () => new Promise(() => {});

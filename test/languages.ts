@@ -13,8 +13,12 @@ export function languagePack(code: string, strings: Record<string, string>): Uin
 }
 
 export const entryOf = (code: string, pack: Uint8Array) => ({
-  ...{ code, name: "Deutsch", english: "German", file: `${code.toLowerCase()}.vlmpack` },
-  ...{ bytes: pack.length, sha256: toHex(sha256(pack)) },
+  code,
+  name: "Deutsch",
+  english: "German",
+  file: `${code.toLowerCase()}.vlmpack`,
+  bytes: pack.length,
+  sha256: toHex(sha256(pack)),
 });
 
 /** The host of the downloads, with what it answers to each path. It stands in the place of the relay. */

@@ -26,7 +26,16 @@ export class Life {
   platformOn(machine: NodePlatform): Platform {
     const { can, device, notices, desk, pictures, videos, microphone, front, deepLinks, eventLog } = machine;
     return {
-      ...{ can, device, notices, desk, pictures, videos, microphone, front, deepLinks, eventLog },
+      can,
+      device,
+      notices,
+      desk,
+      pictures,
+      videos,
+      microphone,
+      front,
+      deepLinks,
+      eventLog,
       cameras: machine.cameras,
       facePhotos: machine.facePhotos,
       speaker: machine.speaker,

@@ -25,7 +25,8 @@ export async function uploaded({ app }: Sender, plain: Uint8Array, holders?: num
 export async function uploadedInParts({ app }: Sender, bytes: Uint8Array, holders?: number): Promise<Json> {
   const { program, relay, storage } = app;
   const { files, jobs } = program.platform;
-  const [plain, sealed] = [await storage.newScratchFile("plain"), await storage.newScratchFile("sealed")];
+  const plain = await storage.newScratchFile("plain");
+  const sealed = await storage.newScratchFile("sealed");
   await files.write(plain, bytes);
   const key = decodeMediaKey(await jobs.sealFile({ plain, sealed }));
   if (!key) throw new Error("no key");

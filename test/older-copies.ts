@@ -10,7 +10,8 @@ import { startRelay } from "./relay.ts";
 export async function copyOfRelay({ clock, relay: first }: Phone): Promise<() => Promise<void>> {
   let relay = first;
   const port = Number(new URL(relay.url).port);
-  const [folder, copies] = [relay.board.folder, await emptyFolder()];
+  const folder = relay.board.folder;
+  const copies = await emptyFolder();
   await copyRelay(folder, copies);
   return async () => {
     await relay.stop();

@@ -75,7 +75,8 @@ test("three newcomers spend a day with Velmura, and one of them comes back on a 
   // They call each other.
   await chat(page, bensName).click();
   await ann.tap("Voice call");
-  const [here, there] = [page.getByTestId("call-screen"), ben.page.getByTestId("call-screen")];
+  const here = page.getByTestId("call-screen");
+  const there = ben.page.getByTestId("call-screen");
   await there.getByRole("button", { name: "Accept", exact: true }).click();
   await here.getByRole("timer").waitFor();
   await there.getByRole("timer").waitFor();

@@ -143,7 +143,9 @@ export class PortalVisit {
     if (!directoryKey) throw new Error("nobody has let the page in");
     const code = inviteCode.newCode();
     const reply = await this.call("POST /api/portal/codes", {
-      ...{ h: orgSeal.codeHex(code), role, key: orgSeal.wrapKey(directoryKey, code, body.id) },
+      h: orgSeal.codeHex(code),
+      role,
+      key: orgSeal.wrapKey(directoryKey, code, body.id),
       label: orgSeal.seal(directoryKey, body.id, "label", label),
     });
     if (reply.status !== 201) throw new Error(`${reply.status} ${reply.body.error}`);

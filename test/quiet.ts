@@ -123,7 +123,8 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
     flashbacks: [{ id: "Marker", body: "Marker Flashback" }],
     flash_seen: { "Marker Vazad": clock.now() },
     communities: [{ id: "Marker community", info: { title: "Marker community" } }],
-    ...{ wallet: "Marker wallet", loose: [{ d: 1, m: "Marker coin", s: "" }] },
+    wallet: "Marker wallet",
+    loose: [{ d: 1, m: "Marker coin", s: "" }],
   });
   const { inboxDocument, met } = app.zidure;
   const asked = {
@@ -144,7 +145,8 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   search.rememberSearch("Marker search");
   feeds.toggleFrequency("marker_tag");
   const advertised = app.zidure.broadcasts.broadcastOf({
-    ...{ id: "post", echo: { id: "marker", handle: "marker" } },
+    id: "post",
+    echo: { id: "marker", handle: "marker" },
     broadcast: { id: "Marker-broadcast", by: "Shop", until: 9_999_999_999, kind: "tag", ctx: "bread" },
   });
   if (!advertised) throw new Error("nothing is advertised");

@@ -27,7 +27,11 @@ export function reactionPack(version = 1, id = "faces") {
   };
   const still = { ...shared, kind: "sticker", n: 1, fps: 0, track: [[48, 48, 24, 28, 0]] };
   const manifest = {
-    ...{ v: 2, kind: "doridezede", id, name: "Faces", version },
+    v: 2,
+    kind: "doridezede",
+    id,
+    name: "Faces",
+    version,
     characters: [
       { id: "velmu", name: "Velmu", face: "velmu.webp" },
       { id: "nubix", name: "Nubix", face: "nubix.webp" },
@@ -47,7 +51,11 @@ export function reactionPack(version = 1, id = "faces") {
       { id: "thumbs_up", character: "velmu", file: "thumb.webp", tags: ["thumbs up"], ...still },
       // So near that the face is far larger than its frame.
       {
-        ...{ id: "close_up", character: "velmu", file: "thumb.webp", tags: ["close up"], ...still },
+        id: "close_up",
+        character: "velmu",
+        file: "thumb.webp",
+        tags: ["close up"],
+        ...still,
         track: [[48, 48, 1e6, 1e6, 0]],
       },
     ],

@@ -58,7 +58,8 @@ test("a package that doesn't come up leaves the old build usable, and a good one
   await page.getByText(`You are on the latest build (${build.number}).`).waitFor();
 
   const desk = await emptyFolder();
-  const [keyFile, notes] = [join(desk, "key"), join(desk, "notes.txt")];
+  const keyFile = join(desk, "key");
+  const notes = join(desk, "notes.txt");
   await writeFile(keyFile, toBase64(publisher.secret));
   await writeFile(
     notes,

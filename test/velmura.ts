@@ -90,7 +90,8 @@ export class Velmura {
    * anew, and gives the window's address.
    */
   async startAtLogin(): Promise<() => Promise<string>> {
-    const [browser, asked] = [join(this.folder, "browser"), join(this.folder, "asked.html")];
+    const browser = join(this.folder, "browser");
+    const asked = join(this.folder, "asked.html");
     // It is given a private file that leads to the address.
     const script = `#!/bin/sh\nfor word; do case $word in --app=*) cp "\${word#--app=file://}" '${asked}';; esac; done`;
     await writeFile(browser, script, { mode: 0o700 });

@@ -1,7 +1,10 @@
 /** A quiet tone: one channel, 8,000 samples a second, of one byte each. */
 export function wav(seconds: number): Uint8Array {
   const length = seconds * 8000;
-  const [riff, wave, format, data] = [0x46464952, 0x45564157, 0x20746d66, 0x61746164];
+  const riff = 0x46464952;
+  const wave = 0x45564157;
+  const format = 0x20746d66;
+  const data = 0x61746164;
   const header = new Uint32Array([
     riff,
     36 + length,

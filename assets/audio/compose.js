@@ -56,7 +56,8 @@ function render({ voice, step, length, seconds, score, peak = 0.7 }) {
   const mix = new Float64Array(Math.round(seconds * rate));
   for (const [beat, note] of score.split(" ").entries()) {
     if (note === ".") continue;
-    const [hertz, start] = [hertzOf(note), Math.round(beat * step * rate)];
+    const hertz = hertzOf(note);
+    const start = Math.round(beat * step * rate);
     for (let at = 0; at < length * rate; at++) {
       const time = at / rate;
       // A note that began or ended at once would click.

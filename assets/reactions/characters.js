@@ -51,7 +51,8 @@ export const characters = {
 /** @param {number} x @param {number} y @param {number} size */
 export function star(x, y, size, colour = "#f8cf4a") {
   const points = Array.from({ length: 10 }, (_, at) => {
-    const [far, angle] = [at % 2 ? size * 0.52 : size, (at * Math.PI) / 5];
+    const far = at % 2 ? size * 0.52 : size;
+    const angle = (at * Math.PI) / 5;
     return `${(x + far * Math.sin(angle)).toFixed(1)} ${(y - far * Math.cos(angle)).toFixed(1)}`;
   });
   return `<path d="M${points.join("L")}Z" fill="${colour}" stroke="${colour}" stroke-width="${size / 4}" stroke-linejoin="round"/>`;

@@ -11,7 +11,8 @@ import { channels, packs } from "./scenes.js";
 /** Raise it with each change: devices fetch a higher one by themselves. */
 const version = 1;
 const target = new URL("../../dist/reactions/", import.meta.url);
-const [loopSide, stickerSide] = [320, 400];
+const loopSide = 320;
+const stickerSide = 400;
 /** How much smaller the characters are than in the stickers, which leaves room for what goes on around them. */
 const scale = 0.8;
 
@@ -36,7 +37,8 @@ function drawing(character, { pose = {}, sway = 0, face, behind = "", worn = "",
 /** Where the face lies in a frame: its middle, half its width and height, and how far it is turned. @param {Shot} shot @param {number} side */
 function trackOf({ pose: { x = 0, y = 0, turn = 0, wide = 1, tall = 1 } = {} }, side) {
   const angle = (turn * Math.PI) / 180;
-  const [fromX, fromY] = [(faceAt.x - 256) * scale * wide, (faceAt.y - 452) * scale * tall];
+  const fromX = (faceAt.x - 256) * scale * wide;
+  const fromY = (faceAt.y - 452) * scale * tall;
   const place = [
     256 + x + fromX * Math.cos(angle) - fromY * Math.sin(angle),
     470 + y + fromX * Math.sin(angle) + fromY * Math.cos(angle),
@@ -100,8 +102,17 @@ for (const [id, { character, scenes }] of Object.entries(packs)) {
     const file = `${scene}.webp`;
     writeFileSync(folder + file, frames > 1 ? animatedWebp(side, side, pictures, 1000 / fps) : only);
     templates.push({
-      ...{ id: scene, name, kind: frames > 1 ? "loop" : "sticker", character: id, file, tags, mood },
-      ...{ n: frames, fps, w: side, h: side },
+      id: scene,
+      name,
+      kind: frames > 1 ? "loop" : "sticker",
+      character: id,
+      file,
+      tags,
+      mood,
+      n: frames,
+      fps,
+      w: side,
+      h: side,
       track: times.map((t) => trackOf(draw(t), side)),
       expr: times.map((t) => channels.map((channel) => round(does(t)[channel] ?? 0))),
     });

@@ -143,7 +143,8 @@ export const letterZ = line("M-20-20h40l-40 40h40", 13, "#6e7fdc");
 export const sparks = (far, count = 6, colour = gold, from = 0, width = 11) =>
   Array.from({ length: count }, (_, at) => {
     const angle = from + (2 * Math.PI * at) / count;
-    const [x, y] = [Math.cos(angle), Math.sin(angle)];
+    const x = Math.cos(angle);
+    const y = Math.sin(angle);
     return line(
       `M${(x * far).toFixed(1)} ${(y * far).toFixed(1)}L${(x * (far + 20)).toFixed(1)} ${(y * (far + 20)).toFixed(1)}`,
       width,

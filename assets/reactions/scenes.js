@@ -42,8 +42,17 @@ import {
 
 /** In the order in which a manifest has them. */
 export const channels = /** @type {const} */ ([
-  ...["smile", "frown", "open", "browsUp", "browsDown", "innerUp"],
-  ...["leftShut", "rightShut", "half", "pucker", "wide"],
+  "smile",
+  "frown",
+  "open",
+  "browsUp",
+  "browsDown",
+  "innerUp",
+  "leftShut",
+  "rightShut",
+  "half",
+  "pucker",
+  "wide",
 ]);
 
 /** What a face of somebody's own does there. @typedef {Partial<Record<string, number>>} Expression */

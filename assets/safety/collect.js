@@ -12,7 +12,8 @@ const version = 1;
 const target = fileURLToPath(new URL("../../dist/safety/", import.meta.url));
 const packages = new URL("../../node_modules/", import.meta.url);
 /** How many pixels a side Velmura gives to a model, and how many this one takes. */
-const [given, taken] = [384, 224];
+const given = 384;
+const taken = 224;
 /** Of drawings, explicit drawings, harmless photos, explicit photos, and those that are only suggestive. */
 const explicit = [1, 3];
 

@@ -12,7 +12,8 @@ export const body = `
   <path d="M136 262c14-26 42-43 82-50" fill="none" stroke="#c3e07c" stroke-width="14" stroke-linecap="round"/>`;
 
 const cheeks = `<g fill="${amber}" opacity=".6"><ellipse cx="158" cy="340" rx="24" ry="15"/><ellipse cx="354" cy="340" rx="24" ry="15"/></g>`;
-const [left, right] = [198, 314];
+const left = 198;
+const right = 314;
 
 /** @param {number} x */
 const eye = (x) =>

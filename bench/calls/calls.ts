@@ -15,7 +15,8 @@ const pitch = 440;
 export async function benchCalls(relay: string, browser: Browser): Promise<void> {
   const join = () => Person.join(relay, browser, { messages: 100, chats: 1 });
   const people = [await join(), await join()] as const;
-  const [caller, callee] = [await windowOf(people[0], people[1]), await windowOf(people[1], people[0])];
+  const caller = await windowOf(people[0], people[1]);
+  const callee = await windowOf(people[1], people[0]);
   const talk = async <Result>(video: boolean, during: (acceptMs: number) => Promise<Result>) => {
     await caller.evaluate(place, [people[1].account, video] as const);
     const result = await during(await callee.evaluate(acceptAndListen, pitch));
@@ -98,7 +99,8 @@ function stopEncrypting(): void {
 
 async function connectBare(hertz: number): Promise<number> {
   const began = performance.now();
-  const [one, other] = [new RTCPeerConnection(), new RTCPeerConnection()];
+  const one = new RTCPeerConnection();
+  const other = new RTCPeerConnection();
   const player = new Audio();
   one.onicecandidate = ({ candidate }) => candidate && other.addIceCandidate(candidate);
   other.onicecandidate = ({ candidate }) => candidate && one.addIceCandidate(candidate);

@@ -147,7 +147,8 @@ async function begin(hasFilm: boolean): Promise<string[]> {
 function filmed(page: Page): Promise<string> {
   return page.evaluate(async () => {
     const { app, platform } = window.velmura as Program;
-    const [sound, path] = [await app.storage.newScratchFile("a"), await app.storage.newScratchFile("b")];
+    const sound = await app.storage.newScratchFile("a");
+    const path = await app.storage.newScratchFile("b");
     const tape = await platform.rtc.record(sound, () => {});
     const film = await tape.film(path, { width: 1280, height: 720 });
     const rgba = new Uint8ClampedArray(1280 * 720 * 4).map((_, at) =>
@@ -177,7 +178,8 @@ async function writeSound(path: string, size: number): Promise<void> {
 
 async function writeFilm(path: string, like: string, size: number): Promise<void> {
   const track = await new Input({ formats: [MP4], source: new FilePathSource(like) }).getPrimaryVideoTrack();
-  const [codec, decoderConfig] = [await track?.getCodec(), await track?.getDecoderConfig()];
+  const codec = await track?.getCodec();
+  const decoderConfig = await track?.getDecoderConfig();
   const frame = track && (await new EncodedPacketSink(track).getFirstPacket());
   if (!frame || !codec || !decoderConfig) throw new Error("nothing was filmed");
   const output = new Output({

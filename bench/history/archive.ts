@@ -31,7 +31,11 @@ export async function benchArchive(relay: string): Promise<void> {
   orgs.duties.backupPair = pair;
 
   const rows = Array.from({ length: 100_000 }, (_, index) => ({
-    ...{ id: `m${index}`, w: `w${index}`, mine: true, sts: index, text: `Line ${index}` },
+    id: `m${index}`,
+    w: `w${index}`,
+    mine: true,
+    sts: index,
+    text: `Line ${index}`,
   }));
   const media = rows.slice(0, 1000).map(({ id }) => ({ c: "c", id, len: gigabyte / 1000 }));
   const bare = await backupWith(JSON.stringify({ messages: { c: rows } }));

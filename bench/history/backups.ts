@@ -48,7 +48,8 @@ async function benchMessages(relay: string, browser: Browser): Promise<void> {
 /** Runs in the page. */
 async function backUp(): Promise<{ took: number; latest: number; rest: number }> {
   const { app } = window.velmura as Program;
-  let [latest, last] = [0, performance.now()];
+  let latest = 0;
+  let last = performance.now();
   let isOver = false;
   const watch = (now: number) => {
     latest = Math.max(latest, now - last - 1000 / 60);
@@ -117,7 +118,8 @@ async function watchMemory(pid = 0): Promise<{ end(): Promise<number> }> {
   };
 }
 
-const [count, size] = [40, 25_000_000];
+const count = 40;
+const size = 25_000_000;
 
 async function benchFiles(relay: string): Promise<void> {
   const from = await newPhone(relay);
@@ -166,7 +168,8 @@ async function copyAll(paths: string[], folder: string): Promise<number> {
   await mkdir(folder);
   const started = performance.now();
   for (const [index, path] of paths.entries()) {
-    const [source, copy] = [await open(path), await open(join(folder, String(index)), "w")];
+    const source = await open(path);
+    const copy = await open(join(folder, String(index)), "w");
     const piece = new Uint8Array(1 << 20);
     for (let left = (await stat(path)).size; left > 0; ) {
       const { bytesRead } = await source.read(piece);

@@ -16,7 +16,9 @@ import { chatId, homeOf, type } from "../window/conversation.ts";
 export async function benchData(relay: string, browser: Browser): Promise<void> {
   const join = (messages: number) => Person.join(relay, browser, { messages, chats: 1 });
   const people = [await join(200_000), await join(2000), await join(2000)] as const;
-  const [many, few, none] = [await homeOf(people[0]), await homeOf(people[1]), await homeOf(people[2])];
+  const many = await homeOf(people[0]);
+  const few = await homeOf(people[1]);
+  const none = await homeOf(people[2]);
   for (const page of [many, few]) await turnIntoPhotos(page);
   const heapBefore = await heapOf(many);
 

@@ -24,7 +24,9 @@ export async function serveBare(
 }
 
 function bareServer(load: NodeJS.Require, file: string): void {
-  const [http, fs, { parentPort }] = [load("node:http"), load("node:fs"), load("node:worker_threads")];
+  const http = load("node:http");
+  const fs = load("node:fs");
+  const { parentPort } = load("node:worker_threads");
   const server = http.createServer((_: unknown, response: unknown) =>
     fs.createReadStream(file).pipe(response),
   );

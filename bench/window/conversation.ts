@@ -17,7 +17,8 @@ export const chatId = `c${"0".repeat(32)}`;
 export async function benchConversation(relay: string, browser: Browser, machine: Platform): Promise<void> {
   const years = await Person.join(relay, browser, { messages: 1_000_000, chats: 1 });
   const young = await Person.join(relay, browser, { messages: 100, chats: 1 });
-  const [long, short] = [await homeOf(years), await homeOf(young)];
+  const long = await homeOf(years);
+  const short = await homeOf(young);
   const [longTimes, shortTimes]: [number[], number[]] = [[], []];
   for (let round = 0; round < 31; round++) {
     longTimes.push(await long.evaluate(open, chatId));
@@ -103,7 +104,8 @@ export async function open(id: string): Promise<number> {
 async function openWith([account, other]: readonly [string, string]): Promise<void> {
   const { chatHistory, contacts, conversations, navigation } = (window.velmura as Program).app;
   await contacts.addContact("", "", account);
-  const [chat, long] = [conversations.byAccount(account), conversations.byId(other)];
+  const chat = conversations.byAccount(account);
+  const long = conversations.byId(other);
   if (!chat || !long) throw new Error("there is no such chat");
   while (long.messages.length < 4800) await chatHistory.loadOlderMessages(long);
   chat.messages = long.messages.map((message) => ({ ...message, readReceiptSent: true }));

@@ -8,7 +8,8 @@ import { chatId, homeOf, open } from "./conversation.ts";
 export async function benchPhotos(relay: string, browser: Browser): Promise<void> {
   const join = () => Person.join(relay, browser, { messages: 2000, chats: 1 });
   const people = [await join(), await join()] as const;
-  const [photos, texts] = [await homeOf(people[0]), await homeOf(people[1])];
+  const photos = await homeOf(people[0]);
+  const texts = await homeOf(people[1]);
   await photos.evaluate(turnIntoPhotos, chatId);
   const [photoTimes, textTimes, shownTimes]: [number[], number[], number[]] = [[], [], []];
   for (let round = 0; round < 21; round++) {

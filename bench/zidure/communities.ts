@@ -32,8 +32,12 @@ export async function benchCommunities(): Promise<void> {
   store.whole(() => {
     for (const box of boxes)
       roster.add({
-        ...{ community: id, mark: b64u(x25519Pair().pub), box: b64u(box) },
-        ...{ role: "member", state: "active", since: 0 },
+        community: id,
+        mark: b64u(x25519Pair().pub),
+        box: b64u(box),
+        role: "member",
+        state: "active",
+        since: 0,
       });
     store.run("UPDATE communities SET rekey = 1 WHERE id = ?", id);
   });
@@ -60,8 +64,14 @@ export async function benchCommunities(): Promise<void> {
       store.run(
         `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status, epoch, fc, open)
           VALUES (?, ?, ?, ?, ?, '', 'sealed', 'clip', '', '', '', '', ?, 'live', ?, ?, 0)`,
-        ...[id, post, mine.mark64, EchoPublicCrypto.sign(mine.mark, statement)],
-        ...[sealed.sealed64, index, epoch, b64u(sealed.fc)],
+        id,
+        post,
+        mine.mark64,
+        EchoPublicCrypto.sign(mine.mark, statement),
+        sealed.sealed64,
+        index,
+        epoch,
+        b64u(sealed.fc),
       );
     }
   });
@@ -86,10 +96,12 @@ async function withoutRelay(store: Relay["store"], work: () => Promise<unknown>)
       ofRelay += performance.now() - begin;
     }
   };
-  let [longest, isOver] = [0, false];
+  let longest = 0;
+  let isOver = false;
   const watch = async () => {
     while (!isOver) {
-      const [begin, before] = [performance.now(), ofRelay];
+      const begin = performance.now();
+      const before = ofRelay;
       await new Promise(setImmediate);
       longest = Math.max(longest, performance.now() - begin - (ofRelay - before));
     }

@@ -34,7 +34,8 @@ export async function benchFlashes(relay: string, browser: Browser): Promise<voi
     }
   }
   // At most 1.2 times is fine.
-  const [many, none] = [median(keys.many), median(keys.none)];
+  const many = median(keys.many);
+  const none = median(keys.none);
   report("a key in the search", [`under ${authors} authors`, many], ["under none", none]);
 
   await page.evaluate(fillStrip, 0);

@@ -13,7 +13,8 @@ const posts = 5000;
 /** What follows somebody looks every three minutes. */
 const rounds = 20;
 /** For each profile, of how many posts the counts change between two rounds, and in how many rounds there is a new one. */
-const [viewed, posted] = [10, 5];
+const viewed = 10;
+const posted = 5;
 
 /**
  * What the first hour of a window fetches that follows ten profiles, against what is new in it: posts, and counts, which each reader
@@ -28,7 +29,10 @@ export async function benchFollowing(): Promise<void> {
       store.run(
         `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, created)
           VALUES (?, 'voice', ?, ?, '', ?, 0)`,
-        ...[id, `user${n}`, `User ${n}`, `key${n}`],
+        id,
+        `user${n}`,
+        `User ${n}`,
+        `key${n}`,
       );
       for (let post = 0; post < posts; post++) write(relay, id, Date.now() - (posts - post) * 1000);
     }
@@ -53,7 +57,8 @@ export async function benchFollowing(): Promise<void> {
         const seen = store.all<object>(
           `UPDATE posts SET views = views + 1 WHERE n IN (SELECT n FROM posts WHERE echo = ? ORDER BY created DESC LIMIT ?)
             RETURNING id, amp, views, reverbs, resounds, hype`,
-          ...[id, viewed],
+          id,
+          viewed,
         );
         fresh += JSON.stringify(seen).length;
       }
@@ -78,7 +83,9 @@ function write({ zidure: { shown, store } }: Relay, echo: string, at: number): n
   const { lastId } = store.run(
     `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status)
       SELECT id, hex(randomblob(11)), conductor, '', ?, '', 'post', 'clip', '', 'tag', '', '', ?, 'live' FROM echoes WHERE id = ?`,
-    ...[body, at, echo],
+    body,
+    at,
+    echo,
   );
   const row = store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, lastId);
   return row ? JSON.stringify(shown.post(row)).length : 0;

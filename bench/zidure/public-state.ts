@@ -24,7 +24,8 @@ export async function benchPublicState(relay: string): Promise<void> {
 
   const rounds = [];
   for (let round = 0; round < 15; round++) rounds.push({ one: await time(1), many: await time(100) });
-  const [many, one] = [median(rounds.map((round) => round.many)), median(rounds.map((round) => round.one))];
+  const many = median(rounds.map((round) => round.many));
+  const one = median(rounds.map((round) => round.one));
   report("changes of the public side's document", ["a hundred", many], ["one", one]);
   await phone.stop();
 }

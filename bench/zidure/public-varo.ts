@@ -64,8 +64,10 @@ export async function benchPublicClips(browser: Browser): Promise<void> {
 
 function fillClips(relay: Relay): string {
   const { store } = relay.zidure;
-  const [id, now] = ["echo-00000000001", Date.now()];
-  const [clip, poster] = [clipOfSize(clipBytes), sample("photo.jpg")];
+  const id = "echo-00000000001";
+  const now = Date.now();
+  const clip = clipOfSize(clipBytes);
+  const poster = sample("photo.jpg");
   store.whole(() => {
     store.run(
       `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, created)
@@ -76,7 +78,10 @@ function fillClips(relay: Relay): string {
       store.run(
         `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status)
           VALUES (?, ?, 'key', '', 'A clip', '', 'post', 'clip', ?, '', '', '', ?, 'live')`,
-        ...[id, `post${n}`, `vid${n}`, now - n * 1000],
+        id,
+        `post${n}`,
+        `vid${n}`,
+        now - n * 1000,
       );
       const of = { echo: id, key: "key", post: n };
       addMedia(relay, { ...of, id: `vid${n}` }, "video/mp4", clip);
@@ -128,8 +133,12 @@ function fill({ zidure: { store } }: Relay, posts: number, id: string): void {
       store.run(
         `INSERT INTO posts (echo, id, parent, pn, sig, body, title, kind, form, media, tags, at, og, created, status)
           VALUES (?, ?, ?, ?, '', ?, '', 'post', 'clip', '', '', '', '', ?, 'live')`,
-        ...[id, `post${n}`, n % 10 === 0 ? null : `post${n - 1}`, b64u(sha256(utf8(`key ${n}`)))],
-        ...[`Some **words** of post ${n}`, now - (posts - n) * 1000],
+        id,
+        `post${n}`,
+        n % 10 === 0 ? null : `post${n - 1}`,
+        b64u(sha256(utf8(`key ${n}`))),
+        `Some **words** of post ${n}`,
+        now - (posts - n) * 1000,
       );
   });
 }

@@ -26,7 +26,8 @@ export async function benchPublicWindow(browser: Browser): Promise<void> {
     const before = await bytesOf(page);
     const shown = await page.evaluate(scrollToEnd);
     const kept = (await bytesOf(page)) - before;
-    const [each, left] = [(bytes / 1000).toFixed(0), (kept / 2 ** 20).toFixed(0)];
+    const each = (bytes / 1000).toFixed(0);
+    const left = (kept / 2 ** 20).toFixed(0);
     console.log(`scrolling past 500 pictures, of which ${shown} of ${each} kB were shown, leaves ${left} MB`);
   });
 }
@@ -99,14 +100,24 @@ function fill(relay: Relay, posts: number, picture: Buffer | undefined): void {
       store.run(
         `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, created)
           VALUES (?, 'voice', ?, ?, '', ?, 0)`,
-        ...[idOf(n), `user${n}`, `User ${n}`, `key${n}`],
+        idOf(n),
+        `user${n}`,
+        `User ${n}`,
+        `key${n}`,
       );
     for (let n = 0; n < posts; n++) {
-      const [echo, key, media] = [idOf(n % profiles), `key${n % profiles}`, picture ? `img${n}` : ""];
+      const echo = idOf(n % profiles);
+      const key = `key${n % profiles}`;
+      const media = picture ? `img${n}` : "";
       store.run(
         `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status)
           VALUES (?, ?, ?, '', ?, '', 'post', 'clip', ?, '', '', '', ?, 'live')`,
-        ...[echo, `post${n}`, key, `Some **words** of post ${n}, with a #tag`, media, now - n * 1000],
+        echo,
+        `post${n}`,
+        key,
+        `Some **words** of post ${n}, with a #tag`,
+        media,
+        now - n * 1000,
       );
       if (picture) addMedia(relay, { id: media, echo, key, post: n + 1 }, "image/jpeg", picture);
     }
@@ -118,11 +129,18 @@ function fillFlashes(relay: Relay, picture: Buffer): void {
   const now = Date.now();
   store.whole(() => {
     for (let n = 0; n < profiles * flashesOfEach; n++) {
-      const [echo, key, media] = [idOf(n % profiles), `key${n % profiles}`, `flash${n}`];
+      const echo = idOf(n % profiles);
+      const key = `key${n % profiles}`;
+      const media = `flash${n}`;
       const { lastId: post } = store.run(
         `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status, expires)
           VALUES (?, ?, ?, '', '', '', 'flash', 'clip', ?, '', '', '', ?, 'live', ?)`,
-        ...[echo, media, key, media, now - n * 1000, now + 80_000_000],
+        echo,
+        media,
+        key,
+        media,
+        now - n * 1000,
+        now + 80_000_000,
       );
       addMedia(relay, { id: media, echo, key, post }, "image/jpeg", picture);
     }
@@ -139,7 +157,14 @@ export function addMedia(
   writeFileSync(join(files.folder, id), bytes);
   store.run(
     "INSERT INTO media (id, echo, pn, type, ms, made_at, post, file, size) VALUES (?, ?, ?, ?, 0, ?, ?, ?, ?)",
-    ...[id, echo, key, type, Date.now(), post, id, bytes.length],
+    id,
+    echo,
+    key,
+    type,
+    Date.now(),
+    post,
+    id,
+    bytes.length,
   );
 }
 
@@ -186,7 +211,8 @@ async function like(): Promise<number[]> {
   if (!button) throw new Error("there is nothing to like");
   for (let round = 0; round < 41; round++) {
     await new Promise((done) => setTimeout(done, 100 + Math.random() * 16));
-    const [started, before] = [performance.now(), button.ariaPressed];
+    const started = performance.now();
+    const before = button.ariaPressed;
     button.click();
     while (button.ariaPressed === before) {
       if (performance.now() - started > 10_000) throw new Error("the Like didn't show");

@@ -43,7 +43,8 @@ async function benchWithdrawals(relay: Relay): Promise<void> {
     makeCoins(relay, `${round}`);
     times.made.push(performance.now() - started);
   }
-  const [withdrawn, made] = [median(times.withdrawn), median(times.made)];
+  const withdrawn = median(times.withdrawn);
+  const made = median(times.made);
   report("a withdrawal of twelve coins", ["in all", withdrawn], ["blinded, signed and unblinded", made]);
   await stop();
 }
@@ -52,7 +53,8 @@ async function benchWithdrawals(relay: Relay): Promise<void> {
 function makeCoins({ zidure: { coins } }: Relay, payer: string, amounts = changeFor(price)) {
   const keys = coins.published as Record<string, { n: string; e: number }>;
   const blinded = amounts.map((d) => {
-    const [key, message] = [readRsaKey(keys[`d${d}`] ?? {}), newCoin(d)];
+    const key = readRsaKey(keys[`d${d}`] ?? {});
+    const message = newCoin(d);
     if (!key) throw new Error("there is no such key");
     return { d, message, ...RsaBssaBlinding.blind(key, message) };
   });

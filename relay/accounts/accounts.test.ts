@@ -108,7 +108,8 @@ test("each one-time prekey is handed out once", async () => {
 
 test("where work is asked for, it counts once", async () => {
   const { device, relay } = await relayAlone({ workBits: 8 });
-  const [a, b] = [device(), device()];
+  const a = device();
+  const b = device();
   expect((await a.call("POST /api/register", a.bundle())).status).toBe(428);
   const { challenge, sig, bits } = (await a.call("GET /api/pow")).body;
   const pow = { challenge, sig, nonce: String(findNonce(challenge, bits, 0, 100_000)) };
@@ -159,7 +160,8 @@ test("an account on which very much has happened is told of the last", async () 
   for (let count = 1; count <= 1500; count++)
     relay.store.run(
       "INSERT INTO notices (account, kind, at, detail) VALUES (?, 'pin_wrong', ?, '{}')",
-      ...[owner.account.id, count],
+      owner.account.id,
+      count,
     );
   const { notices } = (await owner.call("GET /api/security/notices?after=0")).body;
   expect(notices).toHaveLength(1000);
@@ -168,12 +170,14 @@ test("an account on which very much has happened is told of the last", async () 
 
 test("a deleted account tells its other devices, and a token that never was doesn't", async () => {
   const { device } = await relayAlone();
-  const [a, b] = [await device().signUp(), await device().signUp()];
+  const a = await device().signUp();
+  const b = await device().signUp();
   const other = a.sibling();
   await other.signIn();
   await other.register();
   const line = await other.connect();
-  const [proof, old] = ["a".repeat(64), "b".repeat(64)];
+  const proof = "a".repeat(64);
+  const old = "b".repeat(64);
   // It is kept for good. A device without the proof of former keys sends an empty one.
   const flood = Array.from({ length: 98 }, () => "\u0001".repeat(200));
   expect((await a.call("DELETE /api/account", { proof, former: ["", old, ...flood] })).status).toBe(204);

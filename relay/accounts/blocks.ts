@@ -68,7 +68,8 @@ export class Blocks {
       const due = store.all<Block>(
         `SELECT * FROM blocks WHERE until <= ? AND (proof IS NULL OR EXISTS
          (SELECT 1 FROM devices WHERE account = blocks.account AND id = blocks.device)) LIMIT ?`,
-        ...[clock.now(), most],
+        clock.now(),
+        most,
       );
       for (const { account, device, proof } of due) {
         const left = devices.find(account, device);
@@ -85,7 +86,11 @@ export class Blocks {
     store.run(
       `INSERT INTO blocks VALUES (?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET until = excluded.until,
        proof = coalesce(excluded.proof, proof), only_reported = min(only_reported, excluded.only_reported)`,
-      ...[account, id, until, proof ?? null, Number(onlyReported)],
+      account,
+      id,
+      until,
+      proof ?? null,
+      Number(onlyReported),
     );
     envelopes.end(account, id);
     keys.changed(account);

@@ -105,7 +105,10 @@ export class Keys {
     store.run(
       `INSERT INTO keys (account, identity_key, signing_key, registration_id, signed_prekey, pq_signing_key,
        pq_signed_prekey) VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      ...[account, bundle.identityKey, bundle.signingKey, bundle.registrationId],
+      account,
+      bundle.identityKey,
+      bundle.signingKey,
+      bundle.registrationId,
       JSON.stringify(bundle.signedPrekey),
       bundle.pqSigningKey ?? null,
       bundle.pqSignedPrekey ? JSON.stringify(bundle.pqSignedPrekey) : null,
@@ -122,7 +125,9 @@ export class Keys {
     store.run(
       `UPDATE keys SET identity_key = ?, signing_key = ?, signed_prekey = ?, pq_signing_key = ?,
        pq_signed_prekey = ? WHERE account = ?`,
-      ...[bundle.identityKey, bundle.signingKey, JSON.stringify(bundle.signedPrekey)],
+      bundle.identityKey,
+      bundle.signingKey,
+      JSON.stringify(bundle.signedPrekey),
       bundle.pqSigningKey ?? null,
       bundle.pqSignedPrekey ? JSON.stringify(bundle.pqSignedPrekey) : null,
       account,
@@ -195,7 +200,9 @@ export class Keys {
     const value = to === null || typeof to === "string" ? to : JSON.stringify(to);
     const { changes } = this.relay.store.run(
       `UPDATE keys SET ${field} = ? WHERE account = ? AND ${field} IS NOT ?`,
-      ...[value, account, value],
+      value,
+      account,
+      value,
     );
     if (changes > 0) this.changed(account);
   }

@@ -29,7 +29,8 @@ test("a reported device can neither cancel the report, nor answer it with its ow
 
 test("a stolen device that the owner's new one holds can't strike back, nor get out without the PIN", async () => {
   const { device } = await relayAlone();
-  const [pin, thiefsPin] = [toBase64(randomBytes(32)), toBase64(randomBytes(32))];
+  const pin = toBase64(randomBytes(32));
+  const thiefsPin = toBase64(randomBytes(32));
   const stolen = await device().signUp();
   await stolen.call("PUT /api/pin", { pin });
   const owner = stolen.sibling();

@@ -26,7 +26,8 @@ export class Notices {
       const { account } = tokens.caller(call);
       const rows = store.all<Notice>(
         `SELECT id, kind, at, detail FROM notices WHERE account = ? AND id > ? ORDER BY id DESC LIMIT ${mostAtOnce}`,
-        ...[account, Number(call.query.get("after")) || 0],
+        account,
+        Number(call.query.get("after")) || 0,
       );
       return {
         notices: rows
@@ -41,7 +42,10 @@ export class Notices {
     const { clock, online, push, store } = this.relay;
     const { lastId } = store.run(
       "INSERT INTO notices (account, kind, at, detail) VALUES (?, ?, ?, ?)",
-      ...[account, kind, clock.now(), JSON.stringify(detail)],
+      account,
+      kind,
+      clock.now(),
+      JSON.stringify(detail),
     );
     online.emit(account, "security:notice", {});
     push.warn(account, lastId);

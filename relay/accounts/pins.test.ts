@@ -157,7 +157,8 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   const { device, relay } = await relayAlone();
   const a = await device().signUp();
   const { share } = (await a.call("PUT /api/pin", { pin })).body;
-  const [thief, b] = [a.sibling(), a.sibling()];
+  const thief = a.sibling();
+  const b = a.sibling();
   for (const one of [thief, b]) {
     await one.signIn({ pin });
     await one.register();

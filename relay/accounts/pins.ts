@@ -298,7 +298,9 @@ export class Pins {
     this.#signOutNewcomers(account);
     this.relay.store.run(
       "UPDATE former_shares SET opens_at = ?, told = 0 WHERE account = ? AND opens_at <= ?",
-      ...[opensAt, account, now],
+      opensAt,
+      account,
+      now,
     );
     this.#set(account, { reset_at: null, last_reset_done: now });
     this.relay.notices.write(account, "pin_reset_done", { old_backups_at: iso(opensAt) });

@@ -174,7 +174,9 @@ test("whoever is put out with an altered program can't keep the share from being
 test("who came with the words before there was a PIN neither joins past it nor gets a share without it", async () => {
   const { device } = await relayAlone();
   const owner = await device().signUp();
-  const [joined, removed, madeUp] = [owner.sibling(), owner.sibling(), owner.sibling()];
+  const joined = owner.sibling();
+  const removed = owner.sibling();
+  const madeUp = owner.sibling();
   for (const one of [joined, removed, madeUp]) await one.signIn();
   for (const one of [joined, removed]) await one.register();
   await owner.call("PUT /api/pin", { pin });

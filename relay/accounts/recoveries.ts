@@ -14,7 +14,9 @@ export class Recoveries {
       const { changes } = this.relay.store.run(
         `INSERT INTO recoveries VALUES (?, ?, ?)
          ON CONFLICT DO UPDATE SET blob = excluded.blob WHERE tag = excluded.tag`,
-        ...[call.part(0), tag, call.body.text("blob", 20_000)],
+        call.part(0),
+        tag,
+        call.body.text("blob", 20_000),
       );
       if (changes === 0) throw new Refusal(403, "other_tag");
       return {};

@@ -7,7 +7,9 @@ import { hours, minutes } from "#test/clock.ts";
 import { PlainAccount, type PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone } from "#test/relay.ts";
 
-const [pin, newPin, otherPin] = [pinOf(1), pinOf(2), pinOf(3)];
+const pin = pinOf(1);
+const newPin = pinOf(2);
+const otherPin = pinOf(3);
 const days = (count: number) => hours(24 * count);
 
 function pinOf(byte: number): string {
@@ -42,19 +44,32 @@ function move(
   } = {},
 ) {
   const msg = rotationStatement.message({
-    ...{ account: asker.account.id, seq: 1, prev: "genesis", at: Math.floor(now / 1000), lane },
-    ...{ oldIdentityKey: from.identityKey, oldSigningKey: toBase64(from.signing.pub), oldPqHash: "-" },
-    ...{ newIdentityKey: to.identityKey, newSigningKey: toBase64(to.signing.pub), newPqHash: "-" },
+    account: asker.account.id,
+    seq: 1,
+    prev: "genesis",
+    at: Math.floor(now / 1000),
+    lane,
+    oldIdentityKey: from.identityKey,
+    oldSigningKey: toBase64(from.signing.pub),
+    oldPqHash: "-",
+    newIdentityKey: to.identityKey,
+    newSigningKey: toBase64(to.signing.pub),
+    newPqHash: "-",
     deviceId: cosigned ? asker.id : "-",
     ...change,
   });
   const { signed_prekey } = to.bundle();
   return {
     rs: {
-      ...{ msg, sig_old_ed: from.sign(msg), sig_new_ed: to.sign(msg) },
+      msg,
+      sig_old_ed: from.sign(msg),
+      sig_new_ed: to.sign(msg),
       ...(cosigned && { sig_dev: toBase64(ed25519Sign(new TextEncoder().encode(msg), asker.keys.secret)) }),
     },
-    ...{ pin, new_pin: newPin, signed_prekey: signed_prekey ?? null, lost_verifier: "lost" },
+    pin,
+    new_pin: newPin,
+    signed_prekey: signed_prekey ?? null,
+    lost_verifier: "lost",
   };
 }
 
@@ -96,7 +111,9 @@ test("whoever can't show enough gets no move", async () => {
   const newcomer = owner.sibling();
   await newcomer.signIn({ pin });
   await newcomer.register();
-  const [fresh, thief, now] = [wordsFor(owner), new PlainAccount(), clock.now()];
+  const fresh = wordsFor(owner);
+  const thief = new PlainAccount();
+  const now = clock.now();
   const plain = move(owner, fresh, now);
   const cases: [string, PlainDevice, object][] = [
     ["pin_wrong", owner, { ...plain, pin: otherPin }],
@@ -165,7 +182,8 @@ test("a move is stopped by its asker, by the PIN, and by what turns the asker aw
 
 test("the device that was there first has its way, and two requests of newcomers lock each other out", async () => {
   const { clock, owner } = await settled();
-  const [second, third] = [owner.sibling(), owner.sibling()];
+  const second = owner.sibling();
+  const third = owner.sibling();
   for (const one of [second, third]) {
     await one.signIn({ pin });
     await one.register();
@@ -183,7 +201,8 @@ test("the device that was there first has its way, and two requests of newcomers
 
 test("whoever has only the old words neither gets in before a move is complete nor keeps its owner out afterwards", async () => {
   const { clock, owner } = await settled();
-  const [fresh, thief] = [wordsFor(owner), owner.sibling()];
+  const fresh = wordsFor(owner);
+  const thief = owner.sibling();
   expect((await thief.signIn({ reset: "start" })).status).toBe(202);
   await clock.jump(hours(1));
   const body = move(owner, fresh, clock.now(), { lane: "slow" });
@@ -202,7 +221,8 @@ test("whoever has only the old words neither gets in before a move is complete n
 
 test("words that somebody tries too early, or that two accounts move to, hold up nobody's move", async () => {
   const { clock, device, owner } = await settled();
-  const [rival, last] = [await device().signUp(), await device().signUp()];
+  const rival = await device().signUp();
+  const last = await device().signUp();
   for (const one of [rival, last]) await one.call("PUT /api/pin", { pin });
   const fresh = wordsFor(owner);
   const same = Object.assign(new PlainAccount(), fresh, { id: rival.account.id });

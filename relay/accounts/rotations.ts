@@ -43,7 +43,8 @@ export class Rotations {
   readonly calls: Calls = {
     "GET /api/rotation": (call) => {
       const { account } = this.relay.tokens.caller(call);
-      const [pending, lockedUntil] = [this.#of(account), this.#lockedUntil(account)];
+      const pending = this.#of(account);
+      const lockedUntil = this.#lockedUntil(account);
       return {
         seq: this.#seq(account),
         ...(pending && { pending: shown(pending) }),
@@ -137,14 +138,25 @@ export class Rotations {
     pins.cancelReset(account);
 
     const pending = {
-      ...{ account, id: randomUUID(), device: device.id, lane: fields.lane },
+      account,
+      id: randomUUID(),
+      device: device.id,
+      lane: fields.lane,
       // Contacts see to it that the whole wait has passed since the statement's own time.
       commit_at: Math.max(now, fields.at * 1000) + rotationStatement.lanes[fields.lane] * 1000,
     };
     store.run(
       "INSERT INTO pending_rotations VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      ...[account, pending.id, pending.device, pending.commit_at, pending.lane],
-      ...[JSON.stringify(signed), JSON.stringify(prekeys), pin, lostVerifier, fields.newIdentityKey],
+      account,
+      pending.id,
+      pending.device,
+      pending.commit_at,
+      pending.lane,
+      JSON.stringify(signed),
+      JSON.stringify(prekeys),
+      pin,
+      lostVerifier,
+      fields.newIdentityKey,
     );
     notices.write(account, "rotation_requested", { device: device.id, commit_at: iso(pending.commit_at) });
     this.#wait();
@@ -233,7 +245,7 @@ export class Rotations {
       return;
     }
     store.run("DELETE FROM pending_rotations WHERE account = ?", account);
-    store.run("INSERT INTO rotations VALUES (?, ?, ?, ?)", ...[account, fields.seq, statement, clock.now()]);
+    store.run("INSERT INTO rotations VALUES (?, ?, ?, ?)", account, fields.seq, statement, clock.now());
     store.run("INSERT OR IGNORE INTO left_keys VALUES (?, ?)", fields.oldIdentityKey, account);
     const all = {
       identityKey,

@@ -28,7 +28,10 @@ export class Tokens {
     const token = b64u(randomBytes(32));
     this.relay.store.run(
       "INSERT INTO tokens (digest, kind, account, device) VALUES (?, ?, ?, ?)",
-      ...[digestOf(token), kind, account, device],
+      digestOf(token),
+      kind,
+      account,
+      device,
     );
     this.#forgetOlder(account, device);
     return token;
@@ -51,7 +54,8 @@ export class Tokens {
   #known(digest: Uint8Array, signedOut = 0): Caller | undefined {
     return this.relay.store.get<Caller>(
       "SELECT account, device, digest AS token FROM tokens WHERE digest = ? AND kind = 'account' AND signed_out = ?",
-      ...[digest, signedOut],
+      digest,
+      signedOut,
     );
   }
 
@@ -84,7 +88,9 @@ export class Tokens {
     const found = this.relay.devices.find(account, device);
     const own = this.relay.store.get(
       "SELECT 1 FROM tokens WHERE digest = ? AND kind = 'device' AND account = ? AND device = ?",
-      ...[digestOf(String(call.headers["x-velmura-device"] ?? "")), account, device],
+      digestOf(String(call.headers["x-velmura-device"] ?? "")),
+      account,
+      device,
     );
     if (!found || !own) throw new Refusal(403, "device_auth_required");
     return found;
@@ -134,7 +140,8 @@ export class Tokens {
       `DELETE FROM tokens WHERE id IN (SELECT id FROM
        (SELECT id, row_number() OVER (PARTITION BY kind, signed_out ORDER BY id DESC) AS nth
         FROM tokens WHERE account = ? AND device = ?) WHERE nth > 2)`,
-      ...[account, device],
+      account,
+      device,
     );
     store.run(
       `DELETE FROM tokens WHERE id IN (SELECT id FROM tokens AS token WHERE account = ? AND device NOT IN
@@ -143,7 +150,8 @@ export class Tokens {
         UNION SELECT device FROM held_devices WHERE account = token.account
         UNION SELECT device FROM blocks WHERE account = token.account AND proof IS NOT NULL)
        ORDER BY id DESC LIMIT -1 OFFSET ?)`,
-      ...[account, mostOfStrangers],
+      account,
+      mostOfStrangers,
     );
   }
 }

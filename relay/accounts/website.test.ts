@@ -5,8 +5,10 @@ import { relayAlone } from "#test/relay.ts";
 
 test("a key for the website takes the PIN and a fresh ticket, and sessions are the account's own", async () => {
   const { device, relay } = await relayAlone();
-  const [a, stranger] = [await device().signUp(), await device().signUp()];
-  const [pin, key] = [toBase64(randomBytes(32)), toBase64(randomBytes(20))];
+  const a = await device().signUp();
+  const stranger = await device().signUp();
+  const pin = toBase64(randomBytes(32));
+  const key = toBase64(randomBytes(20));
   const enrol = (pin: string) => a.call("POST /api/code/enrol-ticket", { pin });
   const put = async (by: typeof a, ticket: string) =>
     (await by.call("PUT /api/board/code/web-key", { ticket, key })).status;

@@ -46,11 +46,13 @@ test("a large file is there once all of it has come undamaged", async () => {
 
 test("a blob is read by whoever knows its whole name, and goes when all have it or after its time", async () => {
   const { device, clock } = await relayAlone({ oneRequestBytes: 100 });
-  const [a, stranger] = [await device().signUp(), device()];
+  const a = await device().signUp();
+  const stranger = device();
   const upload = async (query: string) =>
     (await a.call(`POST /api/blobs?content_type=image/png${query}`, new Uint8Array([1, 2, 3, 4]))).body.id;
   const asText = { ciphertext: "AQIDBA==", content_type: "image/png" };
-  const [shared, open] = [await upload("&holders=2"), (await a.call("POST /api/blobs", asText)).body.id];
+  const shared = await upload("&holders=2");
+  const open = (await a.call("POST /api/blobs", asText)).body.id;
 
   const read = await stranger.call(`GET /api/b/${shared}`);
   expect([...read.body]).toEqual([1, 2, 3, 4]);
@@ -113,7 +115,8 @@ test("whoever got an envelope late can be away before its media have come, but n
   const { device, clock } = await relayAlone();
   const a = await device().signUp();
   const upload = async () => (await a.call("POST /api/blobs?holders=2", new Uint8Array(4))).body.id;
-  const [begun, queued] = [await upload(), await upload()];
+  const begun = await upload();
+  const queued = await upload();
   const first = { range: "bytes=0-0" };
   const begin = async (name: string) => (await device().call(`GET /api/b/${name}`, undefined, first)).status;
   await clock.jump(days(29));
@@ -171,7 +174,8 @@ test("a part that comes again takes the place of the first, and what everybody h
 });
 
 test("a file that no row names stays for a week, in which the right database may be put back", async () => {
-  const [clock, folder] = [new TestClock(), await emptyFolder()];
+  const clock = new TestClock();
+  const folder = await emptyFolder();
   const start = () => startRelay({ clock, folder });
   let relay = await start();
   const a = await new PlainDevice(relay.url, undefined, () => clock.now()).signUp();

@@ -106,7 +106,8 @@ export class Blobs {
 
     "PUT /api/blobs/v2/{upload}/parts/{part}": (call) => {
       this.relay.tokens.caller(call);
-      const [blob, [file]] = [this.#find(call.part(0)), call.kept];
+      const blob = this.#find(call.part(0));
+      const [file] = call.kept;
       const part = Number(call.part(1)) - 1;
       const parts = blob && !blob.whole ? Math.ceil(blob.size / blob.part_size) : 0;
       if (!blob || !Number.isInteger(part) || part < 0 || part >= parts) throw new Refusal(404, "not_found");
@@ -179,7 +180,10 @@ export class Blobs {
       const isHeldByAll = store.whole(() => {
         store.run(
           "INSERT OR REPLACE INTO blob_marks VALUES (?, ?, ?, ?)",
-          ...[blob.id, body.text("a"), body.text("d"), devices],
+          blob.id,
+          body.text("a"),
+          body.text("d"),
+          devices,
         );
         if (this.#holders(blob.id) >= needed) return true;
         disk.takeBody(call, "messages");
@@ -243,7 +247,16 @@ export class Blobs {
     const until = whole ? this.#endOf({ holders, latest }) : now + uploadTime;
     store.run(
       "INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      ...[id, digestOf(capability), type, size, part_size, holders, until, latest, root, whole],
+      id,
+      digestOf(capability),
+      type,
+      size,
+      part_size,
+      holders,
+      until,
+      latest,
+      root,
+      whole,
     );
     return { id, name: `${id}.${capability}` };
   }

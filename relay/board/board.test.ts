@@ -78,7 +78,8 @@ test("a stranger can't make an account wait, learn whether it exists, or choose 
 
 test("a pass serves three posts within its time, also over a restart, which keeps the key too", async () => {
   const { clock, getPass, post, relay, stranger } = await board();
-  const [pass, unused] = [await getPass(), await getPass()];
+  const pass = await getPass();
+  const unused = await getPass();
   const key = (await stranger.call("GET /api/board/abuse/key")).body;
   expect(await post("post", { ...ticket, pass })).toHaveProperty("code");
   await relay.stop();

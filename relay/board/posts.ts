@@ -84,7 +84,8 @@ export class Posts {
     if (!rating) throw new Refusal(400, "bad_rating");
     const feedback = body.textOrEmpty("feedback").trim();
     if (feedback.length > mostInPost.feedback) throw new Refusal(400, "feedback_too_long");
-    const [platform = "", build = ""] = [body.maybeText("platform"), body.maybeText("app_build")];
+    const platform = body.maybeText("platform") ?? "";
+    const build = body.maybeText("app_build") ?? "";
     const attempt = tryOf(body, `${rating}`, feedback);
     if (attempt && this.file.prepare("SELECT 1 FROM reviews WHERE try = ?").get(attempt)) return {};
 

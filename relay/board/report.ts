@@ -35,7 +35,9 @@ export function readReport(body: Given): Report | undefined {
     const items = body.objects("items", mostInReport.messages).map(readItem);
     const context = body.objects("context", mostInReport.messages - items.length).map(readContext);
     if (body.whole("v") !== 1 || !scope || items.length + context.length === 0) return undefined;
-    const [reporter, about, reason] = [body.text("reporter"), body.text("about"), body.text("reason")];
+    const reporter = body.text("reporter");
+    const about = body.text("about");
+    const reason = body.text("reason");
     return { reporter, about, reason, scope, items, context };
   });
 }

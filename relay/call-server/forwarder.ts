@@ -35,7 +35,8 @@ export class Forwarder {
     const isFull = (this.#rooms.get(name)?.guests.size ?? 0) >= limits.callGuestsEach;
     const hasPlace = !isReturning && !isFull && this.#hasPlaceFor(from);
     const room = this.#rooms.get(name) ?? this.#open(name);
-    const [words, descriptions] = [this.#words.enter(from), this.#descriptions.enter(from)];
+    const words = this.#words.enter(from);
+    const descriptions = this.#descriptions.enter(from);
     socket.once("close", () => {
       words.leave();
       descriptions.leave();

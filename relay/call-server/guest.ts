@@ -255,7 +255,16 @@ export class Guest extends WatchedSocket {
     const isSound = type === TrackType.AUDIO;
     const info = new TrackInfo({
       sid: newId("TR"),
-      ...{ type, name, width, height, muted, source, layers, encryption, disableDtx, stream },
+      type,
+      name,
+      width,
+      height,
+      muted,
+      source,
+      layers,
+      encryption,
+      disableDtx,
+      stream,
       simulcast: layers.length > 1,
       mimeType: isSound ? "audio/opus" : "video/VP8",
       disableRed: true,
@@ -356,7 +365,8 @@ export function encoded(message: SignalResponse["message"]): Uint8Array {
 
 /** Whether a message has one description and nothing else. Its first field names what it is, the second one is the length. */
 function isDescription(data: Buffer): boolean {
-  let [at, length] = [0, 0];
+  let at = 0;
+  let length = 0;
   do {
     at++;
     length += ((data[at] ?? 0) & 0x7f) * 2 ** (7 * (at - 1));

@@ -86,7 +86,8 @@ test.for([
   ["sizes", many(45_000, (i) => `a=rid:${i} send`)],
 ] as const)("a description with too many %s holds nobody up", async ([, lines]) => {
   const comeIn = await openCall();
-  const [guest, other] = [await comeIn(), await comeIn()];
+  const guest = await comeIn();
+  const other = await comeIn();
   const sdp = section(lines);
   guest.say({ case: "offer", value: new SessionDescription({ type: "offer", sdp, id: 1 }) });
   const asked = performance.now();
@@ -98,7 +99,8 @@ test.for([
 
 test("whoever never stops talking holds up nobody else, nor anybody who comes", async () => {
   const comeIn = await openCall();
-  const [talker, other] = [await comeIn("192.0.2.1"), await comeIn("192.0.2.2")];
+  const talker = await comeIn("192.0.2.1");
+  const other = await comeIn("192.0.2.2");
   const word = new SignalRequest({ message: { case: "ping", value: 1n } }).toBinary();
   const talk = setInterval(() => {
     for (let i = 0; i < 5000 && talker.socket.bufferedAmount < 1_000_000; i++) talker.socket.send(word);
@@ -129,7 +131,8 @@ test("a line whose descriptions take long waits for that time, but only while ot
   const shares = new LineShares(clock);
   const start = clock.now();
   const begun: string[] = [];
-  const [a, b] = [shares.enter("a"), shares.enter("b")];
+  const a = shares.enter("a");
+  const b = shares.enter("b");
   const describe = (guest: typeof a, name: string) =>
     guest.inTurn(async () => {
       begun.push(`${name} after ${clock.now() - start}`);

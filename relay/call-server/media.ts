@@ -82,7 +82,8 @@ export function keepRate(publisher: RTCPeerConnection): void {
 
 /** A mantissa of 18 bits and its exponent. */
 function rateOf(bitrate: bigint): { brExp: number; brMantissa: number; bitrate: bigint } {
-  let [brExp, mantissa] = [0, bitrate];
+  let brExp = 0;
+  let mantissa = bitrate;
   while (mantissa > 0x3ffffn) {
     mantissa >>= 1n;
     brExp++;

@@ -16,9 +16,11 @@ const certificateFile = "call-server.crt";
  * itself. Made at the first start, and kept.
  */
 export async function ownCertificate(folder: string): Promise<OwnCertificate> {
-  const [keyPath, certPath] = [join(folder, "call-server.key"), join(folder, certificateFile)];
+  const keyPath = join(folder, "call-server.key");
+  const certPath = join(folder, certificateFile);
   const read = (path: string) => readFile(path, "utf8").catch(() => "");
-  const [key, cert] = [await read(keyPath), await read(certPath)];
+  const key = await read(keyPath);
+  const cert = await read(certPath);
   if (key && cert) return { key, cert };
   const made = await makeCertificate(localCallServer.host);
   await writeFile(keyPath, made.key, { mode: 0o600 });

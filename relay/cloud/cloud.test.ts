@@ -10,7 +10,8 @@ import { emptyFolder } from "#test/folder.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
 import { startRelayProgram } from "#test/relay-program.ts";
 
-const [name, other] = ["20260105093000-1a2b3c4d.vlmb", "20260105093007-1a2b3c4d.vlmb"];
+const name = "20260105093000-1a2b3c4d.vlmb";
+const other = "20260105093007-1a2b3c4d.vlmb";
 const partSize = 8 << 20;
 
 interface Reply {
@@ -36,7 +37,9 @@ class Caller {
     const text = JSON.stringify({ pub: b64u(this.#keys.pub), ts: Math.floor(at / 1000), ...fields });
     const signature = ed25519Sign(utf8(`velmura/cloud/v1|/v1/${signed}|${text}`), this.#keys.secret);
     const answer = await fetch(`${this.relay}/cloud/${this.region}/v1/${operation}`, {
-      ...{ method: "POST", body: changed(text), headers: { "x-vlm-sig": b64u(signature) } },
+      method: "POST",
+      body: changed(text),
+      headers: { "x-vlm-sig": b64u(signature) },
     });
     return { status: answer.status, said: await answer.json() };
   }
@@ -81,7 +84,8 @@ async function cloud(limits = {}) {
 
 test("only the key that brought something sees, fetches or deletes it, and only in its region", async () => {
   const { caller, clock, files } = await cloud();
-  const [owner, stranger] = [caller(), caller()];
+  const owner = caller();
+  const stranger = caller();
   const body = new Uint8Array(partSize + 5).fill(7);
   expect((await owner.store(body)).status).toBe(200);
   expect((await owner.call("profile", { data: "c2VhbGVk" })).status).toBe(200);
@@ -175,7 +179,8 @@ test("a backup is there once all of it is, and what was given up leaves nothing"
 
 test("what nobody has asked for in two years goes, and nothing of people who still come", async () => {
   const { caller, clock, files } = await cloud();
-  const [present, gone] = [caller(), caller()];
+  const present = caller();
+  const gone = caller();
   for (const owner of [present, gone]) {
     await owner.store(new Uint8Array(5));
     await owner.call("profile", { data: "c2VhbGVk" });
@@ -196,7 +201,10 @@ test("what nobody has asked for in two years goes, and nothing of people who sti
 
 test("nobody fills the disk or the relay's time without end", async () => {
   const { caller, relay } = await cloud({
-    ...{ cloudBackupBytes: 100, cloudBytesEach: 150, cloudCallsPerMinute: 150, cloudWritesPerMinute: 45 },
+    cloudBackupBytes: 100,
+    cloudBytesEach: 150,
+    cloudCallsPerMinute: 150,
+    cloudWritesPerMinute: 45,
   });
   const owner = caller();
   const apart = "20260105093000-00000000.vlmb";
@@ -250,7 +258,8 @@ test("a relay that is killed between two parts has no half of a backup, and take
 });
 
 test("a part that comes while the relay stops is kept as a whole or not at all", async () => {
-  const [clock, folder] = [new TestClock(), await emptyFolder()];
+  const clock = new TestClock();
+  const folder = await emptyFolder();
   const relay = await startRelay({ clock, folder });
   const owner = new Caller(relay.url, () => clock.now());
   const [link = ""] = await owner.links((await owner.start(partSize)).upload);

@@ -60,7 +60,8 @@ export class Cloud extends CloudBase {
 
   readonly calls: Calls = {
     "POST /cloud/{region}/v1/{operation}": (call) => {
-      const [region, operation] = [call.part(0), call.part(1)];
+      const region = call.part(0);
+      const operation = call.part(1);
       const run = regions.includes(region) && this.#operations.get(operation);
       if (!run) throw new Refusal(404, "not_found");
       const owner = { region, key: this.#signerOf(call, operation), address: call.address };
@@ -132,7 +133,8 @@ export class Cloud extends CloudBase {
 
   #start(owner: Owner, given: Given): Fields {
     const { clock, disk, limits } = this.relay;
-    const [name, size] = [given.text("name"), given.whole("size")];
+    const name = given.text("name");
+    const size = given.whole("size");
     if (!backupName.test(name)) throw new Refusal(400, "bad_name");
     this.#limitWrites(owner);
     this.#expectFree(owner, name);
@@ -144,7 +146,12 @@ export class Cloud extends CloudBase {
     const id = b64u(randomBytes(15));
     this.store.run(
       "INSERT INTO backups (id, region, owner, name, size, asked) VALUES (?, ?, ?, ?, ?, ?)",
-      ...[id, owner.region, owner.key, name, size, clock.now()],
+      id,
+      owner.region,
+      owner.key,
+      name,
+      size,
+      clock.now(),
     );
     return { upload_id: id, part_size: partSize, parts: Math.ceil(size / partSize) };
   }
@@ -204,7 +211,10 @@ export class Cloud extends CloudBase {
     disk.take("files", owner.address, data.length);
     this.store.run(
       "INSERT OR REPLACE INTO profiles VALUES (?, ?, ?, ?)",
-      ...[owner.region, owner.key, data, clock.now()],
+      owner.region,
+      owner.key,
+      data,
+      clock.now(),
     );
     return {};
   }
@@ -212,7 +222,8 @@ export class Cloud extends CloudBase {
   #profileOf({ key, region }: Owner): Fields {
     const found = this.store.get<{ data: string }>(
       "SELECT data FROM profiles WHERE region = ? AND owner = ?",
-      ...[region, key],
+      region,
+      key,
     );
     if (!found) throw new Refusal(404, "not_found");
     return { data: found.data };

@@ -14,7 +14,8 @@ import { copyRelay } from "./copy.ts";
 import { putBackRelay } from "./put-back.ts";
 
 async function relayWith({ accounts = 1 } = {}) {
-  const [folder, to] = [await emptyFolder(), await emptyFolder()];
+  const folder = await emptyFolder();
+  const to = await emptyFolder();
   const relay = await startRelay({ folder });
   const people: PlainDevice[] = [];
   for (let count = 0; count < accounts; count++) people.push(await new PlainDevice(relay.url).signUp());
@@ -107,7 +108,8 @@ test("on a full disk the oldest copies give way, but never the newest sound one,
 
 test("where something is missing, full or damaged, all stays as it was", async () => {
   const { folder, to, relay } = await relayWith();
-  const [nothing, gone] = [await emptyFolder(), join(folder, "../velmura-gone")];
+  const nothing = await emptyFolder();
+  const gone = join(folder, "../velmura-gone");
   const inside = join(folder, "copies");
   await mkdir(inside);
   await expect(copyRelay(nothing, to)).rejects.toThrow("There is no relay in");

@@ -58,7 +58,8 @@ export class Approvals {
   of(account: string): { approval: boolean; requests: Fields[] } {
     const rows = this.relay.store.all<ApprovalRow>(
       `SELECT * FROM requests WHERE account = ? AND approved = 0 AND until > ? ORDER BY at LIMIT ${mostShown}`,
-      ...[account, this.relay.clock.now()],
+      account,
+      this.relay.clock.now(),
     );
     return { approval: this.#wanted(account), requests: rows.map(shown) };
   }
@@ -102,7 +103,9 @@ export class Approvals {
   pending(account: string, device: string): Fields | undefined {
     const row = this.relay.store.get<ApprovalRow>(
       "SELECT * FROM requests WHERE account = ? AND device = ? AND approved = 0 AND until > ?",
-      ...[account, device, this.relay.clock.now()],
+      account,
+      device,
+      this.relay.clock.now(),
     );
     return row && shown(row);
   }
@@ -117,7 +120,9 @@ export class Approvals {
     const device = tokens.device(call);
     const request = store.get<ApprovalRow>(
       "SELECT * FROM requests WHERE id = ? AND account = ? AND approved = 0 AND until > ?",
-      ...[call.part(0), device.account, this.relay.clock.now()],
+      call.part(0),
+      device.account,
+      this.relay.clock.now(),
     );
     if (!request) throw new Refusal(404, "no_request");
     devices.refuseNew(device);

@@ -152,7 +152,8 @@ test("a removed device has nothing to say, however it was connected", async () =
   const b = a.sibling();
   await b.signIn();
   const open = () => Line.open(`${b.relay}/socket/websocket?token=${b.token}`, `queue:${a.account.id}`);
-  const [first, early] = [await open(), await open()];
+  const first = await open();
+  const early = await open();
   await b.register();
   // It may register while it connects, and not know its device token yet.
   expect((await first.push("phx_join", { device_id: b.id })).status).toBe("ok");
@@ -173,7 +174,9 @@ test("where devices approve each other, a new one waits for an answer or for thr
   const { device, clock } = await relayAlone();
   const a = await device().signUp();
   await a.call("PUT /api/devices/approval", { on: true });
-  const [asked, denied, patient] = [a.sibling(), a.sibling(), a.sibling()];
+  const asked = a.sibling();
+  const denied = a.sibling();
+  const patient = a.sibling();
   for (const one of [asked, denied, patient]) {
     await one.signIn();
     expect((await one.connect()).joining.response.reason).toBe("device_auth_required");
@@ -239,7 +242,9 @@ test("a device without the words is linked by one that has them, and signs in wi
 test("in a full account, the device that was used longest ago gives up its place, and may come back", async () => {
   const { device, clock } = await relayAlone({ devices: 2 });
   const a = await device().signUp();
-  const [b, c, d] = [a.sibling(), a.sibling(), a.sibling()];
+  const b = a.sibling();
+  const c = a.sibling();
+  const d = a.sibling();
   for (const one of [b, c, d]) await one.signIn();
   await b.register();
   await clock.jump(hours(72));

@@ -100,7 +100,8 @@ export class Devices {
       .all<{ id: string }>(
         `SELECT id FROM devices WHERE account = ? AND id = coalesce(?, id)
          AND NOT EXISTS (SELECT 1 FROM blocks WHERE account = devices.account AND device = id)`,
-        ...[account, device ?? null],
+        account,
+        device ?? null,
       )
       .map(({ id }) => id);
   }
@@ -149,7 +150,8 @@ export class Devices {
     else
       store.run(
         "INSERT OR IGNORE INTO hiding_devices SELECT account, id FROM devices WHERE account = ? AND id = ?",
-        ...[account, id],
+        account,
+        id,
       );
   }
 
@@ -161,7 +163,8 @@ export class Devices {
   forgetLeft(account: string, named: readonly string[]): void {
     this.relay.store.run(
       "DELETE FROM left_devices WHERE account = ? AND device NOT IN (SELECT value FROM json_each(?))",
-      ...[account, JSON.stringify(named)],
+      account,
+      JSON.stringify(named),
     );
   }
 
@@ -210,9 +213,20 @@ export class Devices {
        ON CONFLICT DO UPDATE SET signature = excluded.signature, label = excluded.label,
        is_primary = excluded.is_primary, role = excluded.role, has_had_words = excluded.has_had_words,
        spk = excluded.spk, spk_sig = excluded.spk_sig, cert = excluded.cert`,
-      ...[account, id, record.pub, record.signature, record.label, Number(record.isPrimary)],
-      ...[record.role, Number(hasHadWords), record.spk ?? null, record.spkSig ?? null, cert],
-      ...[now, first ? now : now + settlingTime, now],
+      account,
+      id,
+      record.pub,
+      record.signature,
+      record.label,
+      Number(record.isPrimary),
+      record.role,
+      Number(hasHadWords),
+      record.spk ?? null,
+      record.spkSig ?? null,
+      cert,
+      now,
+      first ? now : now + settlingTime,
+      now,
     );
     const shown = [record.spk, record.spkSig, cert].join();
     if (shown !== [known?.spk, known?.spk_sig, known?.cert].join()) keys.changed(account);
@@ -274,7 +288,10 @@ export class Devices {
     const isBlocked = blocks.of(account, id) !== undefined || lost.has(account, id);
     store.run(
       "INSERT OR REPLACE INTO left_devices VALUES (?, ?, ?, ?)",
-      ...[account, id, clock.now(), Number(isBlocked)],
+      account,
+      id,
+      clock.now(),
+      Number(isBlocked),
     );
     keys.changed(account);
     online.end(account, (socket) => socket.device === id);

@@ -51,7 +51,9 @@ export class Linking {
     store.run(
       `INSERT INTO links (rid, ${what}, until) VALUES (?, ?, ?)
        ON CONFLICT DO UPDATE SET ${what} = excluded.${what}, until = excluded.until`,
-      ...[rid, text, until],
+      rid,
+      text,
+      until,
     );
   }
 

@@ -97,7 +97,8 @@ test("nobody listens with an unknown or removed token, with none, or for another
   await silent.closed;
 });
 
-const [one, two] = ["1".repeat(16), "2".repeat(16)];
+const one = "1".repeat(16);
+const two = "2".repeat(16);
 const ring = (cid: string) => JSON.stringify({ k: "ring", cid });
 const missed = (cid: string) => JSON.stringify({ k: "ring_end", cid, missed: true });
 
@@ -138,7 +139,8 @@ test("a new line hears of a call that still rings, and of one whose end, or whos
 
 test("a call that an open device can't take rings on for the others, and one that was declined rings when the user is asked anew", async () => {
   const { bea, clock, listen, register, write } = await sleeping();
-  const [tablet, laptop] = [bea.sibling(), bea.sibling()];
+  const tablet = bea.sibling();
+  const laptop = bea.sibling();
   for (const device of [tablet, laptop]) {
     await device.signIn();
     await device.register();
@@ -244,7 +246,9 @@ test("many rings for a device whose queue is long take no longer than other mess
   const lane = await ada.lane();
   const time = async (marks: (n: number) => Fields = () => ({})) => {
     const items = Array.from({ length: 600 }, (_, n) => ({
-      ...{ to: bea.account.id, ciphertext: "sealed", wake: "call" },
+      to: bea.account.id,
+      ciphertext: "sealed",
+      wake: "call",
       ...marks(n),
     }));
     const began = performance.now();

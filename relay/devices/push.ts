@@ -35,7 +35,8 @@ export class Push {
       const { account } = this.relay.tokens.caller(call);
       this.relay.store.run(
         "DELETE FROM push_tokens WHERE account = ? AND device = coalesce(?, device)",
-        ...[account, call.query.get("device_id") || null],
+        account,
+        call.query.get("device_id") || null,
       );
       return {};
     },

@@ -23,8 +23,11 @@ test("five accounts can have one number, and those that nobody has used for half
 
 test("whoever floods somebody with hellos keeps nobody else's from them", async () => {
   const { device } = await relayAlone();
-  const [owner, eve, friend] = [await device().signUp(), device("192.0.2.1"), device("192.0.2.2")];
-  const [t, box] = [b64u(new Uint8Array(32)), new Uint8Array(boxLength)];
+  const owner = await device().signUp();
+  const eve = device("192.0.2.1");
+  const friend = device("192.0.2.2");
+  const t = b64u(new Uint8Array(32));
+  const box = new Uint8Array(boxLength);
   await owner.call("PUT /api/discovery/beacon", { token: t, box: b64u(box) });
   const hello = { t, bh: b64u(boxHash(box)), ct: "kn1.x" };
   const flood = await eve.lane();

@@ -25,7 +25,8 @@ export class Beacons {
       const { account } = tokens.caller(call);
       const beacons = store.all<{ id: number; t: string; b: string }>(
         "SELECT id, token AS t, box AS b FROM beacons WHERE id > ? ORDER BY id LIMIT ?",
-        ...[Number(call.query.get("since")) || 0, pageSize],
+        Number(call.query.get("since")) || 0,
+        pageSize,
       );
       const mine = store.get("SELECT 1 FROM beacons WHERE account = ?", account) !== undefined;
       return { beacons, next: beacons.at(-1)?.id ?? null, mine };
@@ -41,7 +42,10 @@ export class Beacons {
       const others = store.all<{ account: string; unused: number }>(
         `SELECT account, coalesce((SELECT max(seen_at) FROM devices WHERE account = a.id), a.made_at) < ? AS unused
           FROM beacons JOIN accounts a ON a.id = account WHERE token = ? AND NOT (account = ? AND slot = ?)`,
-        ...[clock.now() - disuse, token, account, slot],
+        clock.now() - disuse,
+        token,
+        account,
+        slot,
       );
       if (others.some((one) => one.account === account)) throw new Refusal(409, "same_number");
       if (others.filter(({ unused }) => !unused).length >= mostOnOneNumber)
@@ -69,7 +73,8 @@ export class Beacons {
   /** Queues a hello, from nobody, for the account behind a beacon. */
   knock(address: string, given: Given): void {
     const { envelopes, shares, store } = this.relay;
-    const [hash, knock] = [given.text("bh"), given.text("ct", longestKnock)];
+    const hash = given.text("bh");
+    const knock = given.text("ct", longestKnock);
     if (!knock.startsWith(knockPrefix)) throw new Refusal(400, "bad_knock");
     const beacon = store
       .all<{ id: number; account: string; box: string }>(

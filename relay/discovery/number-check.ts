@@ -43,7 +43,8 @@ export class NumberCheck {
       const { clock, store, tokens } = this.relay;
       const { account } = tokens.caller(call);
       if (!this.rule) throw new Refusal(403, "not_open");
-      const [state, now] = [this.#stateOf(account), clock.now()];
+      const state = this.#stateOf(account);
+      const now = clock.now();
       if (state === "verified") return { state };
       const { number } = this.rule;
       const told = (code: string, madeAt: number) => {
@@ -54,7 +55,8 @@ export class NumberCheck {
       // The answer with the last one may have been lost, and there are only three a day. The third is told as long as it counts.
       const last = store.get<{ code: string; made_at: number }>(
         "SELECT code, made_at FROM verify_codes WHERE account = ? AND NOT used AND made_at > ? ORDER BY made_at DESC",
-        ...[account, now - (given < codesPerDay ? codeLasts / 2 : codeLasts)],
+        account,
+        now - (given < codesPerDay ? codeLasts / 2 : codeLasts),
       );
       if (last) return told(last.code, last.made_at);
       if (given >= codesPerDay) throw new Refusal(429, "too_many");
@@ -74,14 +76,13 @@ export class NumberCheck {
       const { clock, store, tokens } = this.relay;
       if (!this.rule || !sameBytes(digestOf(tokens.of(headers) ?? ""), digestOf(this.rule.secret)))
         throw new Refusal(401, "unauthorized");
-      const [from, code = ""] = [
-        body.text("from"),
-        /VELMURA\s+(\w{12})/.exec(body.text("text").toUpperCase())?.[1],
-      ];
+      const from = body.text("from");
+      const code = /VELMURA\s+(\w{12})/.exec(body.text("text").toUpperCase())?.[1] ?? "";
       if (!/^\+\d{7,15}$/.test(from)) throw new Refusal(400, "bad_number");
       const live = store.get<{ account: string }>(
         "SELECT account FROM verify_codes WHERE code = ? AND NOT used AND made_at > ?",
-        ...[code, clock.now() - codeLasts],
+        code,
+        clock.now() - codeLasts,
       );
       if (!live) throw new Refusal(404, "no_code");
       const sealed = toBase64(keyBox.seal(utf8(from), fromBase64(this.rule.escrowPub), "velmura-number-v1"));

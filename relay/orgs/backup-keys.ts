@@ -43,7 +43,10 @@ export class BackupKeys {
       }
       this.roll.store.run(
         "UPDATE orgs SET backup_pub = ?, backup_by = ?, backup_sig = ? WHERE id = ?",
-        ...[pub, person.mark, call.body.text("sig"), org.id],
+        pub,
+        person.mark,
+        call.body.text("sig"),
+        org.id,
       );
       return {};
     },
@@ -75,7 +78,9 @@ export class BackupKeys {
       if (person.escrow !== null) throw new Refusal(409, "exists");
       this.roll.store.run(
         "UPDATE people SET escrow = ? WHERE org = ? AND mark = ?",
-        ...[escrow, org.id, person.mark],
+        escrow,
+        org.id,
+        person.mark,
       );
       return {};
     },

@@ -28,8 +28,10 @@ export class Decisions {
     /** Codes that bring members back. Those by which people join come from the portal. */
     "POST /api/org/{org}/codes": (call) => {
       const codes = call.body.objects("codes", mostCodesAtOnce).map((code) => ({
-        ...{ hash: hashIn(code, "h"), role: code.oneOf("role", ["restore"]) },
-        ...{ member: code.text("for"), box: code.text("key", 500) },
+        hash: hashIn(code, "h"),
+        role: code.oneOf("role", ["restore"]),
+        member: code.text("for"),
+        box: code.text("key", 500),
       }));
       if (call.body.text("op") !== "make" || codes.some(({ role }) => !role)) throw malformed("op");
       const hashes = codes.map(({ hash }) => hash);
@@ -97,7 +99,13 @@ export function addCode({ store }: Roll, org: string, { box, by, hash, label, me
   const { changes } = store.run(
     `INSERT INTO codes (hash, org, role, label, box, member, made_by) VALUES (?, ?, ?, ?, ?, ?, ?)
       ON CONFLICT DO NOTHING`,
-    ...[hash, org, role, label ?? null, box, member ?? null, by],
+    hash,
+    org,
+    role,
+    label ?? null,
+    box,
+    member ?? null,
+    by,
   );
   if (changes === 0) throw new Refusal(409, "taken");
 }

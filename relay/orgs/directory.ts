@@ -30,12 +30,15 @@ export class Directory {
         members: this.roll.members(org.id).map((one) => ({
           ...shown(one, isAdmin),
           ...present({ role: one.role, box: one.box, box_sig: one.box_sig }),
-          ...{ wrapped: one.bwrap !== null, escrowed: one.escrow !== null, joined: one.joined },
+          wrapped: one.bwrap !== null,
+          escrowed: one.escrow !== null,
+          joined: one.joined,
         })),
         left: isAdmin ? this.#left(org.id) : [],
         acts: isAdmin ? this.#acts(org.id) : [],
         me: present({
-          ...{ box: person.box, escrowed: person.escrow !== null },
+          box: person.box,
+          escrowed: person.escrow !== null,
           ...(isAdmin && { bwrap: person.bwrap }),
         }),
       };
@@ -60,7 +63,8 @@ export class Directory {
       (caller) => orgStatements.leaveMessage(caller, account),
       { org },
     );
-    const [from, person] = [this.roll.org(id), this.roll.person(id, mark)];
+    const from = this.roll.org(id);
+    const person = this.roll.person(id, mark);
     if (!from || !person) throw new Refusal(403, "not_member");
     if (person.left_at === null) this.roll.takeOut(from, person);
     return person;

@@ -65,7 +65,9 @@ export class Joining {
       const { store } = this.roll;
       const hash = body.text("hash");
       const { mark, org: id } = this.roll.signer(call, (caller) => orgStatements.joinMessage(caller, hash));
-      const [code, org, person] = [this.#code(hash), this.roll.org(id), this.roll.person(id, mark)];
+      const code = this.#code(hash);
+      const org = this.roll.org(id);
+      const person = this.roll.person(id, mark);
       const isTheirs = code?.org === id && (code.member ?? mark) === mark && (code.used_by ?? mark) === mark;
       if (!org || !isTheirs) throw new Refusal(404, "no_code");
       expectRunning(org);
@@ -105,7 +107,12 @@ export class Joining {
       `INSERT INTO people (org, mark, role, label, entry, joined) VALUES (?, ?, ?, ?, ?, ?)
         ON CONFLICT DO UPDATE SET role = excluded.role, label = excluded.label, entry = excluded.entry,
           joined = excluded.joined, left_at = NULL`,
-      ...[org, mark, role, label, body.text("entry", longestSealed), this.roll.now],
+      org,
+      mark,
+      role,
+      label,
+      body.text("entry", longestSealed),
+      this.roll.now,
     );
   }
 }

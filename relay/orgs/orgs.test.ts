@@ -17,7 +17,8 @@ import { orgStaff } from "./staff.ts";
 async function acme() {
   const { clock, relay } = await relayAlone();
   const somebody = () => new OrgMember(relay.url, () => clock.now());
-  const [ada, bea] = [somebody(), somebody()];
+  const ada = somebody();
+  const bea = somebody();
   expect((await ada.create()).status).toBe(201);
   const page = await ada.portal();
   await clock.jump(minutes(1));
@@ -98,7 +99,8 @@ test("each request counts only from whom it must come", async () => {
 
 test("a code lets one person in, and a restore code nobody but its own", async () => {
   const { ada, bea, page, somebody } = await acme();
-  const [cem, dan] = [somebody(), somebody()];
+  const cem = somebody();
+  const dan = somebody();
   const code = await page.joinCode("admin");
   const both = await Promise.all([cem.join(code), dan.join(code)]);
   expect(both.map(({ status }) => status).sort()).toEqual([200, 404]);
@@ -194,10 +196,8 @@ test("a page gets in for twelve hours, by the code that it shows, and leaves wit
   expect((await bea.device.call(look)).body).toMatchObject({ origin: "https://evil.example" });
   const approve = (by: OrgMember, origin: string) =>
     by.inOrg("portal", text.portalMessage(by.org, waiting.code, origin, by.caller.day), {
-      ...{
-        code: waiting.code,
-        ...orgSeal.sealToPage(by.directoryKey, waiting.keys.pub, by.org, waiting.code),
-      },
+      code: waiting.code,
+      ...orgSeal.sealToPage(by.directoryKey, waiting.keys.pub, by.org, waiting.code),
     });
   expect(await approve(ada, "https://work.example")).toEqual(refused("bad_signature"));
   expect(await approve(bea, "https://evil.example")).toEqual(refused("forbidden"));
@@ -229,7 +229,8 @@ test("leaving deletes the account, whose id the relay keeps nowhere beside the m
 
 test("the last admin's codes bring in the next one, and nobody after that but members who come back", async () => {
   const { ada, bea, page, somebody } = await acme();
-  const [next, kept] = [await page.joinCode("admin"), await page.joinCode("admin")];
+  const next = await page.joinCode("admin");
+  const kept = await page.joinCode("admin");
   const { code: back } = await ada.restoreCode(bea.mark);
   const { account } = await ada.device.signUp();
   expect((await ada.inOrg("leave", text.leaveMessage(ada.caller, account.id))).status).toBe(200);
@@ -245,7 +246,8 @@ test("nobody deletes somebody's own account through an organisation that they ha
   const { account } = await owner.signUp();
   expect((await owner.call("PUT /api/pin", { pin: toBase64(randomBytes(32)) })).status).toBe(200);
   await clock.jump(hours(8 * 24));
-  const [boss, thief] = [somebody(), somebody()];
+  const boss = somebody();
+  const thief = somebody();
   await boss.create();
   await thief.join(await (await boss.portal()).joinCode());
   // The owner's program was open, and let this device in.

@@ -43,14 +43,20 @@ export class Portals {
 
     "POST /api/org/{org}/portal": (call) => {
       const code = call.body.text("code");
-      const [box, eph] = [call.body.text("box", 500), keyIn(call.body, "eph", 32)];
+      const box = call.body.text("box", 500);
+      const eph = keyIn(call.body, "eph", 32);
       const { token, origin } = this.#waiting(code);
       const { org, person } = this.roll.admin(call, ({ day, org }) =>
         orgStatements.portalMessage(org, code, origin, day),
       );
       this.roll.store.run(
         "UPDATE portals SET org = ?, admin = ?, box = ?, eph = ?, until = ? WHERE token = ?",
-        ...[org.id, person.mark, box, eph, this.roll.now + sessionLife, token],
+        org.id,
+        person.mark,
+        box,
+        eph,
+        this.roll.now + sessionLife,
+        token,
       );
       return {};
     },
@@ -62,12 +68,17 @@ export class Portals {
       const { origin = "" } = call.headers;
       if (!/^https?:\/\/[^\s/]{1,200}$/.test(origin)) throw new Refusal(403, "not_portal");
       const pub = keyIn(call.body, "pub", 32);
-      const [code, token] = [orgSeal.portalCode(unb64u(pub)), b64u(randomBytes(32))];
+      const code = orgSeal.portalCode(unb64u(pub));
+      const token = b64u(randomBytes(32));
       const { store } = this.roll;
       store.run("DELETE FROM portals WHERE code = ? AND until <= ?", code, this.roll.now);
       const { changes } = store.run(
         "INSERT INTO portals (token, code, pub, origin, until) VALUES (?, ?, ?, ?, ?) ON CONFLICT DO NOTHING",
-        ...[digestOf(token), code, pub, origin, this.roll.now + codeLife],
+        digestOf(token),
+        code,
+        pub,
+        origin,
+        this.roll.now + codeLife,
       );
       if (changes === 0) throw new Refusal(409, "taken");
       return new Answer(201, { token });
@@ -97,7 +108,10 @@ export class Portals {
         ...rulesOf(org.policy),
         people: this.roll.members(org.id).map(({ entry, joined, label, mark, role }) => ({
           ...present({ label, entry }),
-          ...{ m: mark, role, joined, leaving: leaving.has(mark) },
+          m: mark,
+          role,
+          joined,
+          leaving: leaving.has(mark),
         })),
         proposed: acts.some(({ kind }) => kind === "policy"),
       };
@@ -110,7 +124,10 @@ export class Portals {
       if (!role) throw malformed("role");
       this.roll.takeRoom(call);
       addCode(this.roll, org.id, {
-        ...{ hash: hashIn(body, "h"), role, box: body.text("key", 500), by: person.mark },
+        hash: hashIn(body, "h"),
+        role,
+        box: body.text("key", 500),
+        by: person.mark,
         label: body.maybeText("label", longestSealed),
       });
       return new Answer(201);
@@ -172,7 +189,11 @@ export class Portals {
     const id = b64u(randomBytes(16));
     this.roll.store.run(
       "INSERT INTO acts (id, org, kind, body, at) VALUES (?, ?, ?, ?, ?)",
-      ...[id, org, kind, JSON.stringify(bodyOf(id)), this.roll.now],
+      id,
+      org,
+      kind,
+      JSON.stringify(bodyOf(id)),
+      this.roll.now,
     );
   }
 }

@@ -94,7 +94,8 @@ export class Roll {
   }
 
   current({ org: id, mark }: { org: string; mark: string }): Asker {
-    const [org, person] = [this.org(id), this.person(id, mark)];
+    const org = this.org(id);
+    const person = this.person(id, mark);
     if (!org || !person) throw new Refusal(403, "not_member");
     if (person.left_at !== null) throw new Refusal(403, "offboarded");
     return { org, person };
@@ -117,7 +118,9 @@ export class Roll {
     const { store } = this;
     store.run(
       `UPDATE people SET left_at = ?, box = NULL, box_sig = NULL, bwrap = NULL WHERE org = ? AND mark = ?`,
-      ...[this.now, org.id, mark],
+      this.now,
+      org.id,
+      mark,
     );
     this.dropCodes(org.id);
     const done = "UPDATE acts SET signed = 1 WHERE org = ? AND kind = 'offboard' AND body ->> 'member' = ?";

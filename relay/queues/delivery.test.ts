@@ -8,7 +8,8 @@ const texts = async (line: Line, count: number) =>
 
 test("what a device doesn't acknowledge comes again at its next join, in order", async () => {
   const { device } = await relayAlone();
-  const [a, b] = [await device().signUp(), await device().signUp()];
+  const a = await device().signUp();
+  const b = await device().signUp();
   const lane = await a.lane();
   const letter = (ciphertext: string) => ({ to: b.account.id, ciphertext, type: "seal" });
 
@@ -28,7 +29,8 @@ test("what a device doesn't acknowledge comes again at its next join, in order",
 
 test("each device gets its own copy, and only what is for it", async () => {
   const { device } = await relayAlone();
-  const [a, b] = [await device().signUp(), await device().signUp()];
+  const a = await device().signUp();
+  const b = await device().signUp();
   const b2 = b.sibling();
   await b2.signIn();
   await b2.register();
@@ -54,7 +56,8 @@ test("each device gets its own copy, and only what is for it", async () => {
 
 test("an account that has no device yet loses nothing, and after 30 days the relay forgets", async () => {
   const { device, clock } = await relayAlone();
-  const [a, b] = [await device().signUp(), device()];
+  const a = await device().signUp();
+  const b = device();
   const { body } = await b.call("POST /api/register", b.bundle());
   b.token = body.token;
   b.account.id = body.account_id;
@@ -78,7 +81,8 @@ test("an account that has no device yet loses nothing, and after 30 days the rel
 test("what comes while an account has only a blocked device waits for the next one", async () => {
   const { device } = await relayAlone();
   const a = await device().signUp();
-  const [lost, next] = [a.sibling(), a.sibling()];
+  const lost = a.sibling();
+  const next = a.sibling();
   await lost.signIn();
   await lost.register();
   await a.call("POST /api/lost/report", { proof: "proof" });
@@ -92,8 +96,10 @@ test("what comes while an account has only a blocked device waits for the next o
 
 test("what two accounts say to each other without a seal carries the sender", async () => {
   const { device, relay } = await relayAlone();
-  const [a, b] = [await device().signUp(), await device().signUp()];
-  const [mine, theirs] = [await a.connect(), await b.connect()];
+  const a = await device().signUp();
+  const b = await device().signUp();
+  const mine = await a.connect();
+  const theirs = await b.connect();
   const from = a.account.id;
 
   await mine.push("message:send", { to: b.account.id, ciphertext: "open" });
@@ -107,8 +113,12 @@ test("what two accounts say to each other without a seal carries the sender", as
 
 test("two people see each other online once both have asked, and nobody else learns anything", async () => {
   const { clock, device } = await relayAlone();
-  const [a, b, stranger] = [await device().signUp(), await device().signUp(), await device().signUp()];
-  const [mine, theirs, strange] = [await a.connect(), await b.connect(), await stranger.connect()];
+  const a = await device().signUp();
+  const b = await device().signUp();
+  const stranger = await device().signUp();
+  const mine = await a.connect();
+  const theirs = await b.connect();
+  const strange = await stranger.connect();
   const sees = async (line: typeof mine, ...others: (typeof a)[]) => {
     await line.push("presence:get_many", { account_ids: others.map(({ account }) => account.id) });
     const [{ states }] = await line.hears("presence:states");
@@ -156,7 +166,8 @@ test("a frame that makes no sense ends its own connection and nothing else", asy
 test("what only matters now doesn't pile up for a device that sleeps", async () => {
   const { device } = await relayAlone();
   const a = await device().signUp();
-  const [line, lane] = [await a.connect(), await a.lane()];
+  const line = await a.connect();
+  const lane = await a.lane();
   line.pause();
   const ciphertext = "x".repeat(900_000);
   for (let count = 0; count < 40; count++) {
@@ -171,8 +182,10 @@ test("what only matters now doesn't pile up for a device that sleeps", async () 
 
 test("a connection lasts as long as somebody is at its other end", async () => {
   const { clock, device, relay } = await relayAlone();
-  const [a, b] = [await device().signUp(), await device().signUp()];
-  const [line, asleep] = [await a.connect(), await b.connect()];
+  const a = await device().signUp();
+  const b = await device().signUp();
+  const line = await a.connect();
+  const asleep = await b.connect();
   asleep.pause();
   await clock.skip(minutes(5));
   expect((await line.push("presence:get", { account_id: "nobody" })).status).toBe("ok");
@@ -184,7 +197,8 @@ test("of a device's connections the one that was opened last stands, however lat
   const a = await device().signUp();
   const open = () => Line.open(`${a.relay}/socket/websocket?token=${a.token}`, `queue:${a.account.id}`);
   const late = await open();
-  const [first, last] = [await a.connect(), await a.connect()];
+  const first = await a.connect();
+  const last = await a.connect();
   await first.closed;
   const proof = { device_id: a.id, device_token: a.deviceToken };
   expect((await late.push("phx_join", proof)).response.reason).toBe("in_use_elsewhere");
@@ -193,8 +207,10 @@ test("of a device's connections the one that was opened last stands, however lat
 
 test("tests can stage what goes wrong between a relay and a device", async () => {
   const { device, relay } = await relayAlone();
-  const [a, b] = [await device().signUp(), await device().signUp()];
-  const [lane, line] = [await a.lane(), await b.connect()];
+  const a = await device().signUp();
+  const b = await device().signUp();
+  const lane = await a.lane();
+  const line = await b.connect();
   const send = (...all: string[]) =>
     Promise.all(all.map((ciphertext) => lane.push("sealed:send", { to: b.account.id, ciphertext })));
 

@@ -93,7 +93,10 @@ export class Envelopes {
        FROM envelopes JOIN letters ON letters.id = letter
        WHERE account = ? AND device = ? AND envelopes.id > ? ${wakes ? "AND envelopes.wakes" : ""}
        ORDER BY envelopes.id LIMIT ?`,
-      ...[account, device, after, most],
+      account,
+      device,
+      after,
+      most,
     );
     const page: Envelope[] = [];
     let length = 0;
@@ -119,7 +122,11 @@ export class Envelopes {
       `SELECT id, ring, settled, rings_until > ? AS rings FROM envelopes
        WHERE account = ? AND device = ? AND rings_until > ? AND settled IS NOT ?
        ORDER BY rings_until DESC, id DESC LIMIT 8`,
-      ...[now, account, device, now - day, device],
+      now,
+      account,
+      device,
+      now - day,
+      device,
     );
     const calls = new Map<string, WaitingCall>();
     for (const { id, ring: cid, rings, settled } of offers) {
@@ -138,7 +145,10 @@ export class Envelopes {
     this.relay.store.run(
       `UPDATE envelopes SET settled = ''
        WHERE account = ? AND device = ? AND rings_until > ? AND ring = ? AND settled IS NULL`,
-      ...[account, device, this.relay.clock.now() + lastMoments, cid],
+      account,
+      device,
+      this.relay.clock.now() + lastMoments,
+      cid,
     );
   }
 
@@ -147,7 +157,10 @@ export class Envelopes {
     this.relay.store.run(
       `UPDATE envelopes SET settled = ?
        WHERE account = ? AND device = ? AND rings_until IS NOT NULL AND ring = ? AND coalesce(settled, '') = ''`,
-      ...[on, account, device, cid],
+      on,
+      account,
+      device,
+      cid,
     );
   }
 
@@ -160,7 +173,9 @@ export class Envelopes {
   acknowledge(account: string, device: string, id: string): void {
     this.relay.store.run(
       "DELETE FROM envelopes WHERE id = ? AND account = ? AND device = ?",
-      ...[Number(id) || 0, account, device],
+      Number(id) || 0,
+      account,
+      device,
     );
   }
 
@@ -178,7 +193,8 @@ export class Envelopes {
     this.relay.store.run(
       `INSERT INTO ended_queues (account, device, last)
        SELECT account, device, id FROM envelopes WHERE account = ? AND device = ? ORDER BY id DESC LIMIT 1`,
-      ...[account, device],
+      account,
+      device,
     );
   }
 
@@ -205,7 +221,10 @@ export class Envelopes {
     if (!ended) return 0;
     const { changes } = store.run(
       "DELETE FROM envelopes WHERE account = ? AND device IS ? AND id <= ? LIMIT ?",
-      ...[ended.account, ended.device, ended.last, most],
+      ended.account,
+      ended.device,
+      ended.last,
+      most,
     );
     if (changes < most) store.run("DELETE FROM ended_queues WHERE id = ?", ended.id);
     return most;
@@ -225,7 +244,8 @@ export class Envelopes {
     const type = item.maybeText("type") ?? "seal";
     const ciphertext = item.text("ciphertext", limits.envelopeLength);
     const wakes = item.maybeText("wake") === "msg";
-    const [ring, ringEnd] = [callNamed(item, "ring"), callNamed(item, "ring_end")];
+    const ring = callNamed(item, "ring");
+    const ringEnd = callNamed(item, "ring_end");
     const at = clock.now();
     test?.received.push({ to, dev, type, ciphertext, from: sender, wake: item.maybeText("wake") });
 
@@ -241,15 +261,24 @@ export class Envelopes {
     if (!disk.takes("messages", address, size)) throw new NoRoom();
     const letter = store.run(
       "INSERT INTO letters (ciphertext, type, sender, at) VALUES (?, ?, ?, ?)",
-      ...[ciphertext, type, sender ?? null, at],
+      ciphertext,
+      type,
+      sender ?? null,
+      at,
     );
     const ringing: Sleeper[] = [];
     for (const { account, device } of copies) {
       const { lastId } = store.run(
         `INSERT INTO envelopes (letter, account, device, to_device, wakes, ring, rings_until, ring_end)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-        ...[letter.lastId, account, device, dev ? 1 : 0],
-        ...[wakes ? 1 : 0, ring, ring && at + ringLasts, ringEnd],
+        letter.lastId,
+        account,
+        device,
+        dev ? 1 : 0,
+        wakes ? 1 : 0,
+        ring,
+        ring && at + ringLasts,
+        ringEnd,
       );
       this.#socket(account, device)?.deliver();
       if (device === null) continue;

@@ -5,7 +5,8 @@ import { PlainDevice } from "#test/plain/plain-device.ts";
 import { startRelay } from "#test/relay.ts";
 
 test("whoever runs the relay is told at once and once a day that it is closed to somebody, or its disk nearly full", async () => {
-  const [clock, remind] = [new TestClock(), vi.fn()];
+  const clock = new TestClock();
+  const remind = vi.fn();
   const relay = await startRelay({ clock, folder: await emptyFolder(), limits: { accounts: 0 }, remind });
   const stranger = new PlainDevice(relay.url);
   const tryToJoin = () => stranger.call("POST /api/register", stranger.bundle());

@@ -85,10 +85,13 @@ test("credentials are for accounts only, within a budget, and don't name the acc
 
 test("packets pass between two allocations once both allow it, and to no other port of the machine", async () => {
   const server = await serverFor(await (await relayAlone()).device().signUp());
-  const [a, b, service] = [await clientOf(server), await clientOf(server), await udpSocket()];
+  const a = await clientOf(server);
+  const b = await clientOf(server);
+  const service = await udpSocket();
   const seen = await a.exchange(writeStun(methods.binding, {}));
   expect(readEndpoint(seen?.get("mappedAddress"))).toEqual(a.endpoint);
-  const [{ relayed: atA }, { relayed: atB }] = [await a.allocate(), await b.allocate()];
+  const { relayed: atA } = await a.allocate();
+  const { relayed: atB } = await b.allocate();
 
   await a.permit(atB);
   a.sendTo(atB, "before b allows it");
@@ -127,7 +130,9 @@ test("a wrong, replayed or expired credential opens nothing, while a call outlas
 
 test("allocations are bounded for each account and in all, and end when they are given back or forgotten", async () => {
   const { device, clock } = await relayAlone({ turnAllocationsEach: 1, turnAllocations: 2 });
-  const [anna, ben, cleo] = [await device().signUp(), await device().signUp(), await device().signUp()];
+  const anna = await device().signUp();
+  const ben = await device().signUp();
+  const cleo = await device().signUp();
   const refusalOf = async (who: PlainDevice) =>
     (await (await clientOf(await serverFor(who))).allocate()).error;
   const first = await clientOf(await serverFor(anna));

@@ -76,7 +76,9 @@ export class AnonymousTokens {
     const batch = shaHex(blinded.join());
     const known = store.get<{ used: number; batch: string | null }>(
       "SELECT used, batch FROM token_budgets WHERE account = ? AND kind = ? AND period = ?",
-      ...[account, kind, period],
+      account,
+      kind,
+      period,
     );
     // Whoever asks for the same ones again gets no more tokens by it: the answer was lost.
     if (known?.batch !== batch) {

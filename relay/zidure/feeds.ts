@@ -23,7 +23,8 @@ export class Feeds {
       const { last, rows } = this.#page(
         `SELECT n FROM posts WHERE form = ? AND status = 'live' AND parent IS NULL AND kind = 'post'
           AND ref_kind IS NOT 'resound' AND (rank, n) < (?, ?) ORDER BY rank DESC, n DESC LIMIT ${pageSize}`,
-        ...[form, ...readRank(cursor)],
+        form,
+        ...readRank(cursor),
       );
       const next = last ? `${last.rank}_${last.n}` : null;
       const broadcast = cursor === null ? this.zidure.broadcasts.live() : null;
@@ -37,7 +38,10 @@ export class Feeds {
       const page = this.#page(
         `SELECT post AS n FROM hashtags WHERE tag = ? AND at > ? AND (at, post) < (?, ?)
           ORDER BY at DESC, post DESC LIMIT ${pageSize}`,
-        ...[hashtagOf(tag), this.zidure.now - hashtagsLast, at, n],
+        hashtagOf(tag),
+        this.zidure.now - hashtagsLast,
+        at,
+        n,
       );
       const broadcast = call.query.has("cursor") ? null : this.zidure.broadcasts.live(tag);
       return { posts: this.zidure.shown.cards(page.rows), next: cursorAfter(page), broadcast };

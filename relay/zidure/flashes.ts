@@ -37,7 +37,8 @@ export class Flashes {
         FROM posts p JOIN echoes v ON v.id = p.echo AND v.conductor = p.pn AND v.kind = 'voice'
         WHERE p.echo = ? AND p.expires > ? AND NOT p.wiped AND p.kind = 'flash' AND p.status = 'live'
         ORDER BY p.created DESC LIMIT ${mostOfOne}`,
-      ...[voice, this.zidure.now],
+      voice,
+      this.zidure.now,
     );
   }
 }

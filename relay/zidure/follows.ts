@@ -26,7 +26,9 @@ export class Follows {
       store.run(
         `INSERT INTO follows (echo, vote, voice) VALUES (?, ?, ?)
           ON CONFLICT (echo, vote) DO UPDATE SET voice = coalesce(excluded.voice, voice)`,
-        ...[echo.id, vote, voice ?? null],
+        echo.id,
+        vote,
+        voice ?? null,
       );
       return {};
     },
@@ -100,7 +102,8 @@ export class Follows {
     const cursor = Number(call.query.get("cursor")) || Number.MAX_SAFE_INTEGER;
     const rows = store.all<{ n: number; id: string }>(
       `SELECT f.n, e.id ${from} AND f.n < ? ORDER BY f.n DESC LIMIT ${pageSize}`,
-      ...[id, Math.trunc(cursor)],
+      id,
+      Math.trunc(cursor),
     );
     const all = store.get<{ n: number }>(`SELECT count(*) AS n ${from}`, id)?.n ?? 0;
     const voices = rows.map((row) => shelf.echo(row.id)).filter((echo) => echo !== undefined);

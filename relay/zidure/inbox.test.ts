@@ -8,10 +8,8 @@ import { PublicUser } from "#test/zidure/public-user.ts";
 
 test("whoever names somebody in many long posts doesn't make their inbox too large to be fetched", async () => {
   const { clock, device } = await relayAlone();
-  const [ana, eve] = [
-    new PublicUser(await device().signUp(), () => clock.now()),
-    new PublicUser(await device().signUp(), () => clock.now()),
-  ];
+  const ana = new PublicUser(await device().signUp(), () => clock.now());
+  const eve = new PublicUser(await device().signUp(), () => clock.now());
   for (const [user, handle] of [
     [ana, "ana"],
     [eve, "eve"],
@@ -37,7 +35,9 @@ test("whoever names somebody in many long posts doesn't make their inbox too lar
 test("requests to talk wait sealed for whoever has the profile now, one for each token, and go", async () => {
   const { clock, device } = await relayAlone({ publicRequestsEach: 2 });
   const user = async () => new PublicUser(await device().signUp(), () => clock.now());
-  const [ana, bob, eve] = [await user(), await user(), await user()];
+  const ana = await user();
+  const bob = await user();
+  const eve = await user();
   await ana.create("ana");
   const ask = (blob: string, { from = bob, of = ana.id, token = "" } = {}) =>
     from.in(of, "POST /inbox", { blob: b64u(utf8(blob)) }, token ? { "x-velmura-attune": token } : undefined);
@@ -54,7 +54,8 @@ test("requests to talk wait sealed for whoever has the profile now, one for each
   expect(await ask("Hi")).toEqual(refused(403, "dm_off"));
   const look = { title: "Ana", blurb: "", box: echo.pubB64(x25519Pair()), pav: "paw:0", dm: true };
   const opened = await ana.call(`POST /api/echo/${ana.id}/profile`, {
-    ...{ ...look, ...day() },
+    ...look,
+    ...day(),
     sig: ana.sign(echo.voiceProfileMessage(ana.id, look, ana.day)),
     box_sig: ana.sign(echo.voiceBoxMessage(ana.id, look.box)),
   });

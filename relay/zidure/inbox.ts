@@ -85,7 +85,8 @@ export class Inbox {
       );
       let deleted = 0;
       for (const one of ids) {
-        const [table, item] = [tables.get(one.slice(0, 1)), readInteger(one.slice(1))];
+        const table = tables.get(one.slice(0, 1));
+        const item = readInteger(one.slice(1));
         if (!table || item === undefined) continue;
         const sql = `DELETE FROM ${table} WHERE id = ? AND voice = ?`;
         deleted += this.zidure.store.run(sql, item, id).changes;
@@ -112,10 +113,7 @@ export class Inbox {
     store.run("DELETE FROM requests WHERE voice = ? AND token = ?", voice, digest);
     const held = store.get<{ n: number }>("SELECT count(*) AS n FROM requests WHERE voice = ?", voice);
     if (held && held.n >= relay.limits.publicRequestsEach) throw new Refusal(429, "rate_limited");
-    store.run(
-      "INSERT INTO requests (voice, token, blob, at) VALUES (?, ?, ?, ?)",
-      ...[voice, digest, blob, now],
-    );
+    store.run("INSERT INTO requests (voice, token, blob, at) VALUES (?, ?, ?, ?)", voice, digest, blob, now);
   }
 
   #asMuchAsFits(notices: readonly Notice[]): Fields[] {

@@ -120,12 +120,10 @@ export class Marks {
     const { shelf, store } = this.zidure;
     const { post, token } = this.#target(call);
     const vote = call.body.text("vote");
-    const [column, sql] = [
-      kind === "like" ? "amp" : "dislikes",
-      adds
-        ? "INSERT OR IGNORE INTO votes (post, kind, vote) VALUES (?, ?, ?)"
-        : "DELETE FROM votes WHERE post = ? AND kind = ? AND vote = ?",
-    ];
+    const column = kind === "like" ? "amp" : "dislikes";
+    const sql = adds
+      ? "INSERT OR IGNORE INTO votes (post, kind, vote) VALUES (?, ?, ?)"
+      : "DELETE FROM votes WHERE post = ? AND kind = ? AND vote = ?";
     const isCounted = !adds || this.once(token, `${kind} ${post.n}`, vote);
     const changes = isCounted ? store.run(sql, post.n, kind, vote).changes : 0;
     if (changes === 0) return post[column as "amp"];
@@ -142,13 +140,18 @@ export class Marks {
   #report(call: Call, token: string, post: string | null): boolean {
     const { now, store } = this.zidure;
     const { body } = call;
-    const [reason, note] = [body.text("reason"), body.textOrEmpty("note").slice(0, longestNote)];
+    const reason = body.text("reason");
+    const note = body.textOrEmpty("note").slice(0, longestNote);
     this.zidure.limitWrites(token);
     if (!this.once(token, `report ${call.part(0)} ${post}`, "")) return false;
     this.zidure.relay.disk.takeBody(call);
     store.run(
       "INSERT INTO reports (echo, post, reason, note, at) VALUES (?, ?, ?, ?, ?)",
-      ...[call.part(0), post, reason, note, now],
+      call.part(0),
+      post,
+      reason,
+      note,
+      now,
     );
     return true;
   }

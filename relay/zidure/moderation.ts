@@ -32,7 +32,9 @@ export class Moderation {
     "POST /api/echo/{echo}/mod": ({ body, parts: [id = ""] }) => {
       const echo = this.zidure.echo(id);
       const text = (name: string) => body.textOrEmpty(name);
-      const [op, target, by] = [text("op"), text("target"), text("by")];
+      const op = text("op");
+      const target = text("target");
+      const by = text("by");
       this.zidure.expectSigned(by, text("sig"), EchoPublicCrypto.modMessage(id, op, target));
       const role = this.#roleOf(by, echo);
       const post = ["remove", "approve", "reject"].includes(op) ? this.#post(id, target) : undefined;

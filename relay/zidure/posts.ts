@@ -112,7 +112,9 @@ export class Posts {
         max(c.what = 'post') AS whole
         FROM changes c JOIN posts p ON p.n = c.post
         WHERE c.echo = ? AND c.n > ? AND p.status IN ('live', 'removed') GROUP BY p.n LIMIT ?`,
-      ...[echo, since, most + 1],
+      echo,
+      since,
+      most + 1,
     );
     const posts = changed.filter(({ whole }) => whole);
     const rows = changed.length > most ? [] : readFitting(store, posts);
@@ -193,7 +195,9 @@ export class Posts {
     for (const id of media) {
       const file = this.zidure.store.get<{ ms: number }>(
         "SELECT ms FROM media WHERE id = ? AND echo = ? AND pn = ? AND post IS NULL",
-        ...[id, echo, pn],
+        id,
+        echo,
+        pn,
       );
       if (!file) throw new Refusal(400, "bad_media");
       const seconds = id.startsWith("vid") ? limits.videoSeconds : limits.voiceSeconds;
@@ -219,9 +223,24 @@ export class Posts {
     const { lastId } = store.run(
       `INSERT INTO posts (echo, id, parent, pn, sig, body, title, kind, form, media, tags, at, ref_kind, ref_echo,
         ref_id, og, created, expires, status) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'new')`,
-      ...[echo.id, draft.id, draft.parent ?? null, draft.pn, draft.sig, draft.body, draft.title],
-      ...[isFlash ? "flash" : "post", draft.form, draft.media.join(), draft.tags.join(), draft.at.join()],
-      ...[ref?.kind ?? null, ref?.echo ?? null, ref?.id ?? null, draft.og, now, isFlash ? now + day : null],
+      echo.id,
+      draft.id,
+      draft.parent ?? null,
+      draft.pn,
+      draft.sig,
+      draft.body,
+      draft.title,
+      isFlash ? "flash" : "post",
+      draft.form,
+      draft.media.join(),
+      draft.tags.join(),
+      draft.at.join(),
+      ref?.kind ?? null,
+      ref?.echo ?? null,
+      ref?.id ?? null,
+      draft.og,
+      now,
+      isFlash ? now + day : null,
     );
     for (const id of draft.media)
       store.run("UPDATE media SET post = ? WHERE id IN (?, ?)", lastId, id, `${id}p`);
@@ -242,8 +261,13 @@ export class Posts {
 /** Reads a post, and refuses one that its statement can't cover as a whole. */
 function readDraft(body: Given) {
   const text = (name: string) => body.textOrEmpty(name);
-  const [id, pn, sig, words, title] = [text("id"), text("pn"), text("sig"), text("body"), text("title")];
-  const [parent, form] = [text("parent") || undefined, text("form")];
+  const id = text("id");
+  const pn = text("pn");
+  const sig = text("sig");
+  const words = text("body");
+  const title = text("title");
+  const parent = text("parent") || undefined;
+  const form = text("form");
   const isFlash = text("kind") === "flash";
   const media = body.has("media") ? body.texts("media", mostMedia, 40) : [];
   const ref = readReference(body);
@@ -263,7 +287,17 @@ function readDraft(body: Given) {
   // What names no form may be long, and would fill the feed of the short ones.
   const isLong = !isFlash && !parent && !fitsIn(words, EchoFormLimits.of(undefined, "clip").chars);
   return {
-    ...{ id, pn, sig, body: words, title, parent, media, ref, tags, at, isFlash },
+    id,
+    pn,
+    sig,
+    body: words,
+    title,
+    parent,
+    media,
+    ref,
+    tags,
+    at,
+    isFlash,
     kind: isFlash ? "flash" : "post",
     form: form === "chapter" || isLong ? "chapter" : "clip",
     og: og.length <= longestTag ? og : "",
@@ -274,7 +308,8 @@ function readReference(body: Given) {
   const given = body.maybeObject("ref");
   if (!given) return undefined;
   const kind = given.oneOf("kind", ["quote", "resound"] as const);
-  const [echo, id] = [given.textOrEmpty("echo"), given.textOrEmpty("id")];
+  const echo = given.textOrEmpty("echo");
+  const id = given.textOrEmpty("id");
   if (!kind || !isId(echo) || !isId(id)) throw new Refusal(400, "bad_ref");
   return { kind, echo, id };
 }

@@ -120,7 +120,9 @@ export class Shelf {
       `SELECT id FROM echoes WHERE handle = ? AND ${isListed}
         UNION ALL SELECT names.id FROM names JOIN echoes ON echoes.rowid = names.rowid
           WHERE names MATCH ? AND ${isListed} LIMIT ?`,
-      ...[handle, match, count],
+      handle,
+      match,
+      count,
     );
     return [...new Set(found.map(({ id }) => id))]
       .map((id) => this.echo(id))
@@ -154,7 +156,8 @@ export class Shelf {
   member(echo: string, pn: string): MemberRow | undefined {
     return this.store.get(
       "SELECT mod, muted, posts, amps, reverbs, pav, pph FROM members WHERE echo = ? AND pn = ?",
-      ...[echo, pn],
+      echo,
+      pn,
     );
   }
 
@@ -188,7 +191,10 @@ export class Shelf {
         store.run("INSERT INTO hashtags (tag, at, post) VALUES (?, ?, ?)", tag, now, post.n);
       store.run(
         "INSERT INTO words (rowid, title, body, form) VALUES (?, ?, ?, ?)",
-        ...[post.n, post.title, post.body, post.form],
+        post.n,
+        post.title,
+        post.body,
+        post.form,
       );
     }
     for (const handle of listed(post.at)) {
@@ -217,7 +223,8 @@ export class Shelf {
   endFlashes(now: number, most: number): number {
     const ended = this.store.all<PostRow>(
       "SELECT * FROM posts WHERE expires IS NOT NULL AND NOT wiped AND expires <= ? LIMIT ?",
-      ...[now, most],
+      now,
+      most,
     );
     for (const post of ended) {
       this.#wipe(post);
@@ -284,7 +291,11 @@ export class Shelf {
     this.store.run("DELETE FROM notices WHERE voice = ? AND kind = ? AND post IS ?", voice, kind, post);
     this.store.run(
       "INSERT INTO notices (voice, kind, post, n, at) VALUES (?, ?, ?, ?, ?)",
-      ...[voice, kind, post, n, at],
+      voice,
+      kind,
+      post,
+      n,
+      at,
     );
   }
 
@@ -305,7 +316,9 @@ export class Shelf {
   #countRepost({ ref_echo, ref_id }: PostRow, by: 1 | -1): void {
     this.store.run(
       "UPDATE posts SET resounds = resounds + ? WHERE echo = ? AND id = ?",
-      ...[by, ref_echo, ref_id],
+      by,
+      ref_echo,
+      ref_id,
     );
   }
 

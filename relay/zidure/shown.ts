@@ -175,8 +175,12 @@ export class Shown {
 
   #posterOf(row: ShownRow, id: string): Fields {
     return this.voice({
-      ...{ id, handle: row.voice_handle, title: row.voice_title, verified: row.voice_verified },
-      ...{ pav: row.voice_pav, avatar: row.voice_avatar },
+      id,
+      handle: row.voice_handle,
+      title: row.voice_title,
+      verified: row.voice_verified,
+      pav: row.voice_pav,
+      avatar: row.voice_avatar,
     });
   }
 
@@ -186,7 +190,14 @@ export class Shown {
       const { avatar, closed, conductor, handle, kind, pav, title, topics, verified } =
         row ?? ({} as EchoRow);
       const echo = row && {
-        ...{ id, handle, title, conductor, half_life_days: halfLife, closed: closed === 1, kind, verified },
+        id,
+        handle,
+        title,
+        conductor,
+        half_life_days: halfLife,
+        closed: closed === 1,
+        kind,
+        verified,
         topics: listed(topics),
         ...(avatar && { avatar }),
         ...(pav && { pav }),
@@ -200,7 +211,8 @@ export class Shown {
     if (!ref_id || !ref_echo) return undefined;
     const row = this.shelf.store.get<ShownRow>(
       `${shownPosts} WHERE p.echo = ? AND p.id = ? AND p.status = 'live'`,
-      ...[ref_echo, ref_id],
+      ref_echo,
+      ref_id,
     );
     const card = row && this.shelf.isForAll(row) ? this.card(row, { quoted: true }) : undefined;
     if (!card) return undefined;

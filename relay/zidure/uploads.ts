@@ -35,7 +35,8 @@ export class Uploads {
 
   readonly calls: Calls = {
     "POST /api/echo/{echo}/media": (call) => {
-      const [echo, { body }] = [call.part(0), call];
+      const echo = call.part(0);
+      const { body } = call;
       const picture = pictureIn(body.textOrEmpty("b64"), largest.picture);
       const pn = this.#uploader(call, picture.bytes, body.textOrEmpty("pn"), body.textOrEmpty("sig"));
       this.zidure.expectWork(body.maybeObject("pow"));
@@ -57,7 +58,8 @@ export class Uploads {
       if (!film?.tracks.has("vide")) throw new Refusal(400, "bad_video");
       if (film.ms > longestMs.video) throw new Refusal(400, "too_long");
       const poster = pictureIn(form.get("poster") ?? new Uint8Array(), largest.picture);
-      const [echo, [file, posterFile]] = [call.part(0), call.kept];
+      const echo = call.part(0);
+      const [file, posterFile] = call.kept;
       const id = this.keep({ echo, pn, prefix: "vid", type: "video/mp4", ms: film.ms, file });
       this.#write(`${id}p`, { echo, pn, prefix: "", type: poster.type, ms: 0, file: posterFile });
       return new Answer(201, { id, duration_ms: film.ms });
@@ -67,7 +69,9 @@ export class Uploads {
       const found = this.zidure.store.get<{ type: string; file: string; size: number }>(
         `SELECT m.type, file, size FROM media m LEFT JOIN posts p ON p.n = m.post
           WHERE m.id = ? AND m.echo = ? AND (p.expires IS NULL OR p.expires > ?) AND p.status IS NOT 'held'`,
-        ...[call.part(1), call.part(0), this.zidure.now],
+        call.part(1),
+        call.part(0),
+        this.zidure.now,
       );
       if (!found) throw new Refusal(404, "not_found");
       const { file, size, type } = found;
@@ -141,7 +145,14 @@ export class Uploads {
     if (!file) throw new Error("an upload without a file");
     this.zidure.store.run(
       "INSERT INTO media (id, echo, pn, type, ms, made_at, file, size) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-      ...[id, echo, pn, type, ms, this.zidure.now, file.name, file.size],
+      id,
+      echo,
+      pn,
+      type,
+      ms,
+      this.zidure.now,
+      file.name,
+      file.size,
     );
   }
 }

@@ -46,7 +46,9 @@ test("a profile is that of its key, and its name nobody else's", async () => {
   expect(echo.boxKeyIsVoices(record)).toBe(true);
   expect((await bob.call(`GET /api/echo/voice-of/${ana.pub}`)).body).toEqual(body);
   expect((await bob.call("GET /api/echo/handle/ana")).body).toEqual({
-    ...{ available: false, reason: "taken", suggestions: ["ana_", "ana1", "ana_1"] },
+    available: false,
+    reason: "taken",
+    suggestions: ["ana_", "ana1", "ana_1"],
   });
 
   expect(await bob.create("ana")).toEqual(refused(409, "taken"));
@@ -142,10 +144,8 @@ test("nothing gets in that isn't signed as a whole, by the right key, under the 
 test("one token gives one like, and one ticket one hype", async () => {
   const { clock, users } = await publicSide({}, "ana", "", "");
   const [ana, eve] = users;
-  const [one, other] = [
-    (await ana.post(ana.id, { body: "One" })).body.id,
-    (await ana.post(ana.id, { body: "Other" })).body.id,
-  ];
+  const one = (await ana.post(ana.id, { body: "One" })).body.id;
+  const other = (await ana.post(ana.id, { body: "Other" })).body.id;
   const like = async (method: string, vote: string) =>
     (await eve.in(ana.id, `${method} /posts/${one}/amplify`, { vote })).body.amp;
   const likes = [];
@@ -257,7 +257,8 @@ test("however long replies and Vazads are, everybody can fetch them, and the sho
   const { id: parent } = (await ana.post(ana.id, { body: "Top" })).body;
   await ana.post(ana.id, { body: "Reply", parent });
   // Three bytes for each accent, and six for what JSON has to escape.
-  const [accents, escaped] = [`a${"\u20d7".repeat(9)}`.repeat(20_000), "\u0001".repeat(20_000)];
+  const accents = `a${"\u20d7".repeat(9)}`.repeat(20_000);
+  const escaped = "\u0001".repeat(20_000);
   for (const body of [...Array(8).fill(accents), ...Array(30).fill(escaped)])
     expect((await eve.post(ana.id, { body, parent })).status).toBe(201);
   const posts = await ana.thread(ana.id);
@@ -536,7 +537,9 @@ test("whoever has a profile's posts gets only what has changed since", async () 
   const [ana, bob, eve] = users;
   const post = async (user: PublicUser, body: string, more = {}) =>
     (await user.post(user.id, { body, ...more })).body.id;
-  const [liked, gone, left] = [await post(ana, "Liked"), await post(ana, "Gone"), await post(ana, "Left")];
+  const liked = await post(ana, "Liked");
+  const gone = await post(ana, "Gone");
+  const left = await post(ana, "Left");
   const quoted = await post(bob, "Quoted");
   const quoting = await post(ana, "Look", { ref: { kind: "quote", echo: bob.id, id: quoted } });
   let until = 0;
@@ -666,7 +669,9 @@ test("a profile that others have filled for the day still takes what its owner a
 test("from one line or network comes so much in a day, under whatever keys, and the profile's owner goes on", async () => {
   const { clock, device } = await relayAlone({ publicPostsPerLine: 1, publicRequestsPerDay: 1 });
   const user = async (address: string) => new PublicUser(await device(address).signUp(), () => clock.now());
-  const [ana, eve, other] = [await user("192.0.2.1"), await user("192.0.2.1"), await user("192.0.2.1")];
+  const ana = await user("192.0.2.1");
+  const eve = await user("192.0.2.1");
+  const other = await user("192.0.2.1");
   const friend = await user("192.0.2.2");
   // Somebody with an IPv6 connection has hundreds of lines.
   const lines = [1, 2, 3].map((line) => user(`2001:db8:1:${line}::1`));
@@ -674,7 +679,8 @@ test("from one line or network comes so much in a day, under whatever keys, and 
   await ana.create("ana");
   const look = { title: "Ana", blurb: "", box: echo.pubB64(x25519Pair()), pav: "paw:0", dm: true };
   await ana.call(`POST /api/echo/${ana.id}/profile`, {
-    ...{ ...look, day: ana.day },
+    ...look,
+    day: ana.day,
     sig: ana.sign(echo.voiceProfileMessage(ana.id, look, ana.day)),
     box_sig: ana.sign(echo.voiceBoxMessage(ana.id, look.box)),
   });

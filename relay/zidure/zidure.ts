@@ -101,8 +101,10 @@ export class Zidure extends ZidureBase {
     const { open, store } = this;
     const business = open && isOpened(store, "ads");
     return {
-      ...{ public: open ? "on" : "off", open },
-      ...{ business, broadcasts: business && isOpened(store, "broadcasts") },
+      public: open ? "on" : "off",
+      open,
+      business,
+      broadcasts: business && isOpened(store, "broadcasts"),
     };
   }
 
@@ -183,7 +185,8 @@ export class Zidure extends ZidureBase {
     const count = (where: string, key: string, since: number) =>
       store.get<{ n: number }>(
         `SELECT count(*) AS n FROM posts WHERE ${where} = ? AND created > ?`,
-        ...[key, since],
+        key,
+        since,
       )?.n ?? 0;
     if (!isStaff && count("echo", echo, now - day) >= publicPostsPerDay) throw new Refusal(429, "ceiling");
     if (count("pn", pn, now - hour) >= publicPostsPerHour) throw new Refusal(429, "rate_limited");

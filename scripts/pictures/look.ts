@@ -79,7 +79,8 @@ test("the terms", async () => {
 test("chats, settings and the public side", async () => {
   const home = await atHome();
   const { page } = home;
-  const [mara, jonas] = [await friendOf(home, "Mara"), await friendOf(home, "Jonas")];
+  const mara = await friendOf(home, "Mara");
+  const jonas = await friendOf(home, "Jonas");
   await sayAll(mara, jonas);
   jonas.say("I'll bring the map");
   const gid = await inWindow(

@@ -38,11 +38,9 @@ function flatten(): void {
 test("a chat, wide and light, and narrow and dark", async () => {
   const home = await atHome({ width: 1280, height: 800 });
   const { page } = home;
-  const [mara, jonas, elif] = [
-    await friendOf(home, "Mara"),
-    await friendOf(home, "Jonas"),
-    await friendOf(home, "Elif"),
-  ];
+  const mara = await friendOf(home, "Mara");
+  const jonas = await friendOf(home, "Jonas");
+  const elif = await friendOf(home, "Elif");
   const faces = [
     [mara, "mara"],
     [jonas, "jonas"],
@@ -99,15 +97,21 @@ test("the public side", async () => {
   const { page } = home;
   const people: { handle: string; name: string; face: string; text: string; picture?: Uint8Array }[] = [
     {
-      ...{ handle: "jonas", name: "Jonas Berg", face: "compass:5" },
+      handle: "jonas",
+      name: "Jonas Berg",
+      face: "compass:5",
       text: "Found a map from 1911 in the attic. Half of the paths are still there, and so is the bakery.",
     },
     {
-      ...{ handle: "elif", name: "Elif", face: "bread:1" },
+      handle: "elif",
+      name: "Elif",
+      face: "bread:1",
       text: "What do you bake when it rains all day? Asking for the whole street. #bread",
     },
     {
-      ...{ handle: "mara", name: "Mara at sea", face: "boat:3" },
+      handle: "mara",
+      name: "Mara at sea",
+      face: "boat:3",
       text: "The harbour at six. Nobody there but the gulls and me. #morning",
       picture: await photo(harbour.replace("0 0 800 500", "0 110 800 321"), 800, 321),
     },

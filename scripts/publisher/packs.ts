@@ -143,7 +143,8 @@ async function shelve(to: PublishedFolder, shelf: Shelf, pack: Uint8Array, facts
   const name = facts[by];
   if (typeof name !== "string" || !/^\w[\w-]{0,39}$/.test(name)) throw new Error(`"${by}" is no plain name.`);
   if (pack.length > mostMegabytes * 2 ** 20) throw new Error(`The pack is larger than ${mostMegabytes} MB.`);
-  const [file, sha256] = [fileOf(name, pack), sha256Hex(pack)];
+  const file = fileOf(name, pack);
+  const sha256 = sha256Hex(pack);
   const entries = await entriesOf(to, shelf);
   const known = entries.findIndex((entry) => entry[by] === name);
   entries[known < 0 ? entries.length : known] = { ...facts, file, bytes: pack.length, sha256 };

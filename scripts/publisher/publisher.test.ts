@@ -128,8 +128,11 @@ test("the index of the videos is signed under its label, and vouches for each fi
   const signed = concatBytes(utf8("VLMLEARN1\n"), catalog);
   expect(ed25519Verify(fromBase64(String(index.sig)), signed, publisher.pub)).toBe(true);
   expect(JSON.parse(fromUtf8(catalog)).videos[0].files.dark).toEqual({
-    ...{ ...dark, bytes: 4, sha256: sha256Hex(utf8("film")) },
-    ...{ poster_bytes: 6, poster_sha256: sha256Hex(utf8("poster")) },
+    ...dark,
+    bytes: 4,
+    sha256: sha256Hex(utf8("film")),
+    poster_bytes: 6,
+    poster_sha256: sha256Hex(utf8("poster")),
   });
   expect(await readFile(join(to.folder, "assets/media/beta/learn/a-v1.mp4"), "utf8")).toBe("film");
 });

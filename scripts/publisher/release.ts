@@ -48,7 +48,8 @@ export async function publishPackage(
 
 export async function publishManifest(to: PublishedFolder, content: object): Promise<void> {
   const manifest = utf8(JSON.stringify(content, undefined, 2));
-  const [key, sig] = [toBase64(to.key.pub), toBase64(to.sign(manifest))];
+  const key = toBase64(to.key.pub);
+  const sig = toBase64(to.sign(manifest));
   await to.put(manifestPath, manifest);
   await to.put(
     `${manifestPath}.sig`,

@@ -83,7 +83,8 @@ export class Pages extends Family {
 
   /** What the way back would end. */
   get top(): Page | Step | undefined {
-    const [page, step] = [this.stack.at(-1) ?? this.inArea(this.area).at(-1), this.#reachedSteps.at(-1)];
+    const page = this.stack.at(-1) ?? this.inArea(this.area).at(-1);
+    const step = this.#reachedSteps.at(-1);
     if (!page || !step) return page ?? step;
     const above = layerOrder.indexOf(step.layer) - layerOrder.indexOf(page.layer);
     return (above === 0 ? step.id > page.id : above > 0) ? step : page;

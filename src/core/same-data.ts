@@ -2,7 +2,8 @@
 export function sameValues(a: unknown, b: unknown, sameField = sameValueOrWord): boolean {
   if (Object.is(a, b)) return true;
   if (!isFlat(a) || !isFlat(b)) return false;
-  const [left, right] = [Object.entries(a), b as Record<string, unknown>];
+  const left = Object.entries(a);
+  const right = b as Record<string, unknown>;
   return (
     left.length === Object.keys(right).length &&
     left.every(([key, value]) => Object.hasOwn(right, key) && sameField(value, right[key]))

@@ -151,7 +151,8 @@ describe("another program opens", () => {
 
 describe("nothing opens in another place", () => {
   test("a link's hand-over", () => {
-    const [link, other] = [linkSeal.newKeyPair(), linkSeal.newKeyPair()];
+    const link = linkSeal.newKeyPair();
+    const other = linkSeal.newKeyPair();
     const blob = linkSeal.sealTo(link.pubB64, "rid", plain);
     expect(linkSeal.open(blob, link.seedB64, "rid")).toEqual(plain);
     expect(() => linkSeal.open(blob, link.seedB64, "rid2")).toThrow();

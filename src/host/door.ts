@@ -80,7 +80,8 @@ export function bearer(request: IncomingMessage, secret: string): boolean {
 }
 
 export function same(given: string, expected: string): boolean {
-  const [a, b] = [Buffer.from(given), Buffer.from(expected)];
+  const a = Buffer.from(given);
+  const b = Buffer.from(expected);
   return a.length === b.length && timingSafeEqual(a, b);
 }
 

@@ -156,7 +156,12 @@ test("a window that comes back while the relay still starts has the account to i
   let admission: Promise<Admission> | undefined;
   const listen = vi.fn(async () => {});
   const host = await Host.start({
-    ...{ folder, eventLog: await openEventLog(folder, build), build, port, dev: false, listen },
+    folder,
+    eventLog: await openEventLog(folder, build),
+    build,
+    port,
+    dev: false,
+    listen,
     runTask: async () => {},
     earlierSecret: "from before",
     startRelay: async () => {
@@ -360,7 +365,8 @@ test.runIf(process.platform === "linux")(
   "a page has the user's browser open pages and payments, and nothing else",
   async () => {
     const [folder, { enter, connect }] = await Promise.all([emptyFolder(), start()]);
-    const [opener, opened] = [join(folder, "xdg-open"), join(folder, "opened")];
+    const opener = join(folder, "xdg-open");
+    const opened = join(folder, "opened");
     const script = `#!/bin/sh\nprintf '%s\\n' "$@" >> '${opened}'\n[ "$1" != https://refused.example/ ]`;
     await writeFile(opener, script, { mode: 0o700 });
     vi.stubEnv("PATH", folder);

@@ -57,7 +57,9 @@ async function main(): Promise<void> {
   const relayNamedAt = named ? Date.now() : (before?.relayNamedAt ?? 0);
   const thisBuild: Build = {
     ...build,
-    ...{ relay, isRelayHere, relayNamedAt },
+    relay,
+    isRelayHere,
+    relayNamedAt,
     platformLabel: thisComputer().name,
     dialler: { ...build.dialler, ...callServerBeside },
     ...testing,

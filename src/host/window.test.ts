@@ -14,8 +14,10 @@ import { writeRunning } from "./running.ts";
 import { show } from "./window.ts";
 
 test("a start at login waits for the key ring, and opens a window once it is asked for one", async () => {
-  const [folder, relay] = [await emptyFolder(), await startRelay({ folder: await emptyFolder() })];
-  const [support, browser] = [join(folder, "support"), join(folder, "browser")];
+  const folder = await emptyFolder();
+  const relay = await startRelay({ folder: await emptyFolder() });
+  const support = join(folder, "support");
+  const browser = join(folder, "browser");
   await mkdir(support);
   const port = 10_000 + randomInt(20_000);
   await writeRunning(folder, { usualPort: port, port });
@@ -36,7 +38,8 @@ test("a start at login waits for the key ring, and opens a window once it is ask
 
   expect(await ended("--background"), "it may not stay").toBe(0);
   await writeFile(join(support, "keeps-running"), "");
-  const [key, tasks] = [join(support, "secrets.key"), join(support, "tasks.json")];
+  const key = join(support, "secrets.key");
+  const tasks = join(support, "tasks.json");
   await writeFile(join(support, "secrets.ring"), "an entry of a key ring that isn't there yet");
   await writeFile(tasks, JSON.stringify([{ name: "due", slot: "none", at: 0 }]));
   expect(await ended(), "somebody waits to be told why").toBe(1);
@@ -59,8 +62,10 @@ test("a start at login waits for the key ring, and opens a window once it is ask
 }, 120_000);
 
 test("what notices say isn't written to the disk, and goes with the window", async () => {
-  const [folder, memory] = [await emptyFolder(), await emptyFolder()];
-  const [browser, seen] = [join(folder, "browser"), join(folder, "seen")];
+  const folder = await emptyFolder();
+  const memory = await emptyFolder();
+  const browser = join(folder, "browser");
+  const seen = join(folder, "seen");
   const notices = join(folder, "window/Default/Platform Notifications");
   const lock = join(folder, "window/SingletonLock");
   const work = `mkdir -p '${notices}' && cd '${notices}' && echo "Bea: Hello" > log && pwd -P > '${seen}'`;
@@ -95,7 +100,9 @@ test("what notices say isn't written to the disk, and goes with the window", asy
 
 test("after a crash and a new name for the computer, the browser doesn't find its profile in use", async () => {
   const folder = await emptyFolder();
-  const [browser, seen, profile] = [join(folder, "browser"), join(folder, "seen"), join(folder, "window")];
+  const browser = join(folder, "browser");
+  const seen = join(folder, "seen");
+  const profile = join(folder, "window");
   const lock = join(profile, "SingletonLock");
   await writeFile(browser, `#!/bin/sh\nreadlink '${lock}' > '${seen}'\n`, { mode: 0o700 });
   await mkdir(profile);

@@ -150,9 +150,15 @@ function fileWith(page: string, profile: string): string {
 const notices = "Platform Notifications";
 /** With it all that it writes down of a run, unsealed: what was typed, and the names of files that were saved. */
 const traces = [
-  ...[notices, "History", "History-journal", "Sessions", "Sessions_Encrypted", "shared_proto_db"],
+  notices,
+  "History",
+  "History-journal",
+  "Sessions",
+  "Sessions_Encrypted",
+  "shared_proto_db",
   // Earlier versions let it keep what was typed into chats.
-  ...["Web Data", "Web Data-journal"],
+  "Web Data",
+  "Web Data-journal",
 ];
 
 /** Clears away what a run has left in the profile. Where the system has a folder in memory, notices lie in there from now on. */

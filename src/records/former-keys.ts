@@ -24,12 +24,19 @@ export interface Former {
 
 function decode(text = ""): Former[] {
   return asObjects(readJsonList(text)).flatMap((json) => {
-    const [signing, echo] = [asText(json.signing), asText(json.echo)];
+    const signing = asText(json.signing);
+    const echo = asText(json.echo);
     if (!signing || !echo) return [];
     return {
-      ...{ seq: asInteger(json.seq) ?? 0, signing, echo, fp: asText(json.fp) ?? "" },
-      ...{ lost: asText(json.lost) ?? "", deleted: asText(json.deleted) ?? "" },
-      ...{ ballot: asText(json.ballot) ?? "", backups: asTexts(json.backups), done: json.done === true },
+      seq: asInteger(json.seq) ?? 0,
+      signing,
+      echo,
+      fp: asText(json.fp) ?? "",
+      lost: asText(json.lost) ?? "",
+      deleted: asText(json.deleted) ?? "",
+      ballot: asText(json.ballot) ?? "",
+      backups: asTexts(json.backups),
+      done: json.done === true,
     };
   });
 }

@@ -18,7 +18,8 @@ export function compareMessages(a: Timed, b: Timed, order: MessageOrder): number
 export function insertIndex(list: readonly Timed[], message: Timed, order: MessageOrder): number {
   const last = list.at(-1);
   if (!last || compareMessages(last, message, order) <= 0) return list.length;
-  let [low, high] = [0, list.length];
+  let low = 0;
+  let high = list.length;
   while (low < high) {
     const middle = (low + high) >> 1;
     if (compareMessages(list[middle] as Timed, message, order) <= 0) low = middle + 1;

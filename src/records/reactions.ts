@@ -27,7 +27,8 @@ export function followReactions(message: Message, copy: Message): boolean {
   for (const [name, at] of reactionTimes(copy.changedAt)) {
     const member = name === changeable.reaction ? undefined : name.slice(changeable.reactionBy("").length);
     const of = (one: Message) => (member === undefined ? one.reaction : one.reactionsBy.get(member));
-    const [reaction, before] = [of(copy), of(message)];
+    const reaction = of(copy);
+    const before = of(message);
     if (at === changedAt.get(name) && reaction === before) continue;
     if (!noteChange(changedAt, name, { at, value: reaction ?? "" }, before ?? "")) continue;
     if (member === undefined) message.reaction = reaction;

@@ -4,7 +4,8 @@ import type { KeyCatalogue } from "./key-catalogue.ts";
 
 /** Seals backups and exported chats, so that only this account can open them. A device without the words has none. */
 export async function readBackupKey(store: KeyCatalogue): Promise<string | undefined> {
-  const [words, share] = [await store.mnemonic.read(), await store.pinShare.read()];
+  const words = await store.mnemonic.read();
+  const share = await store.pinShare.read();
   if (!words) return undefined;
   return share ? deriveBackupKeyV2(words, share) : deriveBackupKey(words);
 }

@@ -106,7 +106,8 @@ test("the report of two people names neither of them, and opens nothing", async 
   const people = await phones(2);
   const secrets = ["ann@mail.example.org", "+49 170 1234567"];
   for (const { app } of people) {
-    const [accountId, token] = [crypto.randomUUID(), toBase64(randomBytes(32))];
+    const accountId = crypto.randomUUID();
+    const token = toBase64(randomBytes(32));
     await app.secureStore.saveAccount(accountId, token);
     await app.secureStore.mnemonic.save("twelve words");
     secrets.push(accountId, token);

@@ -47,7 +47,8 @@ export function useOnScreen(element: RefObject<Element | null>): boolean {
 
 /** Around one of several views in the same place, of which only one is `shown`. */
 export function SightScope({ shown, children }: { shown: boolean; children: ReactNode }) {
-  const [inSight, inReach] = [useInSight(), useInReach()];
+  const inSight = useInSight();
+  const inReach = useInReach();
   return (
     <InSight value={inSight && shown}>
       <InReach value={inReach && shown}>{children}</InReach>

@@ -22,7 +22,8 @@ export function humsIn(
       // How much of one pitch there is in half a second (Goertzel). Over longer times, small gaps would hide it.
       const levelAt = (start: number, hertz: number) => {
         const turn = 2 * Math.cos((2 * Math.PI * hertz) / 48_000);
-        let [last, before] = [0, 0];
+        let last = 0;
+        let before = 0;
         for (const sample of samples.subarray(start, start + 24_000))
           [last, before] = [sample + turn * last - before, last];
         return Math.sqrt(Math.max(0, last ** 2 + before ** 2 - turn * last * before)) / 12_000;

@@ -135,7 +135,9 @@ function firstPqMessage(shared, text) {
 
 /** A stored session, and the answer that turns it: its header has a new key and an ML-KEM secret. */
 function runningSession(text) {
-  const [mine, old, next] = [x25519(), x25519(), x25519()];
+  const mine = x25519();
+  const old = x25519();
+  const next = x25519();
   const kemSeed = randomBytes(64);
   const kem = kemKey("ml-kem-768", kemSeed);
   const expanded = ml_kem768.keygen(kemSeed);
@@ -182,7 +184,8 @@ function seal(version, envelope, toIdentity, toKem, binding) {
   const info = Buffer.concat([Buffer.from(label), ephemeral.pub, ciphertext]);
   const key = hkdf(Buffer.concat([dh(ephemeral, toIdentity), sharedKey]), info);
   const nonce = randomBytes(12);
-  const [f, c] = ["Writer", envelopeText(envelope)];
+  const f = "Writer";
+  const c = envelopeText(envelope);
   const inner = Buffer.concat([Buffer.from([1, 1]), varint(c.length), Buffer.from(c)]);
   const packed = Buffer.concat([Buffer.from([2, f.length]), Buffer.from(f), inner]);
   const body = version === "ss1." ? Buffer.from(JSON.stringify({ f, c })) : packed;

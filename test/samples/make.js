@@ -107,7 +107,8 @@ function exif() {
 /** @param {number[]} jpeg */
 function heicOf(jpeg) {
   const folder = mkdtempSync(join(tmpdir(), "heic-"));
-  const [from, to] = [join(folder, "photo.jpg"), join(folder, "photo.heic")];
+  const from = join(folder, "photo.jpg");
+  const to = join(folder, "photo.heic");
   writeFileSync(from, new Uint8Array(jpeg));
   execFileSync("heif-enc", ["--quality", "30", from, "--output", to]);
   return [...readFileSync(to)];

@@ -19,7 +19,8 @@ export interface FileServer {
 
 /** For localhost, with the key that belongs to it. */
 export async function certificateIn(folder: string): Promise<{ key: string; cert: string; ca: string }> {
-  const [key, cert] = [join(folder, "key.pem"), join(folder, "cert.pem")];
+  const key = join(folder, "key.pem");
+  const cert = join(folder, "cert.pem");
   const made = "req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=localhost -days 2";
   const names = ["-addext", "subjectAltName=DNS:localhost,IP:127.0.0.1"];
   execFileSync("openssl", [...made.split(" "), ...names, "-keyout", key, "-out", cert], { stdio: "ignore" });
@@ -45,8 +46,13 @@ export async function sshServer(): Promise<FileServer & { key: string; fingerpri
   const files = `internal-sftp -d ${folder}/sftp`;
   const port = await freePort();
   const settings = [
-    ...["ListenAddress=127.0.0.1", "PidFile=none", "StrictModes=no", "UsePAM=no"],
-    ...[`AuthorizedKeysFile=${folder}/user.pub`, `Subsystem=sftp ${files}`, `ForceCommand=${files}`],
+    "ListenAddress=127.0.0.1",
+    "PidFile=none",
+    "StrictModes=no",
+    "UsePAM=no",
+    `AuthorizedKeysFile=${folder}/user.pub`,
+    `Subsystem=sftp ${files}`,
+    `ForceCommand=${files}`,
   ].flatMap((setting) => ["-o", setting]);
   await start(
     sshd,
@@ -57,7 +63,10 @@ export async function sshServer(): Promise<FileServer & { key: string; fingerpri
     encoding: "utf8",
   }).split(" ");
   return {
-    ...{ port, fingerprint, folder: join(folder, "sftp"), key: readFileSync(join(folder, "user"), "utf8") },
+    port,
+    fingerprint,
+    folder: join(folder, "sftp"),
+    key: readFileSync(join(folder, "user"), "utf8"),
     names: (name) => namesIn(join(folder, "sftp", name)),
   };
 }
@@ -85,19 +94,29 @@ export async function ftpServer({
   await writeFile(join(folder, "passwords"), "pw\n");
   const port = await freePort();
   const settings = {
-    ...{ listen: "YES", listen_address: "127.0.0.1", listen_port: port, run_as_launching_user: "YES" },
-    ...{
-      secure_chroot_dir: `${folder}/empty`,
-      anon_root: `${folder}/ftp`,
-      write_enable: readOnly ? "NO" : "YES",
-    },
-    ...{ anon_upload_enable: "YES", anon_mkdir_write_enable: "YES" },
+    listen: "YES",
+    listen_address: "127.0.0.1",
+    listen_port: port,
+    run_as_launching_user: "YES",
+    secure_chroot_dir: `${folder}/empty`,
+    anon_root: `${folder}/ftp`,
+    write_enable: readOnly ? "NO" : "YES",
+    anon_upload_enable: "YES",
+    anon_mkdir_write_enable: "YES",
     anon_other_write_enable: keepsNames ? "NO" : "YES",
-    ...{ anon_world_readable_only: "NO", secure_email_list_enable: "YES", anon_umask: "022" },
-    ...{ email_password_file: `${folder}/passwords`, seccomp_sandbox: "NO", ftp_username: "root" },
+    anon_world_readable_only: "NO",
+    secure_email_list_enable: "YES",
+    anon_umask: "022",
+    email_password_file: `${folder}/passwords`,
+    seccomp_sandbox: "NO",
+    ftp_username: "root",
     ...(tls && {
-      ...{ ssl_enable: "YES", allow_anon_ssl: "YES", rsa_cert_file: cert, rsa_private_key_file: key },
-      ...{ force_anon_logins_ssl: "YES", force_anon_data_ssl: "YES" },
+      ssl_enable: "YES",
+      allow_anon_ssl: "YES",
+      rsa_cert_file: cert,
+      rsa_private_key_file: key,
+      force_anon_logins_ssl: "YES",
+      force_anon_data_ssl: "YES",
       require_ssl_reuse: reuse ? "YES" : "NO",
     }),
   };

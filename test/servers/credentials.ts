@@ -83,9 +83,15 @@ export async function addAuthenticator(page: Page, { isSynced = true } = {}): Pr
   await session.send("WebAuthn.enable");
   const { authenticatorId } = await session.send("WebAuthn.addVirtualAuthenticator", {
     options: {
-      ...{ protocol: "ctap2", ctap2Version: "ctap2_1", transport: "internal" },
-      ...{ hasResidentKey: true, hasUserVerification: true, isUserVerified: true, hasPrf: true },
-      ...{ defaultBackupEligibility: isSynced, defaultBackupState: isSynced },
+      protocol: "ctap2",
+      ctap2Version: "ctap2_1",
+      transport: "internal",
+      hasResidentKey: true,
+      hasUserVerification: true,
+      isUserVerified: true,
+      hasPrf: true,
+      defaultBackupEligibility: isSynced,
+      defaultBackupState: isSynced,
     },
   });
   // Only the answer's flag: a check that really fails uses up the authenticator's tries for good.

@@ -37,7 +37,8 @@ const promises: Record<string, (place: PlaceToTry) => Promise<void>> = {
     await (await destination()).check();
     expect(await stored()).toEqual(before);
     expect(await (await destination()).list()).toEqual([]);
-    const [small, large] = [await archive(phone, 6), await archive(phone, 300_001)];
+    const small = await archive(phone, 6);
+    const large = await archive(phone, 300_001);
     const seen: number[][] = [];
     await (await destination()).upload(small.path, older);
     await (await destination()).upload(large.path, newer, (...moved) => seen.push(moved));

@@ -13,7 +13,10 @@ export async function mailServer(
   const { ca, cert, key } = await certificateIn(await emptyFolder());
   const letters: ParsedMail[] = [];
   const server = new SMTPServer({
-    ...{ cert: readFileSync(cert), key: readFileSync(key), disableReverseLookup: true, size: 20_000_000 },
+    cert: readFileSync(cert),
+    key: readFileSync(key),
+    disableReverseLookup: true,
+    size: 20_000_000,
     onAuth: ({ password, username }, _, done) =>
       password === "pw" ? done(null, { user: username }) : done(new Error("wrong password")),
     onData: (stream, _, done) => {

@@ -30,7 +30,8 @@ export async function startWebDav(
 ): Promise<WebDav & { stop(): Promise<void> }> {
   const { path, settings, start } = programs[name];
   const server = debianServer(path);
-  const [folder, port] = [join(root, "dav"), await freePort()];
+  const folder = join(root, "dav");
+  const port = await freePort();
   await mkdir(folder);
   await writeFile(join(root, "users"), "u:{SHA}GpHWL3ymc5liWkNopqtdSjuqYHM=\n");
   // Some give up their rights, and have to write there all the same.
@@ -96,10 +97,22 @@ const programs = {
       ].map((name) => `LoadModule ${name}_module ${programs}/usr/lib/apache2/modules/mod_${name}.so`),
       // Once it has given up its rights, it can't load this any more, and crashes.
       `LoadFile ${programs}/usr/lib/${process.arch === "arm64" ? "aarch64" : "x86_64"}-linux-gnu/apr-util-1/apr_dbm_db-1.so`,
-      ...[`ServerRoot ${root}`, "ServerName localhost", `Listen 127.0.0.1:${port}`, `PidFile ${root}/pid`],
-      ...["User nobody", "Group nogroup", `ErrorLog ${root}/log`, `DavLockDB ${root}/locks`],
-      ...[`DocumentRoot ${folder}`, "<Location />", "Dav On", "AuthType Basic", "AuthName dav"],
-      ...[`AuthUserFile ${root}/users`, "Require valid-user", "</Location>"],
+      `ServerRoot ${root}`,
+      "ServerName localhost",
+      `Listen 127.0.0.1:${port}`,
+      `PidFile ${root}/pid`,
+      "User nobody",
+      "Group nogroup",
+      `ErrorLog ${root}/log`,
+      `DavLockDB ${root}/locks`,
+      `DocumentRoot ${folder}`,
+      "<Location />",
+      "Dav On",
+      "AuthType Basic",
+      "AuthName dav",
+      `AuthUserFile ${root}/users`,
+      "Require valid-user",
+      "</Location>",
     ],
   },
   nginx: {

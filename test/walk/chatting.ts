@@ -54,7 +54,8 @@ export function chatting({ devices, dice }: World): Subject {
 
   const write = step(10, async (author, chat) => {
     const { outgoing } = author.phone.app;
-    const [text, wire] = [`text ${++count}`, outgoing.newWireId()];
+    const text = `text ${++count}`;
+    const wire = outgoing.newWireId();
     // Some disappear after 20 seconds, on every device.
     const isGone = dice.below(5) === 0;
     await outgoing.sendMessage(chat, text, { wireId: wire, ...(isGone && { msgTtlSec: 20 }) });

@@ -25,7 +25,8 @@ interface Said {
 
 export async function newGroupWorld(seed: number): Promise<GroupWorld> {
   const [a, b, c] = await phones(3, { registered: true });
-  const [d, tablet] = [await a.beside(), await b.another()];
+  const d = await a.beside();
+  const tablet = await b.another();
   await d.register();
   await b.app.devices.refreshDevices();
   for (const other of [b, c, d]) await a.app.contacts.addContact("", "", idOf(other));
@@ -64,7 +65,8 @@ export function groupChatting({ ann, devices, dice, gid }: GroupWorld): Subject 
 
   const write = step(22, async (author, chat, { epoch, members }) => {
     const { outgoing } = author.phone.app;
-    const [text, wire] = [`text ${++count}`, outgoing.newWireId()];
+    const text = `text ${++count}`;
+    const wire = outgoing.newWireId();
     await outgoing.sendMessage(chat, text, { wireId: wire });
     said.push({ author, wire, seen: { epoch, members: [...members] }, versions: [text], isUnsent: false });
     return `writes "${text}" at epoch ${epoch}`;

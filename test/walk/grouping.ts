@@ -26,7 +26,10 @@ export class Admins {
 
   static async begin(seed: number): Promise<Admins> {
     const [a, b, e] = await phones(3, { registered: true });
-    const [laptop, c, d, f] = [await a.another(), await a.beside(), await a.beside(), await a.beside()];
+    const laptop = await a.another();
+    const c = await a.beside();
+    const d = await a.beside();
+    const f = await a.beside();
     for (const one of [c, d, f]) await one.register();
     await a.app.devices.refreshDevices();
     const all = Object.entries({ Ann: a, "Ann's laptop": laptop, Bob: b, Eve: e, Cem: c, Di: d, Flo: f });

@@ -67,11 +67,14 @@ export async function newWorld(seed: number): Promise<World> {
   await a.app.devices.refreshDevices();
   await a.clock.skip(minutes(1));
   const device = (name: string, phone: Phone, other: Phone): Device => ({
-    ...{ name, phone },
+    name,
+    phone,
     account: phone.app.relayAccountId ?? "",
     peer: other.app.relayAccountId ?? "",
   });
-  const [ann, tablet, bob] = [device("Ann", a, b), device("Ann's tablet", second, b), device("Bob", b, a)];
+  const ann = device("Ann", a, b);
+  const tablet = device("Ann's tablet", second, b);
+  const bob = device("Bob", b, a);
   return { ann, tablet, bob, devices: [ann, tablet, bob], dice: new Dice(seed) };
 }
 

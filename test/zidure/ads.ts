@@ -34,7 +34,10 @@ export async function advertised({ zidure }: TestRelay, echo: string, post: stri
   zidure.store.run(
     `INSERT INTO broadcasts (id, echo, post, kind, ctx, starts, ends, ceiling, status)
       VALUES ('bread', ?, ?, 'topic', 'food', ?, ?, 1000, 'live')`,
-    ...[echo, post, now - 1, now + 86_400],
+    echo,
+    post,
+    now - 1,
+    now + 86_400,
   );
   await zidure.store.onDisk();
   return "bread";

@@ -15,15 +15,13 @@ import type { Reply } from "../plain/plain-device.ts";
 import type { PublicUser } from "./public-user.ts";
 
 const plainTerms: CommunityTerms = {
-  ...{
-    title: "Gardeners",
-    blurb: "",
-    rules: "",
-    listing: "hidden",
-    join: "free",
-    adult: false,
-    topics: ["home"],
-  },
+  title: "Gardeners",
+  blurb: "",
+  rules: "",
+  listing: "hidden",
+  join: "free",
+  adult: false,
+  topics: ["home"],
 };
 
 type JoinFields = Fields & { box?: string; invite?: string; note?: string; plan?: string };
@@ -69,9 +67,15 @@ export class CommunityMember {
     this.keys.set(0, key);
     const { month, once, year, ...rest } = all;
     return await this.user.call("POST /api/echo", {
-      ...{ kind: "community", id: this.community, handle, ...rest, topics: [...all.topics] },
+      kind: "community",
+      id: this.community,
+      handle,
+      ...rest,
+      topics: [...all.topics],
       prices: { once: once ?? null, month: month ?? null, year: year ?? null },
-      ...{ conductor_pub: this.mark, box: this.box, wrapped: b64u(communitySeal.wrap(key, this.#box.pub)) },
+      conductor_pub: this.mark,
+      box: this.box,
+      wrapped: b64u(communitySeal.wrap(key, this.#box.pub)),
       sig: this.sign(statements.createMessage(this.community, handle, all, this.box)),
       ...more,
     });
@@ -165,7 +169,8 @@ export class CommunityMember {
   /** Makes the next key for the members whom the relay lists, or for others. */
   async rekey({ isOpen = false, members }: { isOpen?: boolean; members?: Fields[] } = {}): Promise<Reply> {
     const listed = members ?? (await this.list("members")).body.items ?? [];
-    const [epoch, key] = [this.epoch + 1, communitySeal.newKey()];
+    const epoch = this.epoch + 1;
+    const key = communitySeal.newKey();
     const wraps = listed.map(({ box, member }: Fields) => {
       return { member: String(member), wrapped: b64u(communitySeal.wrap(key, unb64u(String(box)))) };
     });
@@ -243,12 +248,19 @@ export class CommunityMember {
 
   /** Takes a new mark, and keeps the old one if the relay refuses. */
   async remark(): Promise<Reply> {
-    const [old, oldBox, caller] = [this.#mark, this.#box, this.caller];
-    const [next, box] = [ed25519Pair(), x25519Pair()];
+    const old = this.#mark;
+    const oldBox = this.#box;
+    const caller = this.caller;
+    const next = ed25519Pair();
+    const box = x25519Pair();
     const statement = statements.remarkMessage(caller, b64u(next.pub), b64u(box.pub));
     const reply = await this.user.in(this.community, "POST /remark", {
-      ...{ member: caller.mark, new: b64u(next.pub), box: b64u(box.pub), day: caller.day },
-      ...{ sig_old: echo.sign(old, statement), sig_new: echo.sign(next, statement) },
+      member: caller.mark,
+      new: b64u(next.pub),
+      box: b64u(box.pub),
+      day: caller.day,
+      sig_old: echo.sign(old, statement),
+      sig_new: echo.sign(next, statement),
     });
     [this.#mark, this.#box] = reply.status === 200 ? [next, box] : [old, oldBox];
     return reply;
@@ -279,7 +291,9 @@ export class CommunityMember {
     const hashes = codes.map(inviteCode.inviteHex);
     const signed = { days, hash: inviteCode.codesDigest(hashes) };
     return await this.ask("POST /codes", "by", statements.codesMessage(this.caller, "make", signed), {
-      ...{ op: "make", days, hashes },
+      op: "make",
+      days,
+      hashes,
     });
   }
 

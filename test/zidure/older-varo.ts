@@ -6,7 +6,9 @@ export function plantPublicVaro({ zidure }: Pick<Relay, "zidure">, conductor = "
   zidure.store.run(
     `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, created)
       VALUES (?, 'echo', 'tides', 'Tides', 'When the sea comes', ?, ?)`,
-    ...[id, conductor, Date.now() - 400 * 86_400_000],
+    id,
+    conductor,
+    Date.now() - 400 * 86_400_000,
   );
   return id;
 }

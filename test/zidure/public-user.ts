@@ -82,7 +82,11 @@ export class PublicUser {
   ): Promise<Reply> {
     const look = { title, blurb: "", box: echo.pubB64(x25519Pair()), pav: "paw:0" };
     return await this.call("POST /api/echo", {
-      ...{ kind: "voice", id: this.id, handle, conductor_pub: this.pub, ...look },
+      kind: "voice",
+      id: this.id,
+      handle,
+      conductor_pub: this.pub,
+      ...look,
       sig: this.sign(echo.voiceCreateMessage(this.id, handle, look)),
       box_sig: this.sign(echo.voiceBoxMessage(this.id, look.box)),
       ...more,

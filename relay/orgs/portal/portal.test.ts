@@ -81,7 +81,12 @@ test("an admin runs the organisation from its page, which changes nothing by its
   const { bt, ...proposed } = JSON.parse(rules.body);
   expect(proposed).toMatchObject({ backup: "own", disappear_s: 604_800, forward_out: true, lease_days: 14 });
   expect(JSON.parse(orgSeal.open(ada.directoryKey, ada.org, "backup", bt) ?? "")).toEqual({
-    ...{ endpoint: "https://s3.example", bucket: "b", access: "a", secret: "s", region: "", path_style: "1" },
+    endpoint: "https://s3.example",
+    bucket: "b",
+    access: "a",
+    secret: "s",
+    region: "",
+    path_style: "1",
   });
   expect((await ada.sign(rules.body)).status).toBe(200);
 
@@ -89,7 +94,9 @@ test("an admin runs the organisation from its page, which changes nothing by its
   await page.reload();
   await page.getByText("Sign in with Velmura").waitFor();
   expect(await page.evaluate(() => [localStorage.length, sessionStorage.length, document.cookie])).toEqual([
-    ...[0, 0, ""],
+    0,
+    0,
+    "",
   ]);
   await letIn(page, ada);
   expect(await page.getByRole("textbox", { name: "Bucket" }).inputValue()).toBe("b");

@@ -62,15 +62,20 @@ export class RulesForm {
     const isOwn = text("backup") === "own";
     const storage = Object.fromEntries(storageFields.map((name) => [name, text(name)]));
     const rules = {
-      ...{ backup: text("backup"), region: text("region") || "any", archive: fields.has("archive") },
-      ...{ disappear_s: Number(text("disappear_s")), lease_days: Number(text("lease_days")) },
+      backup: text("backup"),
+      region: text("region") || "any",
+      archive: fields.has("archive"),
+      disappear_s: Number(text("disappear_s")),
+      lease_days: Number(text("lease_days")),
       forward_out: fields.has("forward_out"),
     };
     await this.session.propose(
       rules,
       isOwn
         ? {
-            ...{ ...storage, secret: storage.secret || this.#secret, region: text("s3_region") },
+            ...storage,
+            secret: storage.secret || this.#secret,
+            region: text("s3_region"),
             path_style: fields.has("path_style") ? "1" : "0",
           }
         : undefined,

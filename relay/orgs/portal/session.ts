@@ -82,7 +82,9 @@ export class Session {
     const { directoryKey: key, org } = this;
     const code = inviteCode.newCode();
     await this.service.ask("POST", "/codes", {
-      ...{ h: orgSeal.codeHex(code), role, label: orgSeal.seal(key, org.id, "label", name) },
+      h: orgSeal.codeHex(code),
+      role,
+      label: orgSeal.seal(key, org.id, "label", name),
       key: orgSeal.wrapKey(key, code, org.id),
     });
     return code;

@@ -69,9 +69,12 @@ test("whoever works on a file holds nobody up, and what was refused meanwhile ca
 });
 
 test("a full disk gets the room that the relay had put by, which takes it again later", async () => {
-  const [clock, folder, faults] = [new TestClock(), await emptyFolder(), vi.fn()];
+  const clock = new TestClock();
+  const folder = await emptyFolder();
+  const faults = vi.fn();
   const relay = await startRelay({ clock, folder, log: faults });
-  const [disk, spare] = [new Disk(folder), join(folder, "spare")];
+  const disk = new Disk(folder);
+  const spare = join(folder, "spare");
   expect((await stat(spare)).size).toBe(16_000_000);
   const somebody = await new PlainDevice(relay.url).signUp();
   disk.fill();

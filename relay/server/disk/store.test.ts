@@ -7,10 +7,12 @@ import { PlainDevice } from "#test/plain/plain-device.ts";
 import { startRelay } from "#test/relay.ts";
 
 test("what was delivered is nowhere on the disk any more", async () => {
-  const [clock, folder] = [new TestClock(), await emptyFolder()];
+  const clock = new TestClock();
+  const folder = await emptyFolder();
   const relay = await startRelay({ clock, folder });
   const a = await new PlainDevice(relay.url, undefined, () => clock.now()).signUp();
-  const [line, lane] = [await a.connect(), await a.lane()];
+  const line = await a.connect();
+  const lane = await a.lane();
   const kept = async () => {
     const entries = await readdir(folder, { recursive: true, withFileTypes: true });
     const paths = entries

@@ -34,7 +34,8 @@ test("others go on while long queues are deleted, and after a stop the next swee
 
 test("a long queue that ends with its account or device holds nobody up either", async () => {
   const { clock, device, relay } = await relayAlone();
-  const [a, b] = [await device().signUp(), await device().signUp()];
+  const a = await device().signUp();
+  const b = await device().signUp();
   const lane = await a.lane();
   for (const { id } of [a.account, b.account])
     await lane.push("sealed:send_batch", { items: Array(600).fill({ to: id, ciphertext: "x" }) });

@@ -23,7 +23,8 @@ async function damage(folder: string, name: string): Promise<void> {
 test.each(["sqlite_autoindex_tokens_1", "devices", "envelopes_of_device"])(
   "where the page of %s is damaged, who needs it is refused, and the relay goes on",
   async (name) => {
-    const [clock, folder] = [new TestClock(), await emptyFolder()];
+    const clock = new TestClock();
+    const folder = await emptyFolder();
     const first = await startRelay({ clock, folder });
     const a = await new PlainDevice(first.url).signUp();
     await first.stop();
@@ -43,7 +44,8 @@ test.each(["sqlite_autoindex_tokens_1", "devices", "envelopes_of_device"])(
 );
 
 test("a damaged page costs those who need it an error, and neither a start nor what others write meanwhile", async () => {
-  const [clock, folder] = [new TestClock(), await emptyFolder()];
+  const clock = new TestClock();
+  const folder = await emptyFolder();
   const first = await startRelay({ clock, folder });
   const a = await new PlainDevice(first.url).signUp();
   expect((await a.call("POST /api/blobs", new Uint8Array(9))).status).toBe(201);
@@ -64,7 +66,8 @@ test("a damaged page costs those who need it an error, and neither a start nor w
 });
 
 test("a damaged page keeps nothing else from being swept", async () => {
-  const [clock, folder] = [new TestClock(), await emptyFolder()];
+  const clock = new TestClock();
+  const folder = await emptyFolder();
   const first = await startRelay({ clock, folder });
   const a = await new PlainDevice(first.url).signUp();
   await (await a.lane()).push("sealed:send", { to: a.account.id, ciphertext: "x" });

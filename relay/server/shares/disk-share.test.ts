@@ -20,7 +20,7 @@ test("a line that has taken its share of the disk leaves the others theirs, and 
     return (await a.call("POST /api/blobs/v2", film, from(address))).status;
   };
   expect([await send("2001:db8::1"), await begin("2001:db8::2"), await begin("2001:db8::3")]).toEqual([
-    ...[201, 201, 507],
+    201, 201, 507,
   ]);
   expect([await send("2001:db8:0:1::1"), await send("192.0.2.7")]).toEqual([201, 201]);
 });
@@ -41,7 +41,8 @@ test("somebody who has a whole network of lines leaves others room on the disk",
 test("on a full disk a message gets no answer, so that it is sent again, and what needs no room goes on", async () => {
   const { device, relay } = await relayAlone({ messagesSpareBytes: Number.MAX_SAFE_INTEGER });
   const a = await device().signUp();
-  const [line, lane] = [await a.connect(), await a.lane()];
+  const line = await a.connect();
+  const lane = await a.lane();
   const say = (more = {}) => lane.push("sealed:send", { to: a.account.id, ciphertext: "x", ...more });
   expect((await say({ ephemeral: true })).status).toBe("ok");
   await line.hears("message:new");
@@ -57,7 +58,8 @@ test("on a full disk a message gets no answer, so that it is sent again, and wha
 });
 
 test("whoever runs the relay is told that its disk has no room for messages", async () => {
-  const [clock, remind] = [new TestClock(), vi.fn()];
+  const clock = new TestClock();
+  const remind = vi.fn();
   const limits = { messagesSpareBytes: Number.MAX_SAFE_INTEGER };
   const relay = await startRelay({ clock, folder: await emptyFolder(), limits, remind });
   relay.look();
@@ -109,7 +111,8 @@ test("whoever says of a file that they have it takes of the share of their line,
   const { device, relay } = await relayAlone();
   const a = await device().signUp();
   const upload = (holders: number) => a.call(`POST /api/blobs?holders=${holders}`, new Uint8Array(1));
-  const [{ body: shared }, { body: endless }] = [await upload(2), await upload(1_000_000)];
+  const { body: shared } = await upload(2);
+  const { body: endless } = await upload(1_000_000);
   const { body: all } = await upload(3);
   const got = async ({ id }: { id: string }, mark: string) =>
     (await device("192.0.2.1").call(`POST /api/b/${id}/got`, { a: mark, d: "d", n: 1 })).status;
@@ -117,7 +120,7 @@ test("whoever says of a file that they have it takes of the share of their line,
   for (const mark of ["one", "two", "three"]) expect(await got(all, mark)).toBe(200);
   relay.limits.messagesSpareBytes = Number.MAX_SAFE_INTEGER;
   expect([await got(endless, "one"), await got(shared, "two"), await got(shared, "two")]).toEqual([
-    ...[507, 200, 404],
+    507, 200, 404,
   ]);
   // Everybody has this one already, and it stays for another week.
   expect(await got(all, "four")).toBe(507);

@@ -7,7 +7,8 @@ import { WebSocket } from "ws";
 import { Line } from "#test/plain/plain-line.ts";
 import { relayAlone } from "#test/relay.ts";
 
-const [busy, quiet] = ["192.0.2.1", "2001:db8:1:2::3"];
+const busy = "192.0.2.1";
+const quiet = "2001:db8:1:2::3";
 
 test.each([
   ["a line", () => busy],
@@ -187,8 +188,10 @@ test("one line makes so many accounts and says so much that only matters now, wh
   }
   expect(statuses).toEqual([201, 201, 429]);
 
-  const [a, b] = [await device(quiet).signUp(), await device().signUp()];
-  const [mine, theirs] = [await a.connect(), await b.connect()];
+  const a = await device(quiet).signUp();
+  const b = await device().signUp();
+  const mine = await a.connect();
+  const theirs = await b.connect();
   for (const state of ["1", "2", "3", "4"]) await mine.push("typing", { to: b.account.id, state });
   const lane = await a.lane();
   for (const more of [{ ephemeral: true }, {}])

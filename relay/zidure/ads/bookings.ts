@@ -43,7 +43,8 @@ export class Bookings {
     return this.shelf.store.all(
       `SELECT * FROM (SELECT * FROM broadcasts WHERE echo = ?
         ORDER BY status IN ('draft', 'signed', 'live') DESC, n DESC LIMIT ?) ORDER BY n DESC`,
-      ...[echo, most],
+      echo,
+      most,
     );
   }
 

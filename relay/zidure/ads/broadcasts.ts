@@ -67,7 +67,8 @@ export class Broadcasts {
       );
       const { changes } = this.zidure.store.run(
         "DELETE FROM broadcasts WHERE echo = ? AND id = ? AND status IN ('draft', 'signed')",
-        ...[echo, id],
+        echo,
+        id,
       );
       return { discarded: changes > 0 };
     },
@@ -122,7 +123,10 @@ export class Broadcasts {
         JOIN posts p ON p.echo = b.echo AND p.id = b.post AND p.status = 'live'
         WHERE b.status = 'live' AND b.kind = ? AND b.ctx = coalesce(?, b.ctx) AND b.starts <= ? AND b.ends > ?
         ORDER BY b.n`,
-      ...[tag === undefined ? "topic" : "tag", tag ?? null, seconds, seconds],
+      tag === undefined ? "topic" : "tag",
+      tag ?? null,
+      seconds,
+      seconds,
     );
     const booking = found[Math.floor(now / turn) % found.length];
     const post = booking && store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, booking.row);
@@ -164,7 +168,8 @@ export class Broadcasts {
       marks.once(token, what, tok) &&
       marks.once(tok, what, "") &&
       relay.shares.allows(what, networkOf(call.address), relay.limits.broadcastMarksPerNetwork, day);
-    const [reach, taps] = [Number(isNew && kind === "seen"), Number(isNew && kind === "tap")];
+    const reach = Number(isNew && kind === "seen");
+    const taps = Number(isNew && kind === "tap");
     return { ...booking, reach: booking.reach + reach, taps: booking.taps + taps };
   }
 }
@@ -173,7 +178,16 @@ export class Broadcasts {
 function shownBooking(booking: Booking, words: string): Fields {
   const { ceiling, ctx, ends, id, kind, note, post, reach, refunded, starts, status } = booking;
   return {
-    ...{ id, post, kind, ctx, status, from: starts, until: ends, ceiling, words, refunded },
+    id,
+    post,
+    kind,
+    ctx,
+    status,
+    from: starts,
+    until: ends,
+    ceiling,
+    words,
+    refunded,
     ...(note && { note }),
     ...(reach >= floor && { reach }),
   };

@@ -67,7 +67,8 @@ export class Portal {
       this.zidure.tokens.expectAttune(call.headers, id);
       this.#expectOpen();
       const text = (name: string) => call.body.textOrEmpty(name);
-      const [code, origin] = [text("code"), text("origin")];
+      const code = text("code");
+      const origin = text("origin");
       this.zidure.expectSigned(conductor, text("sig"), EchoPublicCrypto.portalMessage(id, code, origin));
       if (!adsOriginsOf(build).includes(origin)) throw new Refusal(403, "forbidden");
       this.#letIn(id, conductor, code);
@@ -81,7 +82,9 @@ export class Portal {
       );
       const rows = this.zidure.store.all<SessionRow>(
         "SELECT * FROM ad_sessions WHERE echo = ? AND key = ? AND last > ? ORDER BY made DESC",
-        ...[id, conductor, this.zidure.now - sessionLife],
+        id,
+        conductor,
+        this.zidure.now - sessionLife,
       );
       const seconds = (time: number) => Math.floor(time / 1000);
       return {
@@ -105,7 +108,8 @@ export class Portal {
     "POST /api/business/code": ({ address }) => {
       this.#expectOpen();
       this.zidure.relay.rates.count(`ads code ${address}`, codesPerMinute);
-      const [code, secret] = [randomLetters(codeLetters, 12), b64u(randomBytes(32))];
+      const code = randomLetters(codeLetters, 12);
+      const secret = b64u(randomBytes(32));
       this.#codes.set(code, pageKeyOf(secret));
       this.#waiting.set(pageKeyOf(secret), true);
       return { code: portalCodes.portalCodeShown(code), secret, picture: encodeQR(code, "svg") };
@@ -163,7 +167,12 @@ export class Portal {
     this.#waiting.take(digest);
     store.run(
       "INSERT INTO ad_sessions (id, echo, key, digest, made, last) VALUES (?, ?, ?, ?, ?, ?)",
-      ...[randomUUID(), echo, key, digest, now, now],
+      randomUUID(),
+      echo,
+      key,
+      digest,
+      now,
+      now,
     );
     store.run(
       `DELETE FROM ad_sessions WHERE id IN
@@ -176,7 +185,8 @@ export class Portal {
     const { now, store } = this.zidure;
     const session = store.get<SessionRow>(
       "SELECT * FROM ad_sessions WHERE digest = ? AND last > ?",
-      ...[digest, now - sessionLife],
+      digest,
+      now - sessionLife,
     );
     if (session && now - session.last >= minute)
       store.run("UPDATE ad_sessions SET last = ? WHERE id = ?", now, session.id);
@@ -193,12 +203,15 @@ export class Portal {
   #book(echo: EchoRow, given: Given): void {
     const { now, relay, store } = this.zidure;
     relay.rates.count(`ads ${echo.id}`, bookingsPerMinute);
-    const [post, kind] = [given.text("post"), given.oneOf("kind", ["topic", "tag"])];
+    const post = given.text("post");
+    const kind = given.oneOf("kind", ["topic", "tag"]);
     const typed = given.text("ctx");
     const ctx = kind === "tag" ? EchoText.normTag(typed) : EchoTopics.byCode(typed)?.code;
     if (!kind || !ctx) throw new Refusal(400, "bad_place");
     if (!this.#posts(echo).some(({ id }) => id === post)) throw new Refusal(404, "no_post");
-    const [starts, ends, ceiling] = [given.whole("from"), given.whole("until"), given.whole("ceiling")];
+    const starts = given.whole("from");
+    const ends = given.whole("until");
+    const ceiling = given.whole("ceiling");
     const seconds = now / 1000;
     const isSound =
       starts < ends &&
@@ -212,7 +225,14 @@ export class Portal {
     if ((store.get<{ n: number }>(sql, echo.id)?.n ?? 0) >= mostOpen) throw new Refusal(429, "too_many");
     store.run(
       "INSERT INTO broadcasts (id, echo, post, kind, ctx, starts, ends, ceiling) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-      ...[b64u(randomBytes(16)), echo.id, post, kind, ctx, starts, ends, ceiling],
+      b64u(randomBytes(16)),
+      echo.id,
+      post,
+      kind,
+      ctx,
+      starts,
+      ends,
+      ceiling,
     );
   }
 
@@ -221,7 +241,8 @@ export class Portal {
     return this.zidure.store.all(
       `SELECT * FROM posts WHERE echo = ? AND pn = ? AND parent IS NULL AND status = 'live' AND kind = 'post'
         AND ref_kind IS NOT 'resound' ORDER BY created DESC, n DESC LIMIT ${mostPosts}`,
-      ...[id, conductor],
+      id,
+      conductor,
     );
   }
 
@@ -241,7 +262,14 @@ export class Portal {
       bookings: bookings
         .of(echo.id, mostListed)
         .map(({ ceiling, ctx, ends, id, kind, note, post, starts, status }) => ({
-          ...{ id, kind, ctx, status, note, ceiling, from: starts, until: ends },
+          id,
+          kind,
+          ctx,
+          status,
+          note,
+          ceiling,
+          from: starts,
+          until: ends,
           words: wordsOf(shelf.post(echo.id, post)),
         })),
     };

@@ -20,7 +20,8 @@ async function list(folder: string): Promise<string[]> {
   return await onShelf(folder, (shelf) => {
     const found = (status: string) =>
       shelf.store.all<Booking>("SELECT * FROM broadcasts WHERE status = ? ORDER BY n", status);
-    const [waiting, live] = [found("signed"), found("live")];
+    const waiting = found("signed");
+    const live = found("live");
     const credits = shelf.store.all<{ handle: string; credit: number }>(
       "SELECT handle, credit FROM ad_credits JOIN echoes ON id = echo ORDER BY handle",
     );

@@ -221,7 +221,9 @@ test("each call changes something only for those who may ask for it", async () =
   expect((await conductor.list("blocked")).body.items).toEqual([{ member: blocked.mark, until: null }]);
 
   const everybody = { stranger, member, blocked, lapsed, co, conductor };
-  const [writers, staff, alone] = [["member", "co", "conductor"], ["co", "conductor"], ["conductor"]];
+  const writers = ["member", "co", "conductor"];
+  const staff = ["co", "conductor"];
+  const alone = ["conductor"];
   const calls: [string, string[], (who: CommunityMember) => Promise<Reply>][] = [
     ["post", writers, (who) => who.post("Words", { epoch: conductor.epoch })],
     ["upload", writers, (who) => who.upload(Buffer.from("file"))],

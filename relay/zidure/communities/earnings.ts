@@ -24,7 +24,10 @@ export function addIncome(
   store.run(
     `INSERT INTO community_income (community, month, paid, refunded) VALUES (?, ?, ?, ?)
       ON CONFLICT DO UPDATE SET paid = paid + excluded.paid, refunded = refunded + excluded.refunded`,
-    ...[community, dateOf(now).slice(0, 7), paid, refunded],
+    community,
+    dateOf(now).slice(0, 7),
+    paid,
+    refunded,
   );
 }
 
@@ -40,7 +43,9 @@ export function statementOf(
     community,
   );
   const months = rows.map(({ month, paid, refunded }) => ({
-    ...{ month, state: stateOf(month, now), refunded },
+    month,
+    state: stateOf(month, now),
+    refunded,
     net: Math.trunc(((paid - refunded) * communityShare) / 100),
   }));
   const sum = (of: typeof months) => of.reduce((total, { net }) => total + net, 0);

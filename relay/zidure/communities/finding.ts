@@ -56,7 +56,8 @@ export class Finding {
     const keys = [...used.values()].flatMap(({ echo, epoch }) =>
       this.communities.zidure.store.all<Fields>(
         "SELECT community, epoch, key FROM community_open_keys WHERE community = ? AND epoch = ?",
-        ...[echo, epoch],
+        echo,
+        epoch,
       ),
     );
     return {

@@ -44,7 +44,9 @@ export class Founding {
       );
       this.communities.zidure.store.run(
         "UPDATE echoes SET avatar = ?, picture = ? WHERE id = ?",
-        ...[version, bytes, community.id],
+        version,
+        bytes,
+        community.id,
       );
       return { avatar: version };
     },
@@ -56,7 +58,9 @@ export class Founding {
       );
       this.communities.zidure.store.run(
         "UPDATE communities SET banner = ?, banner_picture = ? WHERE id = ?",
-        ...[version, bytes, community.id],
+        version,
+        bytes,
+        community.id,
       );
       return { banner: version };
     },
@@ -73,7 +77,10 @@ export class Founding {
     const { now, roster, zidure } = this.communities;
     const { relay, shelf, store } = zidure;
     const text = (name: string) => body.textOrEmpty(name);
-    const [id, handle, mark, box] = [text("id"), text("handle"), text("conductor_pub"), text("box")];
+    const id = text("id");
+    const handle = text("handle");
+    const mark = text("conductor_pub");
+    const box = text("box");
     if (!isId(id) || !isKey(mark)) throw new Refusal(400, "bad_id");
     if (!handleForm.test(handle)) throw new Refusal(400, "bad_handle");
     if (isReservedName(handle)) throw new Refusal(400, "reserved");
@@ -92,7 +99,12 @@ export class Founding {
     store.run(
       `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, created)
         VALUES (?, 'community', ?, ?, ?, ?, ?)`,
-      ...[id, handle, terms.title, terms.blurb, mark, now],
+      id,
+      handle,
+      terms.title,
+      terms.blurb,
+      mark,
+      now,
     );
     // The first key of an open community was never published, so it needs another one before anybody posts.
     const isOpen = terms.listing === "open";
@@ -116,11 +128,20 @@ export class Founding {
     const { adult, blurb, listing, month, once, rules, title, topics, year } = terms;
     store.run(
       "UPDATE echoes SET title = ?, blurb = ?, topics = ?, hidden = ?, adult = ? WHERE id = ?",
-      ...[title, blurb, topics.join(), Number(listing === "hidden"), Number(adult), id],
+      title,
+      blurb,
+      topics.join(),
+      Number(listing === "hidden"),
+      Number(adult),
+      id,
     );
     store.run(
       "UPDATE communities SET rules = ?, once = ?, month = ?, year = ? WHERE id = ?",
-      ...[rules, once ?? null, month ?? null, year ?? null, id],
+      rules,
+      once ?? null,
+      month ?? null,
+      year ?? null,
+      id,
     );
   }
 }

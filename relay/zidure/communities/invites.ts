@@ -78,7 +78,9 @@ export class Invites {
     if (code.state === "used") throw new Refusal(409, "code_used");
     zidure.store.run(
       "UPDATE community_codes SET state = 'used', used_at = ?, used_by = ? WHERE hash = ?",
-      ...[now, mark, code.hash],
+      now,
+      mark,
+      code.hash,
     );
     return { days: code.days, plan: "code", price: null };
   }
@@ -104,7 +106,10 @@ export class Invites {
     for (const hash of hashes)
       zidure.store.run(
         "INSERT OR IGNORE INTO community_codes (hash, community, days, made) VALUES (?, ?, ?, ?)",
-        ...[hash, community, days, now],
+        hash,
+        community,
+        days,
+        now,
       );
   }
 
@@ -126,7 +131,10 @@ export class Invites {
     return {
       max: relay.limits.communityCodes,
       items: items.map(({ days, hash, made, state, used_at, used_by }) => ({
-        ...{ h: hash, days, state, made },
+        h: hash,
+        days,
+        state,
+        made,
         ...(used_at !== null && { used_at }),
         ...(used_by !== null && { used_by }),
       })),

@@ -33,7 +33,10 @@ export class Joining {
 
     "POST /api/echo/{echo}/join": (call) => {
       const text = (name: string) => call.body.textOrEmpty(name);
-      const [box, invite, note, plan] = [text("box"), text("invite"), text("note"), text("plan")];
+      const box = text("box");
+      const invite = text("invite");
+      const note = text("note");
+      const plan = text("plan");
       const asker = this.communities.ask(call, { by: "member", may: "anybody" }, (caller) =>
         communityStatements.joinMessage(caller, box, { code: invite, note, plan }),
       );
@@ -61,7 +64,9 @@ export class Joining {
     "POST /api/echo/{echo}/remark": (call) => {
       const { body } = call;
       const text = (name: string) => body.textOrEmpty(name);
-      const [next, box, day] = [text("new"), text("box"), text("day")];
+      const next = text("new");
+      const box = text("box");
+      const day = text("day");
       const from = new Given({ member: text("member"), day, sig: text("sig_old") });
       const { community, mark, member, token } = this.communities.ask(
         call,
@@ -123,8 +128,15 @@ export class Joining {
     const until = hasCode && paid.days > 0 ? now + paid.days * day : null;
     const { plan, price } = paid;
     this.#place(known, {
-      ...{ state: "paid", note: "", who: "[]", plan, price, until },
-      ...{ community: community.id, mark, box: asked.box },
+      state: "paid",
+      note: "",
+      who: "[]",
+      plan,
+      price,
+      until,
+      community: community.id,
+      mark,
+      box: asked.box,
     });
     return "paid";
   }

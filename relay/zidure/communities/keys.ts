@@ -13,7 +13,8 @@ export class Keys {
     "POST /api/echo/{echo}/keys": (call) => {
       const { body } = call;
       const { roster, zidure } = this.communities;
-      const [epoch, open] = [body.whole("epoch"), body.textOrEmpty("open")];
+      const epoch = body.whole("epoch");
+      const open = body.textOrEmpty("open");
       const wraps = body
         .objects("wraps", zidure.relay.limits.communityMembers)
         .map((wrap) => [wrap.textOrEmpty("member"), wrap.textOrEmpty("wrapped")] as const);
@@ -40,7 +41,9 @@ export class Keys {
       if (open)
         store.run(
           "INSERT INTO community_open_keys (community, epoch, key) VALUES (?, ?, ?)",
-          ...[community.id, epoch, open],
+          community.id,
+          epoch,
+          open,
         );
       store.run("UPDATE communities SET epoch = ?, rekey = 0 WHERE id = ?", epoch, community.id);
       return {};

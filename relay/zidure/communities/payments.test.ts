@@ -18,7 +18,9 @@ async function paidCommunity() {
   const id = echo.newId();
   const makeOne = async () =>
     new CommunityMember(new PublicUser(await device().signUp(), () => clock.now()), id);
-  const [conductor, ana, bob] = [await makeOne(), await makeOne(), await makeOne()];
+  const conductor = await makeOne();
+  const ana = await makeOne();
+  const bob = await makeOne();
   const terms = { listing: "open", join: "paid", month: 30 } as const;
   expect(await conductor.found("gardeners", terms)).toEqual(refused(403, "paid_closed"));
   await openWallet(relay);
@@ -118,7 +120,11 @@ test("earnings are final after their month, and what members took back comes off
   await conductor.decide("admit", bob);
   const statement = async () => (await conductor.list("earnings")).body.statement;
   expect(await statement()).toMatchObject({
-    ...{ balance: 48, not_final: 48, payable: 0, carried: 0, pay_from: "2031-02-15" },
+    balance: 48,
+    not_final: 48,
+    payable: 0,
+    carried: 0,
+    pay_from: "2031-02-15",
     months: [{ month: "2031-01", state: "open", net: 48, refunded: 0 }],
   });
   await clock.jump(days(4));

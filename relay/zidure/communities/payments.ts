@@ -23,7 +23,8 @@ export class Payments {
 
   readonly calls: Calls = {
     "POST /api/echo/{echo}/renew": (call) => {
-      const [code, plan] = [call.body.textOrEmpty("code"), call.body.textOrEmpty("plan")];
+      const code = call.body.textOrEmpty("code");
+      const plan = call.body.textOrEmpty("plan");
       const { community, mark, member } = this.communities.ask(
         call,
         { by: "member", may: "anybody" },

@@ -19,7 +19,8 @@ export function takeDownAll(shelf: Shelf, { community, n }: MemberRow): void {
   const posts = shelf.store.all<{ n: number }>(
     `SELECT p.n FROM community_marks k JOIN posts p ON p.pn = k.mark AND p.echo = k.community
       WHERE k.member = ? AND k.community = ? AND p.status IN ('live', 'held')`,
-    ...[n, community],
+    n,
+    community,
   );
   for (const post of shelf.each(posts)) takeDown(shelf, post);
 }

@@ -92,7 +92,8 @@ export class Posting {
     const isOpen =
       store.get(
         "SELECT 1 FROM community_open_keys WHERE community = ? AND epoch = ?",
-        ...[community.id, epoch],
+        community.id,
+        epoch,
       ) !== undefined;
     // Strangers have the key of an open community, and keep it when it closes.
     if (epoch !== community.epoch || (isOpen && community.hidden)) throw new Refusal(409, "stale_epoch");
@@ -111,7 +112,9 @@ export class Posting {
     const posted = store.get<{ n: number }>(
       `SELECT count(*) AS n FROM posts p JOIN community_marks k ON k.community = p.echo AND k.mark = p.pn
         WHERE p.echo = ? AND p.created > ? AND k.member = ?`,
-      ...[community, now - hour, n],
+      community,
+      now - hour,
+      n,
     );
     if (posted && posted.n >= relay.limits.publicPostsPerHour) throw new Refusal(429, "rate_limited");
   }
@@ -122,7 +125,18 @@ export class Posting {
     const { lastId } = store.run(
       `INSERT INTO posts (echo, id, parent, pn, sig, body, title, kind, form, media, tags, at, og, created, status, epoch,
         fc, open) VALUES (?, ?, ?, ?, ?, ?, '', 'sealed', ?, ?, '', '', ?, ?, 'new', ?, ?, ?)`,
-      ...[community.id, id, parent || null, mark, sig, sealed, form, media.join(), og, now, epoch, fc],
+      community.id,
+      id,
+      parent || null,
+      mark,
+      sig,
+      sealed,
+      form,
+      media.join(),
+      og,
+      now,
+      epoch,
+      fc,
       Number(isOpen),
     );
     for (const file of media) store.run("UPDATE media SET post = ? WHERE id = ?", lastId, file);
@@ -140,7 +154,11 @@ export class Posting {
     const { roster, zidure } = this.communities;
     const { shelf } = zidure;
     const text = (name: string) => call.body.textOrEmpty(name);
-    const [id, by, op, target, until] = [call.part(0), text("by"), text("op"), text("target"), text("until")];
+    const id = call.part(0);
+    const by = text("by");
+    const op = text("op");
+    const target = text("target");
+    const until = text("until");
     const author = op === "remove" ? shelf.post(id, target)?.pn : undefined;
     const isOwn = author !== undefined && (author === by || roster.known(id, author)?.mark === by);
     const statement = () => EchoPublicCrypto.modMessage(id, op, target, until);
@@ -182,13 +200,22 @@ export class Posting {
 /** Reads a post, and refuses one that nobody could open. */
 function readDraft(body: Given) {
   const text = (name: string) => body.textOrEmpty(name);
-  const [id, sealed, fc, og] = [text("id"), text("sealed"), text("fc"), text("og")];
+  const id = text("id");
+  const sealed = text("sealed");
+  const fc = text("fc");
+  const og = text("og");
   const media = body.has("media") ? body.texts("media", mostMedia, 40) : [];
   if (sealed.length > longestSealed) throw new Refusal(400, "too_long");
   if (!isId(id) || !/^[\w-]+$/.test(sealed) || !isKey(fc)) throw new Refusal(400, "bad_body");
   if (new Set(media).size < media.length) throw new Refusal(400, "bad_media");
   return {
-    ...{ id, sealed, fc, media, sig: text("sig"), parent: text("parent"), epoch: body.whole("epoch") },
+    id,
+    sealed,
+    fc,
+    media,
+    sig: text("sig"),
+    parent: text("parent"),
+    epoch: body.whole("epoch"),
     commitment: unb64u(fc),
     form: text("form") === "chapter" ? "chapter" : "clip",
     og: og.length <= longestTag ? og : "",

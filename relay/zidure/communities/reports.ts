@@ -32,7 +32,8 @@ export function report(communities: Communities, call: Call): Fields {
   communities.zidure.limitWrites(token);
   const post = shelf.livePost(id, call.part(1));
   if (!post) throw new Refusal(404, "no_post");
-  const [reason, note] = [body.text("reason"), body.textOrEmpty("note").slice(0, longestNote)];
+  const reason = body.text("reason");
+  const note = body.textOrEmpty("note").slice(0, longestNote);
   const member = asker?.member;
   const isMember = member?.state === "active" && !isLapsed(member, community, communities.now);
   const digest = isMember ? reporterDigest(relay.store, member, post) : null;
@@ -41,13 +42,23 @@ export function report(communities: Communities, call: Call): Fields {
   relay.disk.takeBody(call);
   const { changes } = store.run(
     "INSERT OR IGNORE INTO community_reports (community, post, reason, note, revealed, member) VALUES (?, ?, ?, ?, ?, ?)",
-    ...[id, post.n, reason, note, revealed, digest],
+    id,
+    post.n,
+    reason,
+    note,
+    revealed,
+    digest,
   );
   if (changes === 0) return {};
   // Whoever runs the relay gets it too: the staff may be whom it is about, and can drop what they have.
   store.run(
     "INSERT INTO reports (echo, post, reason, note, revealed, at) VALUES (?, ?, ?, ?, ?, ?)",
-    ...[id, post.id, reason, note, revealed, communities.now],
+    id,
+    post.id,
+    reason,
+    note,
+    revealed,
+    communities.now,
   );
   const sql = "SELECT count(*) AS n, count(member) AS members FROM community_reports WHERE post = ?";
   const { members, n } = store.get<{ n: number; members: number }>(sql, post.n) ?? { members: 0, n: 0 };
@@ -55,7 +66,8 @@ export function report(communities: Communities, call: Call): Fields {
   const isJudged = post.reports + 1 > n;
   store.run(
     "UPDATE posts SET reports = reports + 1, status = ? WHERE n = ?",
-    ...[members >= relay.limits.communityReports && !isJudged ? "held" : "live", post.n],
+    members >= relay.limits.communityReports && !isJudged ? "held" : "live",
+    post.n,
   );
   return {};
 }
@@ -75,14 +87,20 @@ export function reportsOf(store: Store, community: string): Fields[] {
     community,
   );
   return rows.map(({ id, note, pn, reason, revealed, status }) => ({
-    ...{ post: id, pn, held: status === "held", removed: status === "removed", reason, note },
+    post: id,
+    pn,
+    held: status === "held",
+    removed: status === "removed",
+    reason,
+    note,
     ...(revealed !== null && { revealed }),
   }));
 }
 
 /** The words that a reporter shows, if they are those that the author is committed to. */
 function revealedOf({ fc }: PostRow, plain: string, fk: string): string | undefined {
-  const [bytes, key] = [readBase64(plain), readBase64(fk)];
+  const bytes = readBase64(plain);
+  const key = readBase64(fk);
   if (!plain || !bytes || !key || b64u(hmacSha256(key, bytes)) !== fc) return undefined;
   const content = orNone(() => readJsonObject(fromUtf8(bytes)));
   const words = [content?.title, content?.t].filter((text) => typeof text === "string" && text !== "");

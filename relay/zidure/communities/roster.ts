@@ -52,14 +52,16 @@ export class Roster {
     return this.store.get(
       `SELECT m.* FROM community_marks k JOIN community_members m ON m.n = k.member
         WHERE k.community = ? AND k.mark = ?`,
-      ...[community, mark],
+      community,
+      mark,
     );
   }
 
   in(community: string, state: MemberRow["state"]): MemberRow[] {
     return this.store.all(
       "SELECT * FROM community_members WHERE community = ? AND state = ? ORDER BY n",
-      ...[community, state],
+      community,
+      state,
     );
   }
 
@@ -79,7 +81,9 @@ export class Roster {
     const { lastId } = this.store.run(
       `INSERT INTO community_members (community, mark, box, role, state, since, note, who)
         VALUES (?, ?, ?, 'member', 'requested', 0, '', '[]')`,
-      ...[member.community, member.mark, member.box],
+      member.community,
+      member.mark,
+      member.box,
     );
     return this.set({ ...usual, ...member, n: lastId }, {});
   }
@@ -90,7 +94,18 @@ export class Roster {
     this.store.run(
       `UPDATE community_members SET mark = ?, box = ?, role = ?, state = ?, since = ?, note = ?, who = ?, plan = ?,
         price = ?, until = ?, blocked = ? WHERE n = ?`,
-      ...[mark, box, role, state, since, note, who, plan, price, until, blocked, n],
+      mark,
+      box,
+      role,
+      state,
+      since,
+      note,
+      who,
+      plan,
+      price,
+      until,
+      blocked,
+      n,
     );
     this.store.run(
       "INSERT OR IGNORE INTO community_marks (community, mark, member) VALUES (?, ?, ?)",

@@ -87,7 +87,9 @@ export function postsBy(
   const found = store.all<Pick<PostRow, "n">>(
     `SELECT p.n FROM community_marks k JOIN posts p ON p.pn = k.mark AND p.echo = k.community
       WHERE k.member = ? AND k.community = ? AND p.n < ? AND p.status IN ('live', 'held') ORDER BY p.n DESC LIMIT ${mostOwn}`,
-    ...[n, community, Number(query.get("before") ?? Number.MAX_SAFE_INTEGER)],
+    n,
+    community,
+    Number(query.get("before") ?? Number.MAX_SAFE_INTEGER),
   );
   const posts = found.flatMap(({ n }) => store.get<PostRow>("SELECT * FROM posts WHERE n = ?", n) ?? []);
   return { posts: posts.map(sealedPost), next: found[mostOwn - 1]?.n ?? null };

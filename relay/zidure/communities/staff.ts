@@ -28,7 +28,8 @@ export class Staff {
     },
 
     "POST /api/echo/{echo}/decide": (call) => {
-      const [op, target] = [call.body.textOrEmpty("op"), call.body.textOrEmpty("member")];
+      const op = call.body.textOrEmpty("op");
+      const target = call.body.textOrEmpty("member");
       const asker = this.communities.ask(call, { may: "staff" }, (caller) =>
         communityStatements.decideMessage(caller, op, target),
       );
@@ -52,7 +53,12 @@ export class Staff {
       (id) =>
         [...this.#asking(id), ...this.communities.roster.in(id, "paid")].map(
           ({ box, mark, note, since, state, who }) => ({
-            ...{ member: mark, box, note, who: JSON.parse(who), at: since, state },
+            member: mark,
+            box,
+            note,
+            who: JSON.parse(who),
+            at: since,
+            state,
           }),
         ),
     ],

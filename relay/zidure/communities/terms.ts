@@ -18,7 +18,9 @@ const wrapForm = /^[\w-]{123}$/;
 /** How a community presents itself, as its Conductor's form sends it. */
 export function termsOf(body: Given): CommunityTerms {
   const text = (name: string) => body.textOrEmpty(name);
-  const [title, blurb, rules] = [text("title"), text("blurb"), text("rules")];
+  const title = text("title");
+  const blurb = text("blurb");
+  const rules = text("rules");
   if (!title.trim() || title !== title.trim() || !fitsIn(title, longest.title))
     throw new Refusal(400, "bad_title");
   if (isReservedName(title)) throw new Refusal(400, "reserved");

@@ -35,7 +35,8 @@ export class Members {
     "GET /api/echo/{echo}/pn/{pn}/photo": ({ parts: [echo = "", pn = ""] }) => {
       const member = this.zidure.store.get<{ photo: Uint8Array; pph: string }>(
         "SELECT photo, pph FROM members WHERE echo = ? AND pn = ? AND photo IS NOT NULL",
-        ...[echo, pn],
+        echo,
+        pn,
       );
       if (!member) throw new Refusal(404, "not_found");
       return pictureAnswer(member.photo, { etag: `"${member.pph}"` });

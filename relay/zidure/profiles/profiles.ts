@@ -29,7 +29,9 @@ export class Profiles {
       const { now, relay, shelf, shown, store } = this.zidure;
       if (body.textOrEmpty("kind") !== "voice") throw new Refusal(400, "bad_request");
       const text = (name: string) => body.textOrEmpty(name);
-      const [id, handle, key] = [text("id"), text("handle"), text("conductor_pub")];
+      const id = text("id");
+      const handle = text("handle");
+      const key = text("conductor_pub");
       if (!isKey(key) || voiceId(unb64u(key)) !== id) throw new Refusal(400, "bad_id");
       if (!handleForm.test(handle)) throw new Refusal(400, "bad_handle");
       if (isReservedName(handle)) throw new Refusal(400, "reserved");
@@ -51,7 +53,15 @@ export class Profiles {
       store.run(
         `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, box, box_sig, pav, created)
           VALUES (?, 'voice', ?, ?, ?, ?, ?, ?, ?, ?)`,
-        ...[id, handle, look.title, look.blurb, key, look.box, text("box_sig"), look.pav, now],
+        id,
+        handle,
+        look.title,
+        look.blurb,
+        key,
+        look.box,
+        text("box_sig"),
+        look.pav,
+        now,
       );
       store.run("DELETE FROM ended_profiles WHERE id = ?", id);
       return new Answer(201, shown.echo(this.zidure.echo(id)));
@@ -78,7 +88,9 @@ export class Profiles {
       const found = store.all<{ n: number }>(
         `SELECT n FROM posts WHERE echo = ? AND parent IS NULL AND status = 'live' AND kind <> 'flash'
           AND (created, n) < (?, ?) ORDER BY created DESC, n DESC LIMIT ${pageSize}`,
-        ...[voice.id, at, n],
+        voice.id,
+        at,
+        n,
       );
       const page = pageOf(store, found);
       const next = cursorAfter(page);
@@ -86,7 +98,10 @@ export class Profiles {
       const replies = store.all<{ n: number }>(
         `SELECT n FROM posts WHERE pn = ? AND parent IS NOT NULL AND status = 'live' AND kind <> 'sealed'
           AND (created, n) < (?, ?) AND (created, n) > (?, ?) ORDER BY created DESC, n DESC LIMIT ${pageSize}`,
-        ...[voice.conductor, at, n, ...(next === null ? [0, 0] : readCursor(next))],
+        voice.conductor,
+        at,
+        n,
+        ...(next === null ? [0, 0] : readCursor(next)),
       );
       const posts = [...page.rows, ...readPosts(store, replies)].sort(
         (one, other) => other.created - one.created || other.n - one.n,
@@ -113,7 +128,13 @@ export class Profiles {
       this.#expectBox(id, conductor, look.box, body);
       store.run(
         "UPDATE echoes SET title = ?, blurb = ?, box = ?, box_sig = ?, pav = ?, dm = ? WHERE id = ?",
-        ...[look.title, look.blurb, look.box, body.textOrEmpty("box_sig"), look.pav, Number(look.dm), id],
+        look.title,
+        look.blurb,
+        look.box,
+        body.textOrEmpty("box_sig"),
+        look.pav,
+        Number(look.dm),
+        id,
       );
       return shown.echo(this.zidure.echo(id));
     },
@@ -171,7 +192,10 @@ export class Profiles {
 
 function lookOf(body: Given) {
   const text = (name: string) => body.textOrEmpty(name);
-  const [title, blurb, box, pav] = [text("title"), text("blurb"), text("box"), text("pav")];
+  const title = text("title");
+  const blurb = text("blurb");
+  const box = text("box");
+  const pav = text("pav");
   if (!title.trim() || title !== title.trim() || !fitsIn(title, longest.title))
     throw new Refusal(400, "bad_title");
   if (!fitsIn(blurb, longest.blurb)) throw new Refusal(400, "bad_blurb");

@@ -35,7 +35,8 @@ export class Successions {
       if (store.get("SELECT 1 FROM retired_keys WHERE old IN (?, ?)", link.old, link.new))
         throw new Refusal(409, "moved");
       if (echo.kind === "voice" && link.old === echo.conductor) {
-        const [box, boxSig] = [body.textOrEmpty("box"), body.textOrEmpty("box_sig")];
+        const box = body.textOrEmpty("box");
+        const boxSig = body.textOrEmpty("box_sig");
         return this.#announce(echo, link, box, boxSig);
       }
       // A profile's key moves with the profile, and not at once.
@@ -65,7 +66,11 @@ export class Successions {
       const line = JSON.stringify([...JSON.parse(echo.line), JSON.parse(move.link)]);
       store.run(
         "UPDATE echoes SET conductor = ?, box = ?, box_sig = ?, line = ? WHERE id = ?",
-        ...[move.new, move.box, move.box_sig, line, echo.id],
+        move.new,
+        move.box,
+        move.box_sig,
+        line,
+        echo.id,
       );
       this.#pass(echo.conductor, move.new);
     }
@@ -83,7 +88,12 @@ export class Successions {
     if (!known)
       store.run(
         "INSERT INTO moves (echo, link, new, box, box_sig, due) VALUES (?, ?, ?, ?, ?, ?)",
-        ...[echo.id, JSON.stringify(link), link.new, box, boxSig, now + beforeMove],
+        echo.id,
+        JSON.stringify(link),
+        link.new,
+        box,
+        boxSig,
+        now + beforeMove,
       );
     return new Answer(202);
   }
@@ -98,7 +108,8 @@ export class Successions {
           posts = posts + excluded.posts, amps = amps + excluded.amps, reverbs = reverbs + excluded.reverbs,
           pav = coalesce(pav, excluded.pav), photo = iif(pph IS NULL, excluded.photo, photo),
           pph = coalesce(pph, excluded.pph)`,
-      ...[next, old],
+      next,
+      old,
     );
     store.run("DELETE FROM members WHERE pn = ?", old);
     // In communities, people change their marks in another way.

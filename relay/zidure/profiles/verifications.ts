@@ -13,7 +13,8 @@ export class Verifications {
       const { body } = call;
       const { conductor, id, verified } = this.zidure.echo(call.part(0));
       tokens.expectAttune(call.headers, id);
-      const [kind, proof] = [body.textOrEmpty("kind"), body.textOrEmpty("proof")];
+      const kind = body.textOrEmpty("kind");
+      const proof = body.textOrEmpty("proof");
       this.zidure.expectSignedToday(conductor, body, (today) =>
         EchoPublicCrypto.verifyAskMessage(id, kind, proof, today),
       );
@@ -25,7 +26,10 @@ export class Verifications {
         `INSERT INTO verifications (echo, kind, proof, state, at) VALUES (?, ?, ?, 'pending', ?)
           ON CONFLICT (echo) DO UPDATE SET kind = excluded.kind, proof = excluded.proof, state = 'pending', note = '',
             at = excluded.at, shown = 0 WHERE state <> 'pending'`,
-        ...[id, kind, proof, now],
+        id,
+        kind,
+        proof,
+        now,
       );
       return this.#statusOf(id);
     },

@@ -38,7 +38,8 @@ async function plainWallet(velm: number) {
 test("a coin counts once, however it is written, and only for what its key is worth", async () => {
   const { ask, coin, keys } = await plainWallet(10);
   expect(Object.keys(keys)).toHaveLength(12);
-  const [first, second] = [await coin(2), await coin(2)];
+  const first = await coin(2);
+  const second = await coin(2);
   const rewritten = { m: `${first.m}=`, s: ` ${first.s}==` };
   expect(await ask("deposit", { coins: [first, rewritten] })).toBe("409 spent");
   expect(await ask("deposit", { coins: [first] })).toEqual({ balance: 8 });

@@ -24,7 +24,8 @@ export class Wallets {
       const code = digestOf(call.body.textOrEmpty("token"));
       const found = store.get<{ velm: number; isMine: number | null }>(
         "SELECT velm, wallet = ? AS isMine FROM top_ups WHERE digest = ?",
-        ...[wallet, code],
+        wallet,
+        code,
       );
       if (!found) throw new Refusal(400, "bad_topup");
       if (found.isMine === 0) throw new Refusal(409, "used");
@@ -79,7 +80,8 @@ export class Wallets {
   #add(wallet: Uint8Array, velm: number): void {
     this.zidure.store.run(
       "INSERT INTO wallets (digest, velm) VALUES (?, ?) ON CONFLICT DO UPDATE SET velm = velm + excluded.velm",
-      ...[wallet, velm],
+      wallet,
+      velm,
     );
   }
 }

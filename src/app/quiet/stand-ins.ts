@@ -25,15 +25,30 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
   const { language, name: machine } = device;
   const eventLog = EventLog.inMemory({ build, clock, files, language, machine, sourceOf: () => undefined });
   return {
-    ...{ eventLog, files, jobs, log: eventLog.log },
+    eventLog,
+    files,
+    jobs,
+    log: eventLog.log,
     secrets: secretsIn(texts, secrets, shared),
     backupFolders: {
-      ...{ synced: async () => [], passFor: offline, make: offline, tryWriting: offline },
-      ...{ list: offline, store: offline, fetch: offline, readStart: offline, remove: offline },
+      synced: async () => [],
+      passFor: offline,
+      make: offline,
+      tryWriting: offline,
+      list: offline,
+      store: offline,
+      fetch: offline,
+      readStart: offline,
+      remove: offline,
     },
     archives: {
-      ...{ write: noBackups, read: noBackups, restore: noBackups, keepState: noBackups },
-      ...{ manifest: noBackups, writeDelta: noBackups, openForeign: noBackups },
+      write: noBackups,
+      read: noBackups,
+      restore: noBackups,
+      keepState: noBackups,
+      manifest: noBackups,
+      writeDelta: noBackups,
+      openForeign: noBackups,
       chainIn: async () => undefined,
     },
     vault: { put: async () => false, all: async () => [], remove: nothing },
@@ -87,7 +102,10 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
       },
       ask: () => notices.ask(),
       isShown: async () => false,
-      ...{ show: nothing, cancel: nothing, cancelAll: nothing, follow: nothing },
+      show: nothing,
+      cancel: nothing,
+      cancelAll: nothing,
+      follow: nothing,
     },
   } satisfies StandIns;
 }

@@ -119,9 +119,15 @@ test("a damaged page of an index, of the list of steps, or of what is on its way
   for (const text of texts) await a.app.outgoing.sendMessage(atA, text);
   await a.clock.settle();
   for (const name of [
-    ...["sqlite_autoindex_messages_1", "sqlite_autoindex_contacts_1", "sqlite_autoindex_sessions_1"],
-    ...["idx_messages_contact_sent", "idx_messages_number", "schema_steps", "letters"],
-    ...["opened_envelopes", "franks"],
+    "sqlite_autoindex_messages_1",
+    "sqlite_autoindex_contacts_1",
+    "sqlite_autoindex_sessions_1",
+    "idx_messages_contact_sent",
+    "idx_messages_number",
+    "schema_steps",
+    "letters",
+    "opened_envelopes",
+    "franks",
   ]) {
     await damage(b, (db) => db.get("SELECT rootpage AS page FROM sqlite_master WHERE name = ?", name));
     await a.app.outgoing.sendMessage(atA, name);

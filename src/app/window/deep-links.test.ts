@@ -9,7 +9,8 @@ const carol = "cccccccc-0000-4000-8000-000000000003";
 
 test("of the invites that come while the chats are closed the last one is taken, once", async () => {
   const [phone, a, b] = await phones(3, { registered: true });
-  const [ann, bob] = [{ accountId: idOf(a), handle: "Ann12" }, { accountId: idOf(b) }];
+  const ann = { accountId: idOf(a), handle: "Ann12" };
+  const bob = { accountId: idOf(b) };
   const { contacts, deepLinks, invites, snacks, storeBoot } = phone.app;
   await storeBoot.closeStore();
   const handled = [bob, ann, ann].map((invite) => deepLinks.handleUri(inviteUri(invite)));

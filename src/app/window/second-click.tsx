@@ -72,7 +72,8 @@ function hitBy({ target }: MouseEvent): Omit<Hit, "opened"> {
 
 function isSame(before: Hit, now: Hit): boolean {
   const element = now.element?.deref();
-  const [isElement, isName] = [before.element?.deref() === element, before.nameSum === now.nameSum];
+  const isElement = before.element?.deref() === element;
+  const isName = before.nameSum === now.nameSum;
   // Also for a way back in there, which is quick elsewhere.
   if (element?.closest("[data-once]")) return false;
   if (element?.closest("[data-quick]")) return isElement || isName;

@@ -102,7 +102,10 @@ function parseOffer(text: string, fingerprint: string): LinkOffer | undefined {
   if (shaHex(text) !== fingerprint.toLowerCase()) return undefined;
   try {
     const json = new JsonObject(JSON.parse(text));
-    const [did, dsk, dik, dspk] = [json.text("did"), json.text("dsk"), json.text("dik"), json.text("dspk")];
+    const did = json.text("did");
+    const dsk = json.text("dsk");
+    const dik = json.text("dik");
+    const dspk = json.text("dspk");
     const dkem = fromBase64(json.text("dkem"));
     const sound =
       json.get("v") === version &&
@@ -157,7 +160,8 @@ function accepted(json: JsonObject, offer: LinkOffer): LinkedPayload {
   if (json.get("v") !== version) throw new LinkRefusal("not a v3 link");
   const account = json.text("account").toLowerCase();
   const identity = linkedIdentity(json);
-  const [cert, record] = [json.object("cert"), json.object("record")];
+  const cert = json.object("cert");
+  const record = json.object("record");
   const signed = (message: Uint8Array | string, signature: unknown) =>
     signedBy(json.get("signing_key"), signature, message);
 

@@ -41,7 +41,8 @@ export interface OpenedKnock extends Hello {
 export function sealKnock(hello: Hello, own: KeyPair, { hash, knockPub }: Box3): string {
   const k = b64u(hash);
   const body = { v: 1, ...hello, k, m: b64u(macOf({ ...hello, k }, own, knockPub)) };
-  const [ephemeral, nonce] = [x25519Pair(), randomBytes(12)];
+  const ephemeral = x25519Pair();
+  const nonce = randomBytes(12);
   const key = envelopeKey(x25519Shared(ephemeral.secret, knockPub), ephemeral.pub);
   return (
     knockPrefix + b64u(concatBytes(ephemeral.pub, nonce, aesGcmSeal(key, nonce, utf8(JSON.stringify(body)))))

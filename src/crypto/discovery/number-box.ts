@@ -43,7 +43,8 @@ export function tagOf(token: string): string {
 }
 
 export function sealBox3(boxKey: Uint8Array, knockPub: Uint8Array, account: string): Uint8Array {
-  const [salt, nonce] = [randomBytes(16), randomBytes(12)];
+  const salt = randomBytes(16);
+  const nonce = randomBytes(12);
   return concatBytes(
     magic,
     nonce,

@@ -60,8 +60,16 @@ export function distributionOf({ ck0, kid, spk }: Omit<EndedChain, "at">, dev: s
 
 export function chainOutToJson({ gid, kid, ck0, ck, n, sk, spk, roster, at, to, earlier }: GroupChainOut) {
   return {
-    ...{ gid, kid, ck0: toBase64(ck0), ck: toBase64(ck), n },
-    ...{ sk: toBase64(sk), spk: toBase64(spk), roster, at, to: [...to] },
+    gid,
+    kid,
+    ck0: toBase64(ck0),
+    ck: toBase64(ck),
+    n,
+    sk: toBase64(sk),
+    spk: toBase64(spk),
+    roster,
+    at,
+    to: [...to],
     earlier: earlier.map((ended) => ({ ...distributionOf(ended, undefined), at: ended.at })),
   };
 }
@@ -70,8 +78,15 @@ export function chainOutFromJson(value: unknown): GroupChainOut {
   const json = new JsonObject(value);
   const key = (name: string) => fromBase64(json.text(name));
   return {
-    ...{ gid: json.text("gid"), kid: json.text("kid"), ck0: key("ck0"), ck: key("ck"), n: json.integer("n") },
-    ...{ sk: key("sk"), spk: key("spk"), roster: json.text("roster"), at: json.integer("at") },
+    gid: json.text("gid"),
+    kid: json.text("kid"),
+    ck0: key("ck0"),
+    ck: key("ck"),
+    n: json.integer("n"),
+    sk: key("sk"),
+    spk: key("spk"),
+    roster: json.text("roster"),
+    at: json.integer("at"),
     to: new Set(asTexts(json.get("to"))),
     earlier: asObjects(json.get("earlier")).map(endedFromJson),
   };
@@ -127,7 +142,8 @@ export class GroupChainIn implements ChainIn {
 
   static fromDistribution(gid: string, from: string, gsk: unknown, at = 0): GroupChainIn {
     const { kid, ck, spk, dev } = new JsonObject(gsk).fields;
-    const [ck0, signing] = [readBase64(ck), readBase64(spk)];
+    const ck0 = readBase64(ck);
+    const signing = readBase64(spk);
     if (typeof kid !== "string" || ck0?.length !== keySize || signing?.length !== keySize) {
       throw new Error("gsk");
     }

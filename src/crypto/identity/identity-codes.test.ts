@@ -48,7 +48,8 @@ test("a PIN is stretched at full cost, and bound to the account", async () => {
   expect(verifier).toBe(
     Buffer.from(hkdfSync("sha256", secrets, "", "velmura/pin-verifier/v1", 32)).toString("base64"),
   );
-  const [secret, salt] = [new TextEncoder().encode("1234"), identity.key("velmura/pin-salt/v1", 16)];
+  const secret = new TextEncoder().encode("1234");
+  const salt = identity.key("velmura/pin-salt/v1", 16);
   expect(jobs).toEqual([{ secret, salt, memory: 19_456, iterations: 2, parallelism: 1 }]);
   expect(argon2id({ ...(jobs[0] as Argon2Job), salt: new Uint8Array(16).fill(1) })).toEqual(
     fromHex("dc5aef0e921d3e874fa74b3c703bad2cf91bf21e8f6a9dc2a95fffb3a076cc85"),

@@ -25,7 +25,8 @@ describe("a printed recovery code", () => {
   });
 
   test("holds what was sealed, and gives back only recovery words", async () => {
-    const [right, wrong] = [await seal(words.toUpperCase()), await seal(words.replace("yellow", "year"))];
+    const right = await seal(words.toUpperCase());
+    const wrong = await seal(words.replace("yellow", "year"));
     expect(await recoveryQr.open(right, passphrase, jobs)).toBe(words);
     expect(await recoveryQr.open(wrong, passphrase, jobs)).toBeUndefined();
   });

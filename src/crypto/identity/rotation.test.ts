@@ -6,7 +6,8 @@ import { shaHex } from "../primitives/primitives.ts";
 import { VelmuraIdentity } from "./identity.ts";
 import { type RotationPlan, rotationStatement } from "./rotation.ts";
 
-const [from, to] = [VelmuraIdentity.generate(), VelmuraIdentity.generate()];
+const from = VelmuraIdentity.generate();
+const to = VelmuraIdentity.generate();
 const [oldPq, newPq] = [from, to].map((one) => mlDsa65.keygenFromSeed(one.pqSigningSeed()));
 const device = { id: "device", keys: ed25519Pair() };
 const plan: RotationPlan = { account: "ABC", seq: 1, prev: "genesis", lane: "fast", at: 9, from, to };

@@ -130,7 +130,8 @@ function parse(text: string): RotationFields | undefined {
     deviceId = "",
     atText,
   ] = fields;
-  const [seq, at] = [readInteger(seqText), readInteger(atText)];
+  const seq = readInteger(seqText);
+  const at = readInteger(atText);
   if (fields.length !== 13 || magic !== tag || !isLane(lane)) return undefined;
   if (seq === undefined || seq < 1 || at === undefined) return undefined;
   return {

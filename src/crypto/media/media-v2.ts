@@ -30,7 +30,8 @@ export async function sealMediaFile(
   const { size } = plain;
   if (size === 0) throw new Error("empty item");
   const n = mediaChunksOf(size);
-  const [key, np] = [randomBytes(32), randomBytes(8)];
+  const key = randomBytes(32);
+  const np = randomBytes(8);
   const aes = await makeAes(key);
   const digests: Uint8Array[] = [];
   for (let index = 0; index < n; index++) {

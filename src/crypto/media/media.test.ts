@@ -70,7 +70,8 @@ describe("a file sealed in chunks", () => {
 
   test("doesn't open with its chunks in another order, cut short or longer", async () => {
     const { file, key } = await sealed(3 * chunk);
-    const [first, second] = [file.bytes.slice(0, chunk + 16), file.bytes.slice(chunk + 16, 2 * (chunk + 16))];
+    const first = file.bytes.slice(0, chunk + 16);
+    const second = file.bytes.slice(chunk + 16, 2 * (chunk + 16));
     const swapped = new Memory(file.bytes.slice());
     await swapped.write(0, second);
     await swapped.write(chunk + 16, first);

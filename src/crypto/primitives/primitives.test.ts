@@ -14,7 +14,8 @@ test("keys are derived as RFC 5869 says, also with a very long info", () => {
 
 test("both sides share a secret, and a key that would make it zero is refused", () => {
   const secret = fromHex("77076d0a7318a57d3c16c17251b26645df4c3c92a97bb4e6d2d9c7d6a0c1ff2a".slice(0, 64));
-  const [a, b] = [x25519Pair(secret), x25519Pair()];
+  const a = x25519Pair(secret);
+  const b = x25519Pair();
   expect(sameBytes(x25519Shared(a.secret, b.pub), x25519Shared(b.secret, a.pub))).toBe(true);
   expect(() => x25519Shared(a.secret, new Uint8Array(32))).toThrow();
 });
@@ -26,14 +27,16 @@ test("a changed byte is noticed by seals and signatures", () => {
   expect(ed25519Verify(signature, utf8("yes!"), pair.pub)).toBe(false);
   expect(ed25519Verify(new Uint8Array(3), utf8("yes"), pair.pub)).toBe(false);
 
-  const [key, nonce] = [new Uint8Array(32), new Uint8Array(12)];
+  const key = new Uint8Array(32);
+  const nonce = new Uint8Array(12);
   const sealed = aesGcmSeal(key, nonce, utf8("hi"), utf8("for you"));
   expect(fromUtf8(aesGcmOpen(key, nonce, sealed, utf8("for you")))).toBe("hi");
   expect(() => aesGcmOpen(key, nonce, sealed, utf8("for me"))).toThrow();
 });
 
 test.each([16, 24])("a key of %i bytes is refused rather than used for a weaker AES", (size) => {
-  const [key, nonce] = [new Uint8Array(size), new Uint8Array(12)];
+  const key = new Uint8Array(size);
+  const nonce = new Uint8Array(12);
   expect(() => aesGcmSeal(key, nonce, utf8("hi"))).toThrow("AES-256 key size");
   expect(() => aesGcmOpen(key, nonce, gcm(key, nonce).encrypt(utf8("hi")))).toThrow("AES-256 key size");
 });

@@ -4,12 +4,14 @@ import { mlDsa65 } from "./post-quantum.ts";
 
 /** Whether the key has signed this. Key and signature are base64, as they travel; false for anything else. */
 export function signedBy(key: unknown, signature: unknown, message: Uint8Array | string): boolean {
-  const [pub, proof] = [readBase64(key), readBase64(signature)];
+  const pub = readBase64(key);
+  const proof = readBase64(signature);
   return !!pub && !!proof && ed25519Verify(proof, asBytes(message), pub);
 }
 
 /** The same for post-quantum keys. */
 export function pqSignedBy(key: unknown, signature: unknown, message: Uint8Array, context: string): boolean {
-  const [pub, proof] = [readBase64(key), readBase64(signature)];
+  const pub = readBase64(key);
+  const proof = readBase64(signature);
   return !!pub && !!proof && mlDsa65.verify(pub, message, proof, context);
 }

@@ -14,7 +14,8 @@ import { concatBytes, hkdf, hmacSha256, x25519Pair, x25519Shared } from "./primi
 // Stored sessions and signatures were made with the @noble libraries, so libsodium is held against them.
 
 const { Point } = ed25519;
-const [prime, order] = [Point.Fp.ORDER, Point.Fn.ORDER];
+const prime = Point.Fp.ORDER;
+const order = Point.Fn.ORDER;
 const bytes = (value: bigint) => numberToBytesLE(value, 32);
 const seeded = (name: string, length = 32) => hkdf(utf8(name), "", length);
 const seeds = Array.from({ length: 8 }, (_, index) => seeded(`seed ${index}`));
@@ -45,7 +46,8 @@ test("X25519 gives the same secrets, and refuses keys of low order in each of th
 test("Ed25519 gives the same keys and signatures, also for a message that makes the memory grow", () => {
   for (const [index, seed] of seeds.entries()) {
     const text = new Uint8Array(index === 7 ? 5_000_000 : index * 50).fill(index);
-    const [{ pub }, signature] = [ed25519Pair(seed), ed25519Sign(text, seed)];
+    const { pub } = ed25519Pair(seed);
+    const signature = ed25519Sign(text, seed);
     expect([pub, signature]).toEqual([ed25519.getPublicKey(seed), ed25519.sign(text, seed)]);
     expect(ed25519Verify(signature, text, pub)).toBe(true);
   }
@@ -57,9 +59,12 @@ function crafted(secret: bigint, pub: Uint8Array, nonce: bigint, r: Uint8Array) 
   return [concatBytes(r, bytes((nonce + challenge * secret) % order)), pub] as const;
 }
 
-const [secret, nonce] = [1234567n, 7654321n];
-const [keyPoint, noncePoint] = [Point.BASE.multiply(secret), Point.BASE.multiply(nonce)];
-const [key, r] = [keyPoint.toBytes(), noncePoint.toBytes()];
+const secret = 1234567n;
+const nonce = 7654321n;
+const keyPoint = Point.BASE.multiply(secret);
+const noncePoint = Point.BASE.multiply(nonce);
+const key = keyPoint.toBytes();
+const r = noncePoint.toBytes();
 const [good] = crafted(secret, key, nonce, r);
 const torsion = ED25519_TORSION_SUBGROUP.map((hex) => Point.fromHex(hex));
 const lowOrder = torsion.map((point) => point.toBytes());
@@ -107,14 +112,16 @@ test.each<[string, boolean, (readonly [Uint8Array, Uint8Array])[]]>([
 
 test("HMAC and HKDF are the same, for keys and results shorter and longer than a block", () => {
   for (const length of [0, 1, 32, 64, 65, 1_700]) {
-    const [key, data] = [new Uint8Array(length).fill(7), new Uint8Array(1_700 - length).fill(9)];
+    const key = new Uint8Array(length).fill(7);
+    const data = new Uint8Array(1_700 - length).fill(9);
     expect(hmacSha256(key, data)).toEqual(hmac(sha256, key, data));
     expect(hkdf(key, data, length + 1, key)).toEqual(formerHkdf(sha256, key, key, data, length + 1));
   }
 });
 
 test("ML-KEM-768 gives the same keys and secrets, and refuses the same keys", () => {
-  const [seed, coins] = [seeded("kem", 64), seeded("coins")];
+  const seed = seeded("kem", 64);
+  const coins = seeded("coins");
   const { ek, dk } = mlKem768.keygenFromSeed(seed);
   const { ct, ss } = mlKem768.encaps(ek, { coins });
   expect({ publicKey: ek, secretKey: dk }).toEqual(ml_kem768.keygen(seed));

@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import { copyResend } from "./copy-resend.ts";
 
 test("copies are sent again from a time that can be true, and the newest fifty of them", () => {
-  const [now, window, late] = [10_000_000, 5_000_000, 900_000];
+  const now = 10_000_000;
+  const window = 5_000_000;
+  const late = 900_000;
   const floors = [0, -1, "9", now + late + 1, now + late, now + 0.5, 1].map((value) =>
     copyResend.floorOf(value, now, window),
   );

@@ -9,7 +9,8 @@ describe("franking", () => {
   const stamp = ',"v":1,"fr":{"k":"K","t":"T","b":"B","s":"S"}}';
 
   test("binds a message to both accounts in a way that the abuse desk can check", () => {
-    const [sender, desk] = [x25519Pair(), x25519Pair()];
+    const sender = x25519Pair();
+    const desk = x25519Pair();
     const key = frank.bindKey(sender, desk.pub, "k1");
     expect(frank.bindKey(desk, sender.pub, "k1")).toEqual(key);
     const tag = frank.bindTag(key, { abuseKeyId: "k1", from: "a", to: "b" }, utf8("T"));

@@ -81,7 +81,8 @@ function holds(body: string): boolean | undefined {
 
 /** The desk's check: whether the holder of this bind key has sent this very body to this recipient. */
 function proves({ p, k, t, b, s }: FrankMaterial, key: Uint8Array, parties: Parties): boolean {
-  const [ownKey, tag] = [readBase64(k), readBase64(s)];
+  const ownKey = readBase64(k);
+  const tag = readBase64(s);
   if (!ownKey || !tag || b !== parties.abuseKeyId) return false;
   const commitment = hmacSha256(ownKey, utf8(p));
   return toBase64(commitment) === t && sameBytes(bindTag(key, parties, commitment), tag);

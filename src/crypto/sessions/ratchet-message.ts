@@ -54,7 +54,8 @@ export class MessageCipher {
   seal(messageKey: Uint8Array, h: RatchetHeader, plain: Uint8Array): RatchetMessage {
     const nonce = randomBytes(12);
     const sealed = aesGcmSeal(hkdf(messageKey, aeadLabel), nonce, plain, this.#aad(h));
-    const [ct, mac] = [sealed.subarray(0, -tagSize), sealed.subarray(-tagSize)];
+    const ct = sealed.subarray(0, -tagSize);
+    const mac = sealed.subarray(-tagSize);
     return { h, n: toBase64(nonce), ct: toBase64(ct), mac: toBase64(mac) };
   }
 

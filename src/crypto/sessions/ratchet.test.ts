@@ -11,7 +11,9 @@ beforeEach(() => pair(true));
 
 test.each([true, false])("late and overtaken messages open in any order (post-quantum: %s)", (pq) => {
   pair(pq);
-  const [zero, one, two] = [write(a, "0"), write(a, "1"), write(a, "2")];
+  const zero = write(a, "0");
+  const one = write(a, "1");
+  const two = write(a, "2");
   expect([zero, two].map((message) => read(b, message))).toEqual(["0", "2"]);
   // The chain moves on, and both sides come back from storage, before the late one arrives.
   expect(read(a, write(b, "answer"))).toBe("answer");

@@ -14,7 +14,9 @@ const labels = {
 const prefixLength = 4;
 const packedBody = 2;
 const { ekBytes, ctBytes } = mlKem1024.params;
-const [keySize, nonceSize, tagSize] = [32, 12, 16];
+const keySize = 32;
+const nonceSize = 12;
+const tagSize = 16;
 const overhead = keySize + ctBytes + nonceSize + tagSize;
 
 type Prefix = keyof typeof labels;
@@ -108,7 +110,8 @@ function openFor(text: string, keys: OpeningKeys, to: string): SealedContent | u
     const sealed = fromBase64(stripPv(text).slice(prefixLength));
     if (sealed.length < overhead) return undefined;
     const reader = new ByteReader(sealed);
-    const [ephemeral, ct] = [reader.take(keySize), reader.take(ctBytes)];
+    const ephemeral = reader.take(keySize);
+    const ct = reader.take(ctBytes);
     const shared = concatBytes(
       x25519Shared(keys.identity.secret, ephemeral),
       mlKem1024.decaps(ct, keys.kemSecret),

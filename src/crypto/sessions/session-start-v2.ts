@@ -79,7 +79,8 @@ export async function respondV2(
   const { message } = envelope;
   if (message.h.pqk === undefined) throw new Error("v2_no_pq_ratchet");
   const ek = fields.text("ek");
-  const [identity, ephemeral] = [fromBase64(ik), fromBase64(ek)];
+  const identity = fromBase64(ik);
+  const ephemeral = fromBase64(ek);
   if (identity.length !== 32 || ephemeral.length !== 32) throw new Error("v2_keys");
 
   const agreed = answerAgreement(agreementLabel, own, identity, ephemeral);

@@ -55,8 +55,10 @@ export async function respond(
 ): Promise<{ ik: string; plaintext: Uint8Array; session: RatchetSession }> {
   if (envelope.type !== "pkm") throw new Error("not a prekey message");
   const { fields, message } = envelope;
-  const [ik, ek] = [fields.text("ik"), fields.text("ek")];
-  const [otk, pqct] = [fields.integerOrNone("otk"), fields.textOrNone("pqct")];
+  const ik = fields.text("ik");
+  const ek = fields.text("ek");
+  const otk = fields.integerOrNone("otk");
+  const pqct = fields.textOrNone("pqct");
   const signed =
     fields.get("dspk") === true ? identity.deviceSignedPreKeyPair() : identity.signedPreKeyPair();
   const own = {

@@ -26,10 +26,8 @@ class Device {
 
   constructor(readonly id: string) {
     this.identity.deviceSeed = randomBytes(32);
-    const [identity, signed] = [
-      this.identity.deviceIdentityKeyPair(),
-      this.identity.deviceSignedPreKeyPair(),
-    ];
+    const identity = this.identity.deviceIdentityKeyPair();
+    const signed = this.identity.deviceSignedPreKeyPair();
     const msg = deviceCertMsg.cert({
       account: id,
       deviceId: id,
@@ -85,7 +83,8 @@ class Device {
 }
 
 test.each(starts)("two devices talk, started as %s", async (how) => {
-  const [a, b] = [new Device("a"), new Device("b")];
+  const a = new Device("a");
+  const b = new Device("b");
   await a.start(b, how);
   const first = a.write("hello");
   const second = a.write("are you there?");
@@ -108,7 +107,8 @@ test.each(starts)("two devices talk, started as %s", async (how) => {
 });
 
 test("what starts no session is refused, and says why", async () => {
-  const [a, b] = [new Device("a"), new Device("b")];
+  const a = new Device("a");
+  const b = new Device("b");
   await a.start(b, "ML-KEM-1024");
   const { fields } = a.write("hello").fields;
   const cases: [string, object][] = [
@@ -129,10 +129,12 @@ test.each<[Start, Start, "a" | "b"]>([
   ["ML-KEM-1024", "version 2", "b"],
   ["version 2", "version 2", "a"],
 ])("two that start at once, as %s and as %s, both keep the session of %s", async (mine, theirs, winner) => {
-  const [a, b] = [new Device("a"), new Device("b")];
+  const a = new Device("a");
+  const b = new Device("b");
   await a.start(b, mine);
   await b.start(a, theirs);
-  const [fromA, fromB] = [a.write("from a"), b.write("from b")];
+  const fromA = a.write("from a");
+  const fromB = b.write("from b");
   for (const [me, peer, envelope] of [
     [a, b, fromB],
     [b, a, fromA],
@@ -157,7 +159,8 @@ test.each<[Start, Start, "a" | "b"]>([
 });
 
 test("a session that was heard, is old or is being replaced gives way to the peer's", async () => {
-  const [a, b] = [new Device("a"), new Device("b")];
+  const a = new Device("a");
+  const b = new Device("b");
   await a.start(b, "classic");
   const ek = a.session.made?.ek;
   const keeps = (more: Partial<Crossing> = {}) =>
@@ -193,7 +196,8 @@ test("a session that was heard, is old or is being replaced gives way to the pee
 });
 
 test("a certified start is refused for whatever doesn't fit its certificates", async () => {
-  const [a, b] = [new Device("a"), new Device("b")];
+  const a = new Device("a");
+  const b = new Device("b");
   await a.start(b, "version 2");
   const { fields } = a.write("hello").fields;
   const msg = fields.msg as { h: object };

@@ -64,7 +64,8 @@ test("damaged and hostile bytes are refused", () => {
 });
 
 test("an envelope that starts a session still travels packed, whether its text is short or long", async () => {
-  const [alice, bob] = [VelmuraIdentity.generate(), VelmuraIdentity.generate()];
+  const alice = VelmuraIdentity.generate();
+  const bob = VelmuraIdentity.generate();
   const pair = await pqPrekey.keyPair(bob);
   const keys = {
     identity: bob.identityPub,

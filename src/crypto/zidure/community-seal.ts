@@ -91,7 +91,8 @@ function openPost(
 
 /** Files may be large, so this uses WebCrypto, which doesn't block the page. */
 async function sealFile(plain: Uint8Array): Promise<{ key: Uint8Array; sealed: Uint8Array }> {
-  const [key, nonce] = [randomBytes(keySize), randomBytes(nonceSize)];
+  const key = randomBytes(keySize);
+  const nonce = randomBytes(nonceSize);
   const aes = await NativeAes.of(key);
   return { key, sealed: tagToFront(concatBytes(nonce, await aes.seal(nonce, plain))) };
 }

@@ -130,7 +130,9 @@ test.each([
 ])("%s is in week %s", (at, week) => expect(echo.isoWeek(Date.parse(at))).toBe(week));
 
 test("a profile's key is the one that its first key leads to, and no other", () => {
-  const [first, second, thief] = [keyOf("a"), keyOf("b"), keyOf("c")];
+  const first = keyOf("a");
+  const second = keyOf("b");
+  const thief = keyOf("c");
   const handOver = (from: typeof first, to: typeof first) => {
     const text = `velmura-echo-succession-v1|${first.id}|${from.pub}|${to.pub}`;
     return { old: from.pub, new: to.pub, sig_old: from.sign(text), sig_new: to.sign(text) };

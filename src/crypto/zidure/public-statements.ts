@@ -72,10 +72,9 @@ export const EchoPublicCrypto = {
     { blurb, box, dm, pav = "", title }: VoiceLook & { readonly dm: boolean },
     day: string,
   ) =>
-    [
-      ...["velmura-voice-profile-v1", voice, shaHex(title), shaHex(blurb)],
-      ...[box, pav, dm ? "1" : "0", day],
-    ].join("|"),
+    ["velmura-voice-profile-v1", voice, shaHex(title), shaHex(blurb), box, pav, dm ? "1" : "0", day].join(
+      "|",
+    ),
   voiceBoxMessage,
   voiceDeleteMessage: (voice: string, day: string) => ["velmura-voice-delete-v1", voice, day].join("|"),
   inboxMessage: (voice: string, day: string) => ["velmura-voice-inbox-v1", voice, day].join("|"),

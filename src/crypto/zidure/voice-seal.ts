@@ -11,7 +11,9 @@ import {
   x25519Shared,
 } from "../primitives/primitives.ts";
 
-const [keySize, nonceSize, tagSize] = [32, 12, 16];
+const keySize = 32;
+const nonceSize = 12;
+const tagSize = 16;
 
 /** Seals a request to the holder of a public profile's inbox. Both sides name the profile as the context. */
 export const voiceSeal = { seal, open };

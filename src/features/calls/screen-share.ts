@@ -110,7 +110,8 @@ export class ScreenShare {
 
   #watchFrames(frames: number): void {
     const { call, lane } = this;
-    let [seconds, before] = [0, frames];
+    let seconds = 0;
+    let before = frames;
     const watch = call.clock.every(1000, async () => {
       const now = await call.step(lane.framesEncoded());
       const flows = now > before;

@@ -38,15 +38,17 @@ export function MessageCards() {
       {conversation.messages.map((message) => (
         <Bubble
           key={message.id}
-          {...{
-            conversation,
-            message,
-            album: undefined,
-            albumCount: 0,
-            albumGone: 0,
-            onLongPress: undefined,
-          }}
-          {...{ highlighted: false, searchHit: false, selecting: false, onReply: nothing, onJumpTo: nothing }}
+          conversation={conversation}
+          message={message}
+          album={undefined}
+          albumCount={0}
+          albumGone={0}
+          onLongPress={undefined}
+          highlighted={false}
+          searchHit={false}
+          selecting={false}
+          onReply={nothing}
+          onJumpTo={nothing}
         />
       ))}
     </div>

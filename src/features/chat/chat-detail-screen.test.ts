@@ -102,7 +102,8 @@ test("in a very wide window, a question, its answer and the field stand in one c
     const { x = 0, width = 0 } = (await element.boundingBox()) ?? {};
     return { left: x, right: x + width };
   };
-  const [question, answer] = [await edges(bubble("Where")), await edges(bubble("Here"))];
+  const question = await edges(bubble("Where"));
+  const answer = await edges(bubble("Here"));
   const field = await edges(page.getByRole("textbox", { name: "Message", exact: true }));
   expect(question.right - question.left).toBeLessThan(800);
   expect(answer.right - question.left).toBeLessThan(1100);

@@ -14,7 +14,8 @@ function timesTold({ log }: Phone): number {
 
 test("only those who may write learn of the devices", async () => {
   const [a, b] = await phones(2, { registered: true });
-  const [mine, theirs] = [a.app.relayAccountId ?? "", b.app.relayAccountId ?? ""];
+  const mine = a.app.relayAccountId ?? "";
+  const theirs = b.app.relayAccountId ?? "";
   await write(b, a, "who are you?");
   expect(a.app.requests.isRequest(theirs)).toBe(true);
   a.relay.test.received.length = 0;

@@ -15,8 +15,11 @@ export async function sendDeviceSet(app: AppState, toPeer?: string): Promise<boo
   const entries = devices.speaking
     .filter(({ device_pub }) => device_pub)
     .map(({ device_id, device_pub, is_primary, spk, spk_sig }) => ({
-      ...{ id: device_id, pub: device_pub, primary: is_primary },
-      ...{ spk, spk_sig },
+      id: device_id,
+      pub: device_pub,
+      primary: is_primary,
+      spk,
+      spk_sig,
     }));
   if (!relayChannel || entries.length === 0) return false;
   const known = new Set([

@@ -105,7 +105,14 @@ test("a holder renews the certificates of devices that it let in, and of no othe
   const { device_id, device_pub, label, signature, spk, spk_sig, cert } = spy.record({ role: "linked" });
   a.relay.store.run(
     "INSERT INTO devices VALUES (?, ?, ?, ?, ?, 0, 'linked', 0, ?, ?, ?, 0, 0, 0)",
-    ...[spy.account.id, device_id, device_pub, signature, label, spk, spk_sig, JSON.stringify(cert)],
+    spy.account.id,
+    device_id,
+    device_pub,
+    signature,
+    label,
+    spk,
+    spk_sig,
+    JSON.stringify(cert),
   );
   await a.app.devices.refreshDevices();
   expect(listOf(a)?.certs.has(device_id)).toBe(false);

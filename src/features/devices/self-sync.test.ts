@@ -203,7 +203,8 @@ test("what was written after the data folder was set back reaches a device that 
 
 test("copies go again to the device that has missed them alone, once there is room, and not into a chat deleted there", async () => {
   const { a, b } = await friends();
-  const [tablet, laptop] = [await a.another(), await a.another()];
+  const tablet = await a.another();
+  const laptop = await a.another();
   await a.clock.skip(minutes(1));
   await say(a, b, "one");
   await a.clock.skip(seconds(5));
@@ -264,7 +265,8 @@ test("a stranger's message that may be seen once can't be opened again on anothe
 
 test("what a lost laptop made another computer believe never goes to the friend", async () => {
   const { a, b } = await friends();
-  const [laptop, desktop] = [await a.another(), await a.another()];
+  const laptop = await a.another();
+  const desktop = await a.another();
   await a.app.accountPin.setVelmuraPin("314159");
   for (const { app } of [laptop, desktop]) await app.accountPin.confirmVelmuraPin("314159");
   // A newcomer can't say that another device is lost.

@@ -41,7 +41,9 @@ test("in a window, a pack is got from the empty tray, and a reaction is found, s
   // The friend sends one of a pack that isn't here: a click fetches it.
   await publishReactions(relay, 1, "moods");
   await friend.app.faces.expressions.sendExpression(friend.chat, {
-    ...{ packId: "moods", templateId: "wave", identity: "nubix" },
+    packId: "moods",
+    templateId: "wave",
+    identity: "nubix",
   });
   await page.getByText('A reaction from the "moods" pack — tap to get it').click();
   await page.getByTestId("pack-moods").waitFor();
@@ -55,7 +57,9 @@ test("in a window, a pack is got from the empty tray, and a reaction is found, s
   await page.getByRole("img", { name: "Reaction: wave" }).locator("[data-moves=true]").waitFor();
   // The old frames stay until the new ones are there, and nothing else comes in between.
   const colours = new Set<string>();
-  const [red, green, blue] = ["220,60,60", "40,160,90", "60,90,220"];
+  const red = "220,60,60";
+  const green = "40,160,90";
+  const blue = "60,90,220";
   await expect
     .poll(async () => {
       colours.add(await bubble.locator("canvas").evaluate(cornerOf));

@@ -29,7 +29,8 @@ test.each([
   expect(storySnip({ kind, body } as StoryItem)).toBe(quote);
 });
 
-const [minute, hour] = [60_000, 3_600_000];
+const minute = 60_000;
+const hour = 3_600_000;
 
 test.each([
   [-minute, "Just now", "Just now"],

@@ -34,7 +34,13 @@ export function DetailPane({ wide }: { wide: boolean }) {
       data-testid={id && `pane-${id}`}
     >
       {conversation ? (
-        <OpenChat key={id} {...{ conversation, dropped, jumpToId, replyTo }} />
+        <OpenChat
+          key={id}
+          conversation={conversation}
+          dropped={dropped}
+          jumpToId={jumpToId}
+          replyTo={replyTo}
+        />
       ) : (
         <DetailPlaceholder />
       )}

@@ -14,7 +14,8 @@ const listWidth = (page: Page) => page.getByTestId("desktop-master").evaluate((l
 test("what is typed before the code of the first chat is there stands in its field, and in no other", async () => {
   const home = await atHome({ width: 1280, height: 800 });
   const { page } = home;
-  const [bea, cem] = [await friendOf(home, "Bea"), await friendOf(home, "Cem")];
+  const bea = await friendOf(home, "Bea");
+  const cem = await friendOf(home, "Cem");
   const open = ({ chatId }: typeof bea) => page.getByTestId(`chat-${chatId}`).click();
   const arrives = Promise.withResolvers<void>();
   await page.route(/chat-detail-screen/, async (route) => {

@@ -142,9 +142,12 @@ export class Home extends Family {
   watchUser(): () => boolean {
     const { pages } = this.app;
     const topPage = () => pages.stack.at(-1) ?? pages.inArea(pages.area).at(-1);
-    const [pane, page, { changes }] = [this.pane?.id, topPage(), this.drafts];
+    const pane = this.pane?.id;
+    const page = topPage();
+    const { changes } = this.drafts;
     return () => {
-      const [paneNow, pageNow] = [this.pane?.id, topPage()];
+      const paneNow = this.pane?.id;
+      const pageNow = topPage();
       const isElsewhere = (paneNow && paneNow !== pane) || (pageNow && pageNow !== page);
       return !isElsewhere && this.drafts.changes === changes;
     };

@@ -26,7 +26,10 @@ test("the licences are those of the page, the host, the fonts and the emoji, and
   await page.getByText("SIL OPEN FONT LICENSE").waitFor();
   const names = await page.locator("summary > :first-child").allTextContents();
   expect(names.filter((name) => /^(react|ws)$|emoji|vitest|typescript/i.test(name))).toEqual([
-    ...["emojibase-data", "Noto Color Emoji", "react", "ws"],
+    "emojibase-data",
+    "Noto Color Emoji",
+    "react",
+    "ws",
   ]);
 });
 

@@ -26,7 +26,10 @@ export function Sounds() {
   const [chosen, choose] = useState("Chime");
   const [playing, play] = useState<string>();
   const row = (label: string) => ({
-    ...{ group: "sounds", label, selected: label === chosen, playing: label === playing },
+    group: "sounds",
+    label,
+    selected: label === chosen,
+    playing: label === playing,
     onTap: () => choose(label),
   });
   const listen = (label: string) => () => play(label === playing ? undefined : label);

@@ -316,13 +316,11 @@ export class Notices extends Door {
     const { count, heard, jumpWire } = notice;
     const shown = await program.push.showNewMessage(
       {
-        ...{
-          id: messagePayload(chat),
-          slot,
-          payload: messagePayload(chat, jumpWire),
-          picture,
-          silent: heard,
-        },
+        id: messagePayload(chat),
+        slot,
+        payload: messagePayload(chat, jumpWire),
+        picture,
+        silent: heard,
         title: contacts.contactDisplay(contact),
         body: bodyOf(notice, program.lang),
       },

@@ -77,7 +77,9 @@ export class Previews {
   async #look(cards: NativeCards) {
     const writers = new Map<string, { last: number; notice: ChatNotice }>();
     const others = { count: 0, last: 0 };
-    let [after, count, isCut] = [this.#after, 0, true];
+    let after = this.#after;
+    let count = 0;
+    let isCut = true;
     for (let pages = 0; isCut && pages < mostPages; pages++) {
       const page = await this.#waiting(cards, after);
       if (page === "refused") return undefined;
@@ -138,7 +140,8 @@ function numberOf({ id }: Json): number {
 
 /** Whose key fits. Only that person has it. */
 function opened({ pv, seal }: Json, { peers }: NativeCards): { account?: string; text?: string } {
-  const [box, digest] = [asText(pv), asText(seal)];
+  const box = asText(pv);
+  const digest = asText(seal);
   if (!box || !digest || !/^[0-9a-f]{64}$/.test(digest)) return {};
   for (const [account, { k = "" }] of Object.entries(peers)) {
     for (const key of k.split(" ")) {

@@ -110,7 +110,11 @@ export class PushService {
     const { lang } = this;
     const id = ringIdFor(cid);
     return this.showResilient("ring", {
-      ...{ id, slot, silent, stays: true, ...(tone && { sound: SoundChoice.source(tone) }) },
+      id,
+      slot,
+      silent,
+      stays: true,
+      ...(tone && { sound: SoundChoice.source(tone) }),
       payload: video ? `${id}:video` : id,
       ...(declined && { chosen: (action) => action === "decline" && declined() }),
       title: name ?? lang.tx("Velmura call"),

@@ -108,7 +108,7 @@ test("what the system may not show, the window shows until it is answered, and a
   await phone.app.appLock.unlock();
   await phone.clock.settle();
   expect(due()).toBe("Pay Ada");
-  const [first] = [phone.app.notices.due];
+  const first = phone.app.notices.due;
   if (first) await phone.app.notices.openDue(first);
   expect([phone.app.pings.takeNavToPing(), due()]).toEqual([first?.id.slice("ping:".length), "Call Ben"]);
   await phone.restart();

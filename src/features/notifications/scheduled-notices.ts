@@ -90,7 +90,9 @@ export class ScheduledNotices {
     const name = ping.name.trim();
     const lockedTitle = "Pinging you to act";
     return this.#schedule("ping", {
-      ...{ id: pingPrefix + ping.id, at: ping.at, lockedTitle },
+      id: pingPrefix + ping.id,
+      at: ping.at,
+      lockedTitle,
       title: name ? ["Pinging you to act · {0}", name] : lockedTitle,
       body: ["{0}", ping.action.trim() || name],
       lockedBody: "Open Velmura to read it",
@@ -125,8 +127,11 @@ export class ScheduledNotices {
     const { platform, push, secureStore, slot } = this.parts;
     const all = calls.map(
       (call): ScheduledNotice => ({
-        ...{ ...call, id: callPrefix + call.id },
-        ...{ body: "", lockedTitle: "VidovAr", lockedBody: "" },
+        ...call,
+        id: callPrefix + call.id,
+        body: "",
+        lockedTitle: "VidovAr",
+        lockedBody: "",
       }),
     );
     try {

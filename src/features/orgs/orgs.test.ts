@@ -60,9 +60,11 @@ test("an admin can tell somebody who came back without their words from who they
   const lang = new Lang();
   const since = (month: number, handle?: string) => ({
     ...bea(`mark ${month}`, x25519Pair()),
-    ...{ handle, joinedAt: new Date(2026, month - 1, 5).getTime() },
+    handle,
+    joinedAt: new Date(2026, month - 1, 5).getTime(),
   });
-  const [before, now] = [since(3, "bea"), since(9, "bea_two")];
+  const before = since(3, "bea");
+  const now = since(9, "bea_two");
   const told = (people: (typeof now)[]) =>
     [whichOne(now, people, lang), personFacts(now, people, lang)].map((words) => words && lang.say(words));
   expect(told([now])).toEqual(["They have been in the organisation since 5 Sep 2026.", ":bea_two"]);

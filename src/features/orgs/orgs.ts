@@ -233,8 +233,10 @@ export class Orgs extends Door {
     if (!membership) return told;
     const pairs = this.pairsFor(membership.id);
     const admission = pairs && {
-      ...{ id: membership.id, sector: membership.sector },
-      ...{ dirKey: b64u(membership.dirKey), pairs: writePairs(pairs) },
+      id: membership.id,
+      sector: membership.sector,
+      dirKey: b64u(membership.dirKey),
+      pairs: writePairs(pairs),
     };
     // Another device's key may win until the organisation has taken this one's.
     const archiveKey = membership.escrowed ? this.archiveKey : undefined;

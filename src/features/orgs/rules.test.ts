@@ -69,7 +69,8 @@ test("what may not be forwarded out reaches a colleague, and no group with one o
   const [a, colleague, outsider] = await phones(3, { registered: true });
   await a.app.contacts.addContact("Cora", "", idOf(colleague));
   await a.app.contacts.addContact("Otto", "", idOf(outsider));
-  const [inside, mixed] = [await makeGroup(a, [colleague], "Us"), await makeGroup(a, [colleague, outsider])];
+  const inside = await makeGroup(a, [colleague], "Us");
+  const mixed = await makeGroup(a, [colleague, outsider]);
   await putUnderRules(a, { forward_out: false }, { peers: [idOf(colleague)] });
   const conversation = chatOf(a, outsider);
   const message = await say(a, outsider, "The figures");

@@ -79,7 +79,10 @@ export function boxesOf(at: number, now: number) {
     options: number[],
     more: Partial<MomentBox> = {},
   ): MomentBox => ({
-    ...{ title, options, value: parts[part], labelOf: String },
+    title,
+    options,
+    value: parts[part],
+    labelOf: String,
     choose: (option) => withParts(at, { [part]: option }),
     ...more,
   });

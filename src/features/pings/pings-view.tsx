@@ -27,7 +27,7 @@ export function PingsView({ section }: { section: PingsSection }) {
     <>
       {section.handles.size > 0 && <HandlesLine section={section} />}
       {shown.length > 0 ? (
-        <Groups {...{ section, shown }} />
+        <Groups section={section} shown={shown} />
       ) : (
         <div className={screen.empty}>
           <IconOrb name="notificationsActive" size={64} />
@@ -76,7 +76,8 @@ function Groups({ section: { grouping, highlightId }, shown }: { section: PingsS
           {pings.map((ping) => (
             <CardTint key={ping.id} tint={tint}>
               <PingCard
-                {...{ now, ping }}
+                now={now}
+                ping={ping}
                 highlighted={ping.id === highlightId}
                 onTap={() => attempt(here, () => showPingDetail(here, ping, openMessage))}
               />

@@ -127,7 +127,8 @@ test("a ping that the disk doesn't take isn't shown as set, and one that it does
 
 test("a ping that was deleted or done right before the end doesn't remind", async () => {
   const { add, phone, reminded } = await withPings();
-  const [rent, milk] = [await add("Rent"), await add("Milk")];
+  const rent = await add("Rent");
+  const milk = await add("Milk");
   void phone.app.pings.deletePing(rent);
   void phone.app.pings.setPingDone(milk, true);
   await phone.app.until(() => phone.app.pings.pings.every(({ done }) => done));

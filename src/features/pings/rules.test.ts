@@ -51,15 +51,13 @@ test.each([
 });
 
 const ping = (id: string, day: string, more: Partial<Ping>): Ping => ({
-  ...{
-    id,
-    name: "",
-    action: "",
-    at: at(`2027-03-${day}T09:00`),
-    createdAt: 0,
-    conversationId: "c1",
-    done: false,
-  },
+  id,
+  name: "",
+  action: "",
+  at: at(`2027-03-${day}T09:00`),
+  createdAt: 0,
+  conversationId: "c1",
+  done: false,
   ...more,
 });
 const pings = [

@@ -49,7 +49,11 @@ export function usePingsSection(hub: DataHubController, isShown: boolean): Pings
 
   return {
     ...choices,
-    ...{ all, choose, highlightId, query, scope },
+    all,
+    choose,
+    highlightId,
+    query,
+    scope,
     count: pingsShown(all, { ...usual, query: "", scope }).length,
     ...(scope !== undefined && {
       handles: usual.handles,

@@ -31,10 +31,12 @@ async function notebookOf(phone: Phone, other: Phone) {
 
 test("loaded entries of every notebook follow an edit, an unsend, a deletion past its undo and a cleared chat", async () => {
   const { a, b, atA, atB } = await friends();
-  const [edited, unsent] = [await say(a, b, "one"), await say(a, b, "two")];
+  const edited = await say(a, b, "one");
+  const unsent = await say(a, b, "two");
   const own = await say(b, a, "three");
   await say(b, a, "four");
-  const [first, second] = [await notebookOf(b, a), await notebookOf(b, a)];
+  const first = await notebookOf(b, a);
+  const second = await notebookOf(b, a);
   for (const message of atB.messages) {
     expect(await Promise.all([first, first, second].map(({ file }) => file(message)))).toEqual([
       true,
@@ -71,7 +73,8 @@ test("whoever is about to delete messages is told what never leaves, and what a 
   const [first, second] = atB.messages as [Message, Message];
   await file(first);
   b.wire.refuse();
-  const [third, fourth] = [await say(b, a, "three"), await say(b, a, "four")];
+  const third = await say(b, a, "three");
+  const fourth = await say(b, a, "four");
   const told = (messages?: Message[]) => lossesWith(b.app, [{ chat: atB.contact.id, messages }]);
   const filed = "What you filed from this in a Reruv is removed too.";
   const several = ["{0} of these haven’t been sent yet, and won’t be.", 2];
@@ -91,7 +94,8 @@ test("count, search and export follow sources and entries that aren't loaded", {
   timeout: 60_000,
 }, async () => {
   const { a, b, atA, atB } = await friends();
-  const [edited, unsent] = [await say(a, b, "to be edited"), await say(a, b, "to be unsent")];
+  const edited = await say(a, b, "to be edited");
+  const unsent = await say(a, b, "to be unsent");
   const now = b.clock.now();
   await b.app.conversations.add(atB, heard("to expire", now + 1, { expiresAt: now + minutes(5) }));
   for (let n = 0; n < 297; n++) await b.app.conversations.add(atB, heard(`filler ${n}`, now + 2 + n));
@@ -158,7 +162,8 @@ test("an album is filed once without what may not be, and its photos outlive the
 
 test("an album that a full disk kept out of another notebook comes there once with the next try", async () => {
   const { a, b } = await friends();
-  const [first, second] = [await notebookOf(a, b), await notebookOf(a, b)];
+  const first = await notebookOf(a, b);
+  const second = await notebookOf(a, b);
   const [photo] = await sendAlbum(a, first.notebook(), 8);
   const copy = () => a.app.reruv.addToFocus(second.id, first.notebook(), photo as Message);
   const copies = async () =>
@@ -175,11 +180,15 @@ test("an album that a full disk kept out of another notebook comes there once wi
 
 test("an album that is copied while the lock closes is in the other notebook after it, with all its videos", async () => {
   const { a, b } = await friends();
-  const [first, second] = [await notebookOf(a, b), await notebookOf(a, b)];
+  const first = await notebookOf(a, b);
+  const second = await notebookOf(a, b);
   const { appLock, media, reruv, storage } = a.app;
   const size = 24_000_000;
   const video: MediaBatchItem = {
-    ...{ isVideo: true, size, name: "clip.mp4", contentType: "video/mp4" },
+    isVideo: true,
+    size,
+    name: "clip.mp4",
+    contentType: "video/mp4",
     readCopy: () => plainFile(a, noise(size)),
   };
   await media.albums.sendMediaBatch(first.notebook(), [video, { ...video }, { ...video }], "");
@@ -232,7 +241,8 @@ test("an entry is as flagged as its source, and isn't exported or forwarded betw
 test("what must stay in its chat is refused; between notebooks a note is copied and a reference keeps its source", async () => {
   const { a, b, atB } = await friends();
   const { conversations, outgoing, reruv } = b.app;
-  const [first, second] = [await notebookOf(b, a), await notebookOf(b, a)];
+  const first = await notebookOf(b, a);
+  const second = await notebookOf(b, a);
   const refused: Partial<Message>[] = [
     { viewOnce: true },
     { deleted: true },
@@ -284,11 +294,15 @@ test("a transcript words its cards, and leaves out and counts what may not be co
     entry("secret", { perms: noCopy }),
   ];
   expect(focusTranscript("Notes", entries, build).split("\n")).toEqual([
-    ...["Notes", ""],
-    ...["[05/03/2027 09:07] :Ann: hello ", "    [05/03/2027 09:08] You: bye"],
+    "Notes",
+    "",
+    "[05/03/2027 09:07] :Ann: hello ",
+    "    [05/03/2027 09:08] You: bye",
     "[05/03/2027 09:07] You: a.pdf",
     "[05/03/2027 09:07] You: Payment request · ₹150.00",
-    ...["", "One item is left out — the person who sent it did not allow copying.", ""],
+    "",
+    "One item is left out — the person who sent it did not allow copying.",
+    "",
   ]);
 });
 

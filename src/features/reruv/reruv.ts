@@ -11,8 +11,19 @@ import { addToFocus } from "./filing.ts";
 
 /** What a loaded reference takes over when its source changes. */
 const mirroredFields = [
-  ...["text", "edited", "mediaKind", "mediaPath", "mediaKey", "mediaName"],
-  ...["mediaSize", "contentType", "mediaGone", "blobId", "perms", "linkPreview", "expiresAt"],
+  "text",
+  "edited",
+  "mediaKind",
+  "mediaPath",
+  "mediaKey",
+  "mediaName",
+  "mediaSize",
+  "contentType",
+  "mediaGone",
+  "blobId",
+  "perms",
+  "linkPreview",
+  "expiresAt",
 ] as const satisfies (keyof Message)[];
 
 /** The notebooks. The history keeps their references in step with the sources; this does the same for the loaded ones. */

@@ -24,7 +24,8 @@ const heardBy = ({ chat }: Friend) =>
 test("files dropped on the list wait over a reload and go to two chats; a double click forwards a text", async () => {
   const home = await atHome({ width: 1280, height: 800 });
   const { page } = home;
-  const [bea, cy] = [await friendOf(home, "Bea"), await friendOf(home, "Cy")];
+  const bea = await friendOf(home, "Bea");
+  const cy = await friendOf(home, "Cy");
   const folder = await emptyFolder();
   const dropped = { "a.png": png(40, 30), "b.heic": sample("photo.heic"), "c.pdf": "%PDF" };
   for (const [name, bytes] of Object.entries(dropped)) await writeFile(join(folder, name), bytes);
@@ -50,10 +51,8 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   await page.keyboard.press("Escape");
 
   await drop(250, 600);
-  const [picker, summary] = [
-    page.getByTestId("share-in-picker"),
-    page.getByText("3 items · 2 photos, 1 file"),
-  ];
+  const picker = page.getByTestId("share-in-picker");
+  const summary = page.getByText("3 items · 2 photos, 1 file");
   await summary.waitFor();
   await page.keyboard.press("Escape");
   await gone(picker);
@@ -135,7 +134,8 @@ test("a chat that begins while the user picks another moves no row under their p
 test("one photo of an album is forwarded from the viewer, and all of them from the bubble", async () => {
   const home = await atHome({ width: 1280, height: 800 });
   const { page } = home;
-  const [bea, cy] = [await friendOf(home, "Bea"), await friendOf(home, "Cy")];
+  const bea = await friendOf(home, "Bea");
+  const cy = await friendOf(home, "Cy");
   const photos = [40, 41, 42].map((width) => ({ ...batchPicture(png(width, 30)), name: `${width}.png` }));
   await bea.app.media.albums.sendMediaBatch(bea.chat, photos, "", { perms: "armed" });
   const toCy = async (heard: string[]) => {
@@ -162,7 +162,8 @@ test("one photo of an album is forwarded from the viewer, and all of them from t
 test("files that are opened with Velmura wait outside its lock, and are offered once it is open", async () => {
   const { page, velmura } = await atHome({ width: 1280, height: 800 });
   const folder = await emptyFolder();
-  const [photo, report] = [join(folder, "50% off.png"), join(folder, "report.pdf")];
+  const photo = join(folder, "50% off.png");
+  const report = join(folder, "report.pdf");
   await writeFile(photo, png(40, 30));
   await writeFile(report, "%PDF");
   const waiting = () =>

@@ -21,7 +21,8 @@ export function verify(
   if (file.alg !== "ed25519") return "alg";
   if (file.key !== publisherKey) return "key";
   if (typeof file.sha256 !== "string" || file.sha256.toLowerCase() !== sha256Hex(manifest)) return "sha256";
-  const [signature, key] = [readBase64(file.sig), readBase64(publisherKey)];
+  const signature = readBase64(file.sig);
+  const key = readBase64(publisherKey);
   const isValid = signature?.length === 64 && key?.length === 32 && ed25519Verify(signature, manifest, key);
   return isValid ? undefined : "sig";
 }

@@ -5,7 +5,8 @@ import { notesFor, ownRailUrl } from "./manifest.ts";
 import { sha256Hex, verify } from "./manifest-signature.ts";
 
 test("a manifest counts only byte for byte as the built-in key signed it", () => {
-  const [publisher, stranger] = [ed25519Pair(), ed25519Pair()];
+  const publisher = ed25519Pair();
+  const stranger = ed25519Pair();
   const key = toBase64(publisher.pub);
   const manifest = utf8('{"android":{}}');
   const signature = ed25519Sign(manifest, publisher.secret);

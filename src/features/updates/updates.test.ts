@@ -75,7 +75,11 @@ async function phoneWithRelease() {
         hasRoom: async () => machine.hasRoom,
       },
       net: {
-        ...{ dial: noRelay, lookUp: noRelay, connect: noRelay, listen: noRelay, ownRelay: noRelay },
+        dial: noRelay,
+        lookUp: noRelay,
+        connect: noRelay,
+        listen: noRelay,
+        ownRelay: noRelay,
         interfaces: async () => [{ name: machine.link, addresses: ["192.0.2.1"] }],
         isMetered: async () => undefined,
       },

@@ -6,7 +6,8 @@ test("a handle is taken, found, followed and answered, its owner hears of it, an
   const [a, b] = await publicPhones("ana", "");
   for (const { wire } of [a, b]) wire.heard = new Map();
   a.screen.allowed = true;
-  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const ana = a.app.zidure;
+  const ben = b.app.zidure;
   const home = profileOf(a).id;
   expect(await ana.posting.postPublic(home, "Hello #sea", { form: "clip" })).toBeUndefined();
 

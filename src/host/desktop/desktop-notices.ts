@@ -6,13 +6,15 @@ import { soundPath } from "./own-sounds.ts";
 import { readPixels } from "./png-pixels.ts";
 
 /** How long a notice is shown. */
-const [desktopsOwnTime, untilWithdrawn] = [-1, 0];
+const desktopsOwnTime = -1;
+const untilWithdrawn = 0;
 /** A desktop that is busy shows a notice late. It is waited for: only the number in its answer can withdraw it. */
 const longestShowing = 30_000;
 /** The action of a tap on the notice itself. */
 const tap = "default";
 /** A desktop leaves what is critical on the screen, and shows it even to whoever doesn't want to be disturbed. */
-const [normal, critical] = [1, 2];
+const normal = 1;
+const critical = 2;
 
 /** With the type of its value. */
 type Hint = [name: string, value: [type: string, value: unknown]];

@@ -22,7 +22,8 @@ export interface Pixels {
 export function readPixels(png: Uint8Array): Pixels | undefined {
   const file = Buffer.from(png.buffer, png.byteOffset, png.byteLength);
   if (file.length < 33 || file.toString("hex", 0, 8) !== signature) return undefined;
-  const [width, height] = [file.readUInt32BE(16), file.readUInt32BE(20)];
+  const width = file.readUInt32BE(16);
+  const height = file.readUInt32BE(20);
   const [bits, colour, , , interlaced] = file.subarray(24, 29);
   const channels = channelsOf.get(colour ?? 0);
   if (!channels || bits !== 8 || interlaced || width > longestSide || height > longestSide) return undefined;

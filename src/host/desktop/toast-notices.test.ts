@@ -9,7 +9,11 @@ import { homeWith } from "#test/home-with.ts";
 import { ToastNotices } from "./toast-notices.ts";
 
 const call = {
-  ...{ id: "ring:1", slot: "a", payload: "ring:1", title: 'Ann & "Bo"', body: "<b>\u0001" },
+  id: "ring:1",
+  slot: "a",
+  payload: "ring:1",
+  title: 'Ann & "Bo"',
+  body: "<b>\u0001",
   actions: [
     { id: "decline", title: "Decline" },
     { id: "answer", title: "Accept", opens: true },

@@ -39,7 +39,11 @@ export class ToastNotices extends HostNotices {
     return this.turns.run(async () => {
       const secret = newSecret();
       await this.desktop.showToast({
-        ...{ tag: tagOf(id), title, body, stays, silent: silent || sound !== undefined },
+        tag: tagOf(id),
+        title,
+        body,
+        stays,
+        silent: silent || sound !== undefined,
         link: link + secret,
         buttons: actions.map(({ id, title }) => ({ title, link: `${link}${secret}.${id}` })),
       });

@@ -130,7 +130,8 @@ test("a disk that fills while npm installs is called full", async () => {
 const lock = JSON.stringify({ lockfileVersion: 3, packages: { "": {} } });
 
 test("borrowed modules that were installed for another lock file are replaced, and the lender keeps its own", async () => {
-  const [program, lender] = [await emptyFolder(), await emptyFolder()];
+  const program = await emptyFolder();
+  const lender = await emptyFolder();
   const mark = (folder: string) => join(folder, "node_modules/.installed");
   await mkdir(join(lender, "node_modules"));
   await writeFile(mark(lender), "another lock file");

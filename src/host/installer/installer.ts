@@ -83,7 +83,8 @@ export class HostInstaller implements Installer {
     const builds = this.#builds;
     builds.makeRoom(programFolder);
     const work = join(builds.folder, "unpacking");
-    const [archive, program] = [join(work, "package"), join(work, "program")];
+    const archive = join(work, "package");
+    const program = join(work, "program");
     await mkdir(work);
     try {
       // The download can be swapped at any time. This copy is what is checked and then unpacked.

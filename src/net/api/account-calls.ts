@@ -85,8 +85,14 @@ export const accountCalls = {
     call({
       to: "POST /api/login/verify",
       body: {
-        ...{ challenge, signature, device_pub: device.pub, device_sig: device.signature },
-        ...{ pin, reset, recovery, new_pin: newPin },
+        challenge,
+        signature,
+        device_pub: device.pub,
+        device_sig: device.signature,
+        pin,
+        reset,
+        recovery,
+        new_pin: newPin,
       },
       limit: 20_000,
       read: (reply) => ({

@@ -260,7 +260,8 @@ function downloadBlobV2(
       at = 0;
     }
     while (at < size) {
-      const [from, length] = [at, Math.min(rangeSize, size - at)];
+      const from = at;
+      const length = Math.min(rangeSize, size - at);
       const save = (answer: HttpAnswer, how: BodyWatch) => answer.save(path, { ...how, at: from });
       const part = await persist(
         relay,

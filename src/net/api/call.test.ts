@@ -106,7 +106,9 @@ test("each call asks for what it is about, and shows who asks only where that is
 
 test("what the relay answers is read with care", async () => {
   const { answers, relay } = await staged();
-  const [flag, code, ips] = [{ targets: ["a"] }, { code: "abc", n: 3, web: true }, ["1.2.3.4"]];
+  const flag = { targets: ["a"] };
+  const code = { code: "abc", n: 3, web: true };
+  const ips = ["1.2.3.4"];
   const entries = [
     { id: "a", answer: "old", base: "b" },
     { id: "b", answer: " ", base: "b" },

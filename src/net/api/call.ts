@@ -118,7 +118,8 @@ export async function requestFor(
   question: Omit<Question, "limit">,
 ): Promise<Omit<HttpRequest, "file">> {
   const { to, query = {}, body } = question;
-  const [method, place] = [to.slice(0, to.indexOf(" ")), to.slice(to.indexOf(" ") + 1)];
+  const method = to.slice(0, to.indexOf(" "));
+  const place = to.slice(to.indexOf(" ") + 1);
   const address = place.startsWith("/") ? relay.relayUrl() + place : place;
   const asked = Object.entries(query).filter((entry): entry is [string, string] => !!entry[1]);
   return {

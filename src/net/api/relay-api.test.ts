@@ -47,7 +47,10 @@ test("an identity registers after the work that is asked for, and from then on i
   const { accountId, token } = await app.relay.register(bundle);
   const asked = phone.log.flatMap((line) => /\/api\/(?:pow|register)","s":\d+/.exec(line) ?? []);
   expect(asked.map((line) => line.slice(5).replace('","s":', " "))).toEqual([
-    ...["pow 503", "register 428", "pow 200", "register 201"],
+    "pow 503",
+    "register 428",
+    "pow 200",
+    "register 201",
   ]);
 
   expect(await errorOf(app.relay.register(bundle))).toMatchObject({ message: "identity already registered" });
@@ -119,7 +122,8 @@ test("a refused registration says what stands in its way", async () => {
 
 test("devices let each other in, and are turned away", async () => {
   const [phoneA, phoneB] = await phones(2);
-  const [a, b] = [phoneA.app.relay, phoneB.app.relay];
+  const a = phoneA.app.relay;
+  const b = phoneB.app.relay;
   const first = await deviceOn(phoneA);
   const second = await deviceOn(phoneB, first);
   expect(await a.setDeviceApproval(true)).toBe(true);
@@ -161,7 +165,8 @@ test("devices let each other in, and are turned away", async () => {
 
 test("a device is linked through what both leave at the relay, and signs in with its own key", async () => {
   const [phoneA, phoneB] = await phones(2);
-  const [a, b] = [phoneA.app.relay, phoneB.app.relay];
+  const a = phoneA.app.relay;
+  const b = phoneB.app.relay;
   const holder = await deviceOn(phoneA);
   const linked = holder.sibling();
   expect([await a.takeLinkOffer("../rid"), await b.takeProvision("../rid")]).toEqual([undefined, undefined]);

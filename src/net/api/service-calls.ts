@@ -138,7 +138,9 @@ function readCorpus(reply: Reply): Corpus | undefined {
   const version = fields.get("version");
   if (fields.get("unchanged") === true || !Number.isInteger(version)) return undefined;
   const entries = asObjects(asObject(fields.get("book"))?.entries).flatMap(({ id, answer, base }) => {
-    const [key, said, from] = [asText(id), asText(answer), asText(base)];
+    const key = asText(id);
+    const said = asText(answer);
+    const from = asText(base);
     return key && said?.trim() && from ? [[key, { answer: said, base: from }] as const] : [];
   });
   return entries.length > 0 ? { version: version as number, entries: new Map(entries) } : undefined;

@@ -16,17 +16,16 @@ const netMeter = { out() {}, into() {}, reconnect() {} };
 /** A channel and its lane, to which the relay says only what the test has it say. */
 function scripted(options: Partial<ChannelOptions> = {}) {
   const clock = new TestClock();
-  const [queue, strangers] = [new ScriptedRelay(), new ScriptedRelay()];
+  const queue = new ScriptedRelay();
+  const strangers = new ScriptedRelay();
   const events: RelayEvent[] = [];
   const log: string[] = [];
   const parts = {
-    ...{
-      clock,
-      netMeter,
-      build,
-      protocol: new RelayProtocol(),
-      powSolver: { fetchAndSolve: async () => undefined },
-    },
+    clock,
+    netMeter,
+    build,
+    protocol: new RelayProtocol(),
+    powSolver: { fetchAndSolve: async () => undefined },
     log: (category: string, event: string, fields?: Fields) =>
       void log.push(`${category} ${event} ${JSON.stringify(fields)}`),
   };
@@ -57,14 +56,19 @@ async function connected() {
   const [phone] = await phones(1);
   const { clock, platform, program, relay } = phone;
   const device = () => new PlainDevice(relay.url, undefined, () => clock.now()).signUp();
-  const [me, writer] = [await device(), await device()];
+  const me = await device();
+  const writer = await device();
   const lane = await writer.lane();
   const events: RelayEvent[] = [];
   const channel = new RelayChannel(
     { clock, http: program.http, log: platform.log, netMeter, build, protocol: new RelayProtocol() },
     {
-      ...{ relayUrl: relay.url, token: me.token, accountId: me.account.id },
-      ...{ deviceId: me.id, deviceToken: () => me.deviceToken, onEvent: (event) => events.push(event) },
+      relayUrl: relay.url,
+      token: me.token,
+      accountId: me.account.id,
+      deviceId: me.id,
+      deviceToken: () => me.deviceToken,
+      onEvent: (event) => events.push(event),
     },
   );
   channel.connect();
@@ -206,16 +210,29 @@ test("what is said without a connection waits in order, and the newest is kept",
   await clock.settle();
   expect(queue.socket.url).toBe("wss://relay.invalid/socket/websocket?token=a%2Fb&vsn=2.0.0");
   const caps = [
-    ...["send_batch", "ephemeral", "wake_class", "routing"],
-    ...["lost", "board_gate", "presence_many", "chunked_media"],
+    "send_batch",
+    "ephemeral",
+    "wake_class",
+    "routing",
+    "lost",
+    "board_gate",
+    "presence_many",
+    "chunked_media",
   ];
   expect(queue.socket.take()).toEqual([
     [
       "1",
       "phx_join",
       {
-        ...{ build: 438, version: "1.0.0+438", platform: "android", rail: "web", inv: 1 },
-        ...{ device_id: "d1", device_token: "secret", pres: "private", proto: { v: 1, caps } },
+        build: 438,
+        version: "1.0.0+438",
+        platform: "android",
+        rail: "web",
+        inv: 1,
+        device_id: "d1",
+        device_token: "secret",
+        pres: "private",
+        proto: { v: 1, caps },
       },
     ],
   ]);

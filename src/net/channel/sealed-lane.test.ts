@@ -217,8 +217,11 @@ test("all letters arrive once, though the network is gone for a minute in their 
   const seen = new WireSeen();
   const read: string[] = [];
   const channel = new RelayChannel(parts, {
-    ...{ relayUrl: await wire.url(), token: me.token, accountId: me.account.id },
-    ...{ deviceId: me.id, deviceToken: () => me.deviceToken },
+    relayUrl: await wire.url(),
+    token: me.token,
+    accountId: me.account.id,
+    deviceId: me.id,
+    deviceToken: () => me.deviceToken,
     onEvent(event) {
       if (event.type !== "message") return;
       const { id, ciphertext } = event.data;

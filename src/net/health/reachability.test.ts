@@ -21,7 +21,9 @@ test("an error's words tell its kind", () => {
 });
 
 test("the verdict follows from the last failures", () => {
-  const [dns, reset, late] = ["failed host lookup", "connection reset", "timed out"];
+  const dns = "failed host lookup";
+  const reset = "connection reset";
+  const late = "timed out";
   const cases: [string[], bypass: boolean, string][] = [
     [[reset, reset], false, "healthy"],
     [Array(7).fill(reset), false, "interfered"],

@@ -56,7 +56,8 @@ export class LinkPreviewFetcher {
   async #look(client: RequestClient, url: string): Promise<LinkPreview | undefined> {
     const head = readHead(new TextDecoder().decode(await this.#get(client, url, aPage)));
     const image = head.picture ? await this.#thumbnail(client, head.picture, url) : undefined;
-    const [title, description] = [clip(head.title, 120), clip(head.description, 220)];
+    const title = clip(head.title, 120);
+    const description = clip(head.description, 220);
     if (!title && !description && !image) return undefined;
     return { url, host: new URL(url).hostname, title, description, image };
   }

@@ -134,7 +134,8 @@ test("what a call opens can be used until it is closed, and ends with the bridge
   });
   host.offer("files", { open });
   const files = page.remote<{ open(path: string): Promise<OpenFile> }>("files");
-  const [a, b] = [await files.open("a"), await files.open("b")];
+  const a = await files.open("a");
+  const b = await files.open("b");
   expect([a.size, (await b.read(0, 3)).length]).toEqual([3, 3]);
   await a.close();
   await expect(a.read(0, 3)).rejects.toMatchObject({ code: "gone" });

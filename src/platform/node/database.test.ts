@@ -22,7 +22,8 @@ test.skipIf(process.platform === "win32")(
 );
 
 test("a database isn't opened through a symbolic link", async () => {
-  const [folder, elsewhere] = [await emptyFolder(), await emptyFolder()];
+  const folder = await emptyFolder();
+  const elsewhere = await emptyFolder();
   symlinkSync(`${elsewhere}/a.db`, `${folder}/a.db`);
   expect(() => databasesIn(folder).open("a.db", "key")).toThrow("symbolic link");
   expect(readdirSync(elsewhere)).toEqual([]);

@@ -3,7 +3,8 @@ import type { Biometrics, PasskeyResult, Passkeys } from "../credentials.ts";
 import { PlatformError } from "../platform.ts";
 
 /** COSE numbers of the signature algorithms. Some systems know only the second. */
-const [es256, rs256] = [-7, -257];
+const es256 = -7;
+const rs256 = -257;
 /** Flags of the authenticator data: the user was present, and was verified. */
 const presentAndVerified = 0b101;
 /** The flag of a passkey that is kept elsewhere, too. */
@@ -125,7 +126,8 @@ async function isSigned(
 /** An authenticator writes the two numbers of a signature in DER, and WebCrypto wants 32 bytes of each. */
 function fromDer(der: Uint8Array): Uint8Array<ArrayBuffer> {
   const rEnd = 4 + (der[3] ?? 0);
-  const [r, s] = [der.subarray(4, rEnd).subarray(-32), der.subarray(rEnd + 2).subarray(-32)];
+  const r = der.subarray(4, rEnd).subarray(-32);
+  const s = der.subarray(rEnd + 2).subarray(-32);
   const both = new Uint8Array(64);
   both.set(r, 32 - r.length);
   both.set(s, 64 - s.length);

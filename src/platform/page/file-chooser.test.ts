@@ -17,7 +17,8 @@ test("chosen files are read in parts, and a closed chooser gives none", { timeou
     );
   const field = page.locator("input[type=file]");
   const folder = await emptyFolder();
-  const [film, note] = [join(folder, "film.mp4"), join(folder, "note.txt")];
+  const film = join(folder, "film.mp4");
+  const note = join(folder, "note.txt");
   await writeFile(note, "twelve words");
   await writeFile(film, "");
   // More than a page could hold. It takes no room on the disk.

@@ -14,7 +14,8 @@ export function waitingAt({ files, folders }: LentFiles): WaitingFiles {
   return {
     folders,
     files: files.map(({ name, size, address }) => ({
-      ...{ name, size },
+      name,
+      size,
       async open() {
         const answer = await fetch(address);
         if (!answer.ok) throw new PlatformError("gone", "the file can't be read any more");

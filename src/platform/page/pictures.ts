@@ -24,7 +24,8 @@ export const pagePictures: Pictures = {
     context.imageSmoothingQuality = "high";
     if (edge) context.clip(new Path2D(edge));
     const scale = size / Math.min(decoded.width, decoded.height);
-    const [width, height] = [decoded.width * scale, decoded.height * scale];
+    const width = decoded.width * scale;
+    const height = decoded.height * scale;
     context.drawImage(decoded, (size - width) / 2, (size - height) / 2, width, height);
     decoded.close();
     const png = await canvas.convertToBlob({ type: "image/png" });

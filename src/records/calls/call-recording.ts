@@ -82,7 +82,15 @@ export function callRecordingToJson(recording: CallRecording): Record<string, un
     recording;
   const paused = group?.pausedReason === undefined ? undefined : true;
   return {
-    ...{ k: key, peer, gid: group?.gid, cid: group?.cid, ts, ms, video, in: incoming, call },
+    k: key,
+    peer,
+    gid: group?.gid,
+    cid: group?.cid,
+    ts,
+    ms,
+    video,
+    in: incoming,
+    call,
     ...(group && {
       group: true,
       series: seriesKey(group.gid, group.cid),
@@ -90,14 +98,12 @@ export function callRecordingToJson(recording: CallRecording): Record<string, un
       paused,
       pausedReason: group.pausedReason,
     }),
-    ...{
-      nx: noExport || undefined,
-      ct: contentType,
-      thumb: thumb?.name,
-      tk: thumb?.key,
-      label,
-      going: isGoing,
-    },
+    nx: noExport || undefined,
+    ct: contentType,
+    thumb: thumb?.name,
+    tk: thumb?.key,
+    label,
+    going: isGoing,
   };
 }
 

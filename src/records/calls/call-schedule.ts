@@ -66,7 +66,8 @@ export function scheduleFromWire(value: unknown, now: number): CallSchedule | un
   if (!(Math.abs(at) < lastDate)) return undefined;
   const invited = (Array.isArray(inv) ? inv : []).slice(0, mostInvitees);
   return {
-    ...{ id, gid },
+    id,
+    gid,
     org: organiser,
     name: cut(n, longestName),
     agenda: cut(asText(ag) ?? "", longestAgenda),

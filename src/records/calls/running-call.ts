@@ -12,7 +12,9 @@ export interface RunningCall {
 
 export function runningCallFromJson(json: unknown): RunningCall | undefined {
   const call = asObject(json) ?? {};
-  const [gid, cid, startedAt] = [asText(call.gid), asText(call.cid), asInteger(call.startedAt)];
+  const gid = asText(call.gid);
+  const cid = asText(call.cid);
+  const startedAt = asInteger(call.startedAt);
   if (!gid || !cid || startedAt === undefined) return undefined;
   return { gid, cid, startedAt, video: call.video === true, people: asTexts(call.people) ?? [] };
 }

@@ -12,8 +12,11 @@ export interface BegunUpload {
 export function readBegunUpload(json: unknown): BegunUpload | undefined {
   const { at, sent } = asObject(json) ?? {};
   const { cap, holders, parts, partSize, upload } = asObject(at) ?? {};
-  const [id, name] = [asText(upload), asText(cap)];
-  const [each, count, done] = [asInteger(partSize), asInteger(parts), asInteger(sent)];
+  const id = asText(upload);
+  const name = asText(cap);
+  const each = asInteger(partSize);
+  const count = asInteger(parts);
+  const done = asInteger(sent);
   if (id === undefined || name === undefined || !each || !count || done === undefined) return undefined;
   return {
     at: { upload: id, cap: name, partSize: each, parts: count, holders: asInteger(holders) },

@@ -47,10 +47,13 @@ function jpegSize(file: DataView): Size | undefined {
 
 /** A frame may be larger than the screen that the file names, and decoders make room for it. */
 function gifSize(file: DataView): Size | undefined {
-  const [frame, extension, end] = [0x2c, 0x21, 0x3b];
+  const frame = 0x2c;
+  const extension = 0x21;
+  const end = 0x3b;
   const word = (at: number) => file.getUint16(at, true);
   const paletteBytes = (flags: number) => (flags & 0x80 ? 6 << (flags & 7) : 0);
-  let [width, height] = [word(6), word(8)];
+  let width = word(6);
+  let height = word(8);
   let at = 13 + paletteBytes(file.getUint8(10));
   while (at < file.byteLength && file.getUint8(at) !== end) {
     if (file.getUint8(at) === frame) {

@@ -27,7 +27,8 @@ const jpeg = { end: 0xd9, scan: 0xda, app: 0xe0, comment: 0xfe, padding: 0xff };
 /** What follows the end goes too: phones put a short film there, with its sound. */
 function partsOfJpeg(file: Uint8Array): Uint8Array[] {
   const parts = [file.subarray(0, 2)];
-  let [hasExif, hasPixels] = [false, false];
+  let hasExif = false;
+  let hasPixels = false;
   for (let at = 2; ; ) {
     if (hasPixels && at === file.length) return [...parts, Uint8Array.of(0xff, jpeg.end)];
     const marker = byteAt(file, at + 1);

@@ -54,7 +54,10 @@ function tryParse(text: string): EchoKey | undefined {
   const query = link && orNone(() => new URL(link).searchParams);
   if (!query) return undefined;
   const part = (name: string) => (query.get(name) ?? "").trim();
-  const [g, c, k, hd] = [part("g"), part("c"), part("k"), normalizeHandle(part("h"))];
+  const g = part("g");
+  const c = part("c");
+  const k = part("k");
+  const hd = normalizeHandle(part("h"));
   const fits = [g, c, k].every((value) => value !== "" && value.length <= longest);
   return fits && hd ? { g, c, k, hd, n: part("n") } : undefined;
 }

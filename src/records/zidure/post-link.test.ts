@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { VelmuraPostLink } from "./post-link.ts";
 
-const [echoId, postId] = ["e".repeat(16), "p_-".repeat(10)];
+const echoId = "e".repeat(16);
+const postId = "p_-".repeat(10);
 const ids = `e=${echoId}&p=${postId}`;
 
 test("a link reads back as it was written, and in the application's own form", () => {

@@ -21,7 +21,8 @@ function toWebUri({ community, echoId, postId, video }: VelmuraPostLink, host: s
 /** Reads the web form, and "velmura://post". */
 function tryParse(text: string, host: string): VelmuraPostLink | undefined {
   const query = publicLinkQuery(text, host);
-  const [echoId, postId] = [query?.get("e") ?? "", query?.get("p") ?? ""];
+  const echoId = query?.get("e") ?? "";
+  const postId = query?.get("p") ?? "";
   if (!query || !idForm.test(echoId) || !idForm.test(postId)) return undefined;
   return { echoId, postId, video: query.get("k") === "v", community: query.get("c") === "1" };
 }

@@ -20,7 +20,8 @@ function toWebUri({ avatar, handle }: VelmuraProfileLink, host: string, { withAv
 /** Reads the web form, and "velmura://post". With "e" or "p" in its query, a link is that of a post. */
 function tryParse(text: string, host: string): VelmuraProfileLink | undefined {
   const query = publicLinkQuery(text, host);
-  const [handle, mark] = [query?.get("h") ?? "", query?.get("a") ?? ""];
+  const handle = query?.get("h") ?? "";
+  const mark = query?.get("a") ?? "";
   if (query?.has("e") || query?.has("p") || !handleForm.test(handle)) return undefined;
   return { handle, avatar: markForm.test(mark) ? mark : undefined };
 }

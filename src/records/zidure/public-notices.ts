@@ -30,7 +30,9 @@ export const ReportNotice = {
   fromJson(value: unknown): ReportNotice | undefined {
     return orNone(() => {
       const json = new PublicFields(value);
-      const [id, kind, card] = [idOf(json), json.get("kind"), cardOf(json)];
+      const id = idOf(json);
+      const kind = json.get("kind");
+      const card = cardOf(json);
       if (!id || (kind !== "reported" && kind !== "reported_profile")) return undefined;
       const post = json.filled("post") ?? card?.post.id;
       return { id, kind, count: json.whole("n", 0), at: json.whole("at", 0), post, card };
@@ -47,7 +49,8 @@ export const VoiceMention = {
   fromJson(value: unknown): VoiceMention | undefined {
     return orNone(() => {
       const json = new PublicFields(value);
-      const [id, card] = [idOf(json), cardOf(json)];
+      const id = idOf(json);
+      const card = cardOf(json);
       return id && card ? { id, at: json.whole("at", 0), card } : undefined;
     });
   },

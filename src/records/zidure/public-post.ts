@@ -94,7 +94,8 @@ export const VoiceRef = {
   fromJson(value: unknown): VoiceRef | undefined {
     if (!asObject(value)) return undefined;
     const json = new PublicFields(value);
-    const [id, handle] = [json.filled("id"), json.filled("handle")];
+    const id = json.filled("id");
+    const handle = json.filled("handle");
     if (!id || !handle) return undefined;
     return {
       id,
@@ -120,7 +121,9 @@ export const EchoRef = {
   fromJson(value: unknown): EchoRef | undefined {
     if (!asObject(value)) return undefined;
     const json = new PublicFields(value);
-    const [echo, id, kind] = [json.filled("echo"), json.filled("id"), json.get("kind")];
+    const echo = json.filled("echo");
+    const id = json.filled("id");
+    const kind = json.get("kind");
     return echo && id && (kind === "resound" || kind === "quote") ? { kind, echo, id } : undefined;
   },
 };

@@ -9,10 +9,26 @@ import { EchoVerified } from "./verified-marks.ts";
 const voice = { id: "v", handle: "ana", title: "", pav: "paw:0", avatar: "3" };
 const quoted = { id: "q", body: "old", echo: { id: "v", handle: "ana", kind: "voice" }, voice, cut: true };
 const stored = {
-  ...{ id: "p", parent: null, pn: "AAAA", body: "B", amp: 2, views: 1, reverbs: 0, removed: false },
-  ...{ status: "live", title: "T", media: ["m"], has_link: false, voice },
+  id: "p",
+  parent: null,
+  pn: "AAAA",
+  body: "B",
+  amp: 2,
+  views: 1,
+  reverbs: 0,
+  removed: false,
+  status: "live",
+  title: "T",
+  media: ["m"],
+  has_link: false,
+  voice,
   ref: { kind: "quote", echo: "v", id: "q" },
-  ...{ resounds: 1, tags: ["a"], created: 5, kind: "flash", expires: 9, form: "chapter" },
+  resounds: 1,
+  tags: ["a"],
+  created: 5,
+  kind: "flash",
+  expires: 9,
+  form: "chapter",
 };
 
 test("a post reads back as it was stored, with the one that it quotes", () => {
@@ -24,7 +40,9 @@ test("a post reads back as it was stored, with the one that it quotes", () => {
   const plain = Object.keys(EchoPost.toJson(EchoPost.fromJson({ id: "p", title: " ", form: "Chapter" })));
   expect(plain).toEqual(
     ["id", "parent", "pn", "body", "amp", "views", "reverbs", "removed", "status"].concat(
-      ...["media", "has_link", "created"],
+      "media",
+      "has_link",
+      "created",
     ),
   );
 });
@@ -38,7 +56,10 @@ test.each([
   ["an @handle's post in a Varo", { kind: "echo" }, { pn: "other", voice: "ben" }, "@ben"],
 ])("%s is signed by whoever wrote it", (_, echo, { voice, ...post }: Record<string, string>, signed) => {
   const card = WaveCard.fromJson({
-    ...{ id: "p", pn: "hers", ...post, ...(voice && { voice: { id: voice, handle: voice } }) },
+    id: "p",
+    pn: "hers",
+    ...post,
+    ...(voice && { voice: { id: voice, handle: voice } }),
     echo: { id: "e", handle: "ana", conductor: "hers", ...echo },
   });
   expect(WaveCard.signedBy(card)).toBe(signed);
@@ -108,8 +129,10 @@ test("the service's answers tell who is verified, and at most 4,000 are remember
     posts: [{ id: "p", voice: { id: "a", ver: "person" }, echo: { id: "b", verified: "business" } }],
   });
   expect([verified.of("a"), verified.of("b"), verified.of("p"), verified.of(undefined)]).toEqual([
-    ...["person", "business"],
-    ...[undefined, undefined],
+    "person",
+    "business",
+    undefined,
+    undefined,
   ]);
   for (let count = 0; count < 3998; count++) verified.note(`${count}`, "person");
   verified.note("a", "business");
@@ -121,7 +144,9 @@ test("the service's answers tell who is verified, and at most 4,000 are remember
 
 test("topics and faces are those that there are", () => {
   expect(EchoTopics.normalize([" Tech", "tech", "books", "?", "MONEY", "food"])).toEqual([
-    ...["tech", "books", "money"],
+    "tech",
+    "books",
+    "money",
   ]);
   expect(EchoTopics.labels(["food", "?", "sports"])).toBe("Food & Drink · Sports");
   for (const code of ["paw:0", "eq:11", "synagogue:5"]) expect(AvatarPack.parse(code)).toBeDefined();

@@ -98,7 +98,12 @@ async function longHistory() {
   const write = async (more: Partial<ArchiveToWrite>) => {
     const db = databases.open("velmura_messages.db", historyKey);
     const job: ArchiveToWrite = {
-      ...{ key, files: [], media: true, root: files.documents, startedAt: 0, state: `${state}-new` },
+      key,
+      files: [],
+      media: true,
+      root: files.documents,
+      startedAt: 0,
+      state: `${state}-new`,
       path: `${files.documents}/archive`,
       fields: { contacts: ["c1", "c2"].map((id) => ({ id, nickname: id })) },
       history: { key: historyKey, slot: "" },
@@ -125,7 +130,9 @@ test("what lies on a damaged page is left out, and doesn't count as deleted", as
   // No filler goes beyond what its place takes.
   const most = 1.5 * mib;
   expect(await write({ begins: "0a1b2c3d", most, state })).toMatchObject({
-    ...{ messages: 301, size: most, unread: 0 },
+    messages: 301,
+    size: most,
+    unread: 0,
   });
 
   const path = `${files.support}/velmura_messages.db`;
@@ -161,7 +168,11 @@ test.each([
   const machine = archiveMachineIn(files);
   const key = toBase64(randomBytes(32));
   const job: ArchiveToWrite = {
-    ...{ key, files: [], media: true, root, startedAt: 0 },
+    key,
+    files: [],
+    media: true,
+    root,
+    startedAt: 0,
     path: `${files.documents}/archive`,
     fields: { contacts: [{ id: "c1", nickname: "Ann" }] },
     history: { key: historyKey, slot: "" },

@@ -62,7 +62,8 @@ export async function readChain(
 
 /** Puts a copy of a file in the place of another, whole or not at all. */
 export async function copyWhole(machine: ArchiveMachine, from: string, to: string): Promise<void> {
-  const [source, scratch] = [machine.open(from, "read"), machine.scratch()];
+  const source = machine.open(from, "read");
+  const scratch = machine.scratch();
   const copy = machine.open(scratch, "write");
   try {
     for (let at = 0; at < source.size; at += 1 << 20) copy.write(at, source.read(at, 1 << 20));
@@ -85,7 +86,9 @@ function stateIn(pieces: () => Uint8Array | undefined): ChainState | undefined {
   if (v !== 1 || !isChainId(chain)) return undefined;
   const number = (name: string) => (typeof plain[name] === "number" ? Math.trunc(plain[name]) : 0);
   return {
-    ...{ chain, messages, meta: asText(meta) ?? "" },
+    chain,
+    messages,
+    meta: asText(meta) ?? "",
     seq: number("seq"),
     baseAt: number("base_at"),
     baseBytes: number("base_bytes"),

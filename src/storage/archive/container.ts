@@ -15,7 +15,8 @@ const nonceSize = 12;
 const tagSize = 16;
 export const overhead = nonceSize + tagSize;
 
-const [smallest, step] = [1 << 16, 1 << 24];
+const smallest = 1 << 16;
+const step = 1 << 24;
 
 /** The size to which a header or a whole archive is filled up, so that its own size tells nobody anything. */
 export function bucketOf(length: number): number {

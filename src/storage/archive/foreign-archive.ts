@@ -216,7 +216,11 @@ function rowOf(chat: string, row: Readonly<Record<string, unknown>> | undefined)
     key: wire ? `${mine === true ? "me" : (asText(sid) ?? "")}|${wire}` : `${id}|${time}`,
     sender: mine === true ? undefined : asText(sid),
     message: {
-      ...{ id, time, mine: mine === true, deleted: row.del === true, edited: row.ed === true },
+      id,
+      time,
+      mine: mine === true,
+      deleted: row.del === true,
+      edited: row.ed === true,
       text: (asText(row.text) ?? "").slice(0, longestText),
       kind: kindOf(asText(ct) ?? "", bid !== undefined && bid !== null),
       mediaName: asText(mn)?.slice(0, 500),

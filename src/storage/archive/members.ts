@@ -74,7 +74,7 @@ async function openMember(machine: ArchiveMachine, path: string, job: ArchivesTo
     if (!header) throw new ArchiveRefusal("damaged", "no header");
     const { hasFiles, ofOneChat, place } = header;
     const key = await keyOf(machine, place, job);
-    const member: Member = { ...{ file, place, key, ofOneChat }, fields: new Map(), bodies: [] };
+    const member: Member = { file, place, key, ofOneChat, fields: new Map(), bodies: [] };
     try {
       readHeader(machine, member, hasFiles);
     } catch (error) {
@@ -125,9 +125,16 @@ function bodyOf(value: unknown, member: Member, at: number): Body | undefined {
   const length = Math.trunc(len ?? 0);
   if (!(length > 0)) return undefined;
   return {
-    ...{ member, at, len: length, name: asText(n) ?? "" },
+    member,
+    at,
+    len: length,
+    name: asText(n) ?? "",
     cat: fileKinds.find((kind) => kind === cat) ?? "media",
-    ...{ chat: asText(c), message: asText(id), role: asText(role), who: asText(who), k: asText(k) },
+    chat: asText(c),
+    message: asText(id),
+    role: asText(role),
+    who: asText(who),
+    k: asText(k),
   };
 }
 

@@ -65,7 +65,11 @@ export async function readArchives(
     const ofOneChat = members.some((member) => member.ofOneChat);
     const isHere = (wire: string) => db.get("SELECT 1 FROM messages WHERE wire_id = ? AND mine = 1", wire);
     return {
-      ...{ fields, largest, ofOneChat, openedWith, chats: placeChats(db, contactsOf(members)) },
+      fields,
+      largest,
+      ofOneChat,
+      openedWith,
+      chats: placeChats(db, contactsOf(members)),
       unsent: [...unsent].filter((wire) => !isHere(wire)),
     };
   } catch (error) {
@@ -243,7 +247,8 @@ export class ArchiveRestore {
   #lacksFile(chat: string, id: string, key: string | undefined): boolean {
     const row = this.db.get<{ path: string | null; key: string | null; deleted: number }>(
       "SELECT media_path AS path, media_key AS key, deleted FROM messages WHERE contact_id = ? AND id = ?",
-      ...[chat, id],
+      chat,
+      id,
     );
     if (!row || row.deleted || row.key !== (key ?? null)) return false;
     return !row.path || this.machine.sizeOf(resolveMedia(row.path, this.job)) === undefined;

@@ -122,7 +122,11 @@ export class ArchiveWriter {
     const size = this.#fillUp(file, end);
     if (state !== undefined) this.#writeState(state, hashes, there, size);
     return {
-      ...{ ...counts, unread: this.#allUnread, size, files: there.length, unchanged: false },
+      ...counts,
+      unread: this.#allUnread,
+      size,
+      files: there.length,
+      unchanged: false,
       bytesOfFiles: end - headerAt - length,
     };
   }

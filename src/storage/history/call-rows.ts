@@ -6,8 +6,13 @@ import { flag } from "./columns.ts";
 export function insertCallLog(db: Database, call: CallLogEntry): number {
   return db.run(
     `INSERT INTO call_log (peer, video, incoming, reason, connected, ts, duration) VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    ...[call.peer, flag(call.video), flag(call.incoming), call.reason],
-    ...[flag(call.connected), call.ts, call.duration],
+    call.peer,
+    flag(call.video),
+    flag(call.incoming),
+    call.reason,
+    flag(call.connected),
+    call.ts,
+    call.duration,
   ).lastId;
 }
 

@@ -16,7 +16,10 @@ export function writeContact(db: Database, contact: Contact, { unread, sortTs }:
   if (there !== undefined) {
     db.run(
       "UPDATE contacts SET handle = ?, online = ?, sort_ts = COALESCE(?, sort_ts) WHERE id = ?",
-      ...[contact.handle, online, sortTs ?? null, there],
+      contact.handle,
+      online,
+      sortTs ?? null,
+      there,
     );
     return there;
   }
@@ -24,8 +27,15 @@ export function writeContact(db: Database, contact: Contact, { unread, sortTs }:
     `INSERT INTO contacts (id, nickname, handle, online, account_id, unread, sort_ts) VALUES (?, ?, ?, ?, ?, ?, ?)
     ON CONFLICT (id) DO UPDATE SET nickname = excluded.nickname, handle = excluded.handle, online = excluded.online,
       account_id = excluded.account_id, unread = COALESCE(?, unread), sort_ts = COALESCE(?, sort_ts)`,
-    ...[contact.id, contact.nickname, contact.handle, online, contact.accountId ?? null],
-    ...[unread ?? 0, sortTs ?? 0, unread ?? null, sortTs ?? null],
+    contact.id,
+    contact.nickname,
+    contact.handle,
+    online,
+    contact.accountId ?? null,
+    unread ?? 0,
+    sortTs ?? 0,
+    unread ?? null,
+    sortTs ?? null,
   );
   return contact.id;
 }

@@ -13,7 +13,15 @@ export function keepEarly(
   db.run(
     `INSERT OR IGNORE INTO early_arrivals (id, lacks, grp, sender, tag, relay_at, kept_at, size, content)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    ...[id, lacks, group, sender, tag, relayAt ?? null, keptAt, size, text],
+    id,
+    lacks,
+    group,
+    sender,
+    tag,
+    relayAt ?? null,
+    keptAt,
+    size,
+    text,
   );
 }
 

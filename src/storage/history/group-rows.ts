@@ -60,7 +60,11 @@ export function writeGroup(db: Database, group: Group): void {
     db.run(
       `INSERT OR REPLACE INTO group_members (gid, account_id, is_admin, admin_place, joined_ts)
         VALUES (?, ?, ?, ?, ?)`,
-      ...[group.id, member, flag(place >= 0), place >= 0 ? place : null, group.joined?.[member] ?? null],
+      group.id,
+      member,
+      flag(place >= 0),
+      place >= 0 ? place : null,
+      group.joined?.[member] ?? null,
     );
   }
 }

@@ -14,7 +14,8 @@ const mostPlaced = 500;
 export function keepLetter(db: Database, { relayId, letter }: LetterRow): void {
   db.run(
     "INSERT INTO letters (relay_id, letter) VALUES (?, ?) ON CONFLICT DO UPDATE SET letter = excluded.letter",
-    ...[relayId, letter],
+    relayId,
+    letter,
   );
 }
 

@@ -27,7 +27,13 @@ export function addToOutbox(db: Database, items: readonly OutboxItem[]): void {
     db.run(
       `INSERT OR IGNORE INTO outbox (id, kind, contact_id, recipient, wire, content, outlives_chat)
       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      ...[id, kind, chat, to, wire ?? null, JSON.stringify(content), flag(outlivesChat)],
+      id,
+      kind,
+      chat,
+      to,
+      wire ?? null,
+      JSON.stringify(content),
+      flag(outlivesChat),
     );
   }
 }

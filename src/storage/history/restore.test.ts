@@ -72,7 +72,9 @@ test("a backup adds what is missing, once, under whatever id is free", async () 
 test("notes to oneself from earlier backups come into their notebook once, and take the place of none", async () => {
   const { store } = await history();
   const notes = (text: string, ts: number) => new Map([["saved-self", [newMessage("m1", true, text, ts)]]]);
-  const [old, older, oldest] = [notes("milk", 3000), notes("keys", 2000), notes("bread", 1000)];
+  const old = notes("milk", 3000);
+  const older = notes("keys", 2000);
+  const oldest = notes("bread", 1000);
   for (const backup of [old, old, older, oldest, older, oldest]) {
     store.restoreBackup([{ ...person("saved-self", ""), nickname: "Ann" }], backup);
     // As each start does.

@@ -122,7 +122,10 @@ export function findMissing(
     wireId &&
     db.get<{ id: string }>(
       `SELECT id FROM messages WHERE +contact_id = ? AND wire_id = ? AND mine = ? AND COALESCE(sender_id = ?, 1)`,
-      ...[chat, wireId, Number(mine), senderId ?? null],
+      chat,
+      wireId,
+      Number(mine),
+      senderId ?? null,
     );
   if (known) return { there: known.id };
   // Whoever has deleted one that may be looked at once has mostly seen it.
@@ -157,7 +160,10 @@ export function restoreMessages(db: Database, chat: string, missing: Message[]):
   const first = missing.reduce((least, { sentAt, ts }) => Math.min(least, ts, sentAt ?? ts), Infinity);
   db.run(
     "UPDATE messages SET ts = MIN(ts, ?), sent_ts = MIN(sent_ts, ?) WHERE contact_id = ? AND id = ?",
-    ...[first, first, chat, beginningId],
+    first,
+    first,
+    chat,
+    beginningId,
   );
   const latest = "SELECT MAX(ts) FROM messages WHERE contact_id = contacts.id";
   db.run(`UPDATE contacts SET sort_ts = COALESCE((${latest}), sort_ts) WHERE id = ?`, chat);

@@ -51,7 +51,9 @@ function noteAnswered(db: Database, { address, ek }: AnsweredSession): void {
   db.run(
     `DELETE FROM answered_sessions WHERE address = ? AND rowid <= (SELECT rowid FROM answered_sessions
       WHERE address = ? ORDER BY rowid DESC LIMIT 1 OFFSET ?)`,
-    ...[address, address, mostAnswered],
+    address,
+    address,
+    mostAnswered,
   );
 }
 
@@ -75,7 +77,8 @@ export function loadSession(db: Database, address: string): string | undefined {
 export function loadSessionsByPrefix(db: Database, prefix: string): Map<string, string> {
   const rows = db.all<{ account_id: string; state: string }>(
     "SELECT * FROM sessions WHERE account_id >= ? AND account_id < ? || char(0x10FFFF) ORDER BY rowid",
-    ...[prefix, prefix],
+    prefix,
+    prefix,
   );
   return new Map(rows.map(({ account_id, state }) => [account_id, state]));
 }

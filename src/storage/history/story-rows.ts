@@ -26,8 +26,16 @@ export function insertStory(db: Database, story: NewStory): void {
   db.run(
     `INSERT OR IGNORE INTO stories
       (id, author, mine, kind, body, blob_id, blob_key, content_type, ts, expires) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    ...[story.id, story.author, story.mine, story.kind, story.body],
-    ...[story.blob_id, story.blob_key, story.content_type, story.ts, story.expires],
+    story.id,
+    story.author,
+    story.mine,
+    story.kind,
+    story.body,
+    story.blob_id,
+    story.blob_key,
+    story.content_type,
+    story.ts,
+    story.expires,
   );
 }
 
@@ -72,7 +80,9 @@ export function retractStory(
   for (const peer of peers)
     db.run(
       "INSERT OR REPLACE INTO story_pending_del (story_id, peer, until) VALUES (?, ?, ?)",
-      ...[id, peer, until],
+      id,
+      peer,
+      until,
     );
 }
 

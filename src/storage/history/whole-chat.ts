@@ -36,7 +36,8 @@ async function* portionsOf(store: Store, chat: string): AsyncGenerator<Message[]
   } catch (error) {
     if (!isDamage(error)) throw error;
   }
-  const [from, before] = [last?.ts ?? 0, last?.id ?? ""];
+  const from = last?.ts ?? 0;
+  const before = last?.id ?? "";
   const rows = await store.rowsOfChat(chat, from);
   for (let at = 0; at < rows.length; at += rowsAtOnce) {
     const found = await store.loadReadable(rows.slice(at, at + rowsAtOnce));

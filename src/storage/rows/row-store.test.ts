@@ -168,7 +168,8 @@ test("rows outlast a full disk and a history that is set aside, but not their ch
   const peer = idOf(b);
   await a.app.contacts.addContact("Ben", "", peer);
   await a.clock.settle();
-  const [chat, pin] = [a.app.conversations.byAccount(peer), a.app.peerKeys.peerSigningKeys.get(peer)];
+  const chat = a.app.conversations.byAccount(peer);
+  const pin = a.app.peerKeys.peerSigningKeys.get(peer);
   expect([pin, a.app.contacts.renamedContacts.size]).toEqual([expect.any(String), 1]);
   if (chat) await a.app.conversations.deleteConversation(chat);
 

@@ -29,7 +29,14 @@ export async function writeDelta(
   const fields: Record<string, Json> = { v: 1, sync: 1, created: now, contacts, changed, withdrawn };
   if (recordings.files.length > 0) fields.recording_index = Object.fromEntries(recordings.index);
   const archive: ArchiveToWrite = {
-    ...{ fields, files: recordings.files, history, key, media: true, path, root, startedAt: now },
+    fields,
+    files: recordings.files,
+    history,
+    key,
+    media: true,
+    path,
+    root,
+    startedAt: now,
     ...(signal && { signal }),
   };
   const written = await new ArchiveWriter(machine, db, archive, messages).write();

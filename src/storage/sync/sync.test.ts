@@ -38,24 +38,27 @@ async function twoHistories() {
   const folder = await emptyFolder();
   const machine = archiveMachineIn(new NodeFiles(folder));
   const databases = databasesIn(folder);
-  const [from, to] = [await history({ databases, slot: "a" }), await history({ databases, slot: "b" })];
+  const from = await history({ databases, slot: "a" });
+  const to = await history({ databases, slot: "b" });
   const fileOf = (slot: string) => databases.open(`velmura_messages-${slot}.db`, historyKey);
-  const [path, root] = [`${folder}/delta`, folder];
+  const path = `${folder}/delta`;
+  const root = folder;
   async function sync(requests: string[] = [], [source, target]: [string, string] = ["a", "b"]) {
-    const [a, b] = [fileOf(source), fileOf(target)];
+    const a = fileOf(source);
+    const b = fileOf(target);
     const place = { slot: "", key: historyKey };
     const manifest = manifestOf(machine, b, { device: "B", official, recordings: [], root });
     const written = await writeDelta(machine, a, {
-      ...{
-        history: place,
-        manifest: async (piece) => [manifest][piece],
-        official,
-        path,
-        requests,
-        root,
-        now: 10_000,
-      },
-      ...{ recordings: {}, withdrawn: {}, keys: { shared: key, words: undefined } },
+      history: place,
+      manifest: async (piece) => [manifest][piece],
+      official,
+      path,
+      requests,
+      root,
+      now: 10_000,
+      recordings: {},
+      withdrawn: {},
+      keys: { shared: key, words: undefined },
     });
     const taking = { history: place, paths: [path], keys: [key], root, now: 10_000, delta: { official } };
     const { added } = written.nothing ? { added: 0 } : await new ArchiveRestore(machine, b, taking).restore();
@@ -68,7 +71,8 @@ async function twoHistories() {
 
 test("what a stranger had deleted hides nobody else's message, and ids that are taken keep nothing out", async () => {
   const { from, sync, to } = await twoHistories();
-  const [ann, eve] = [person("cann"), person("ceve")];
+  const ann = person("cann");
+  const eve = person("ceve");
   const put = (store: typeof from, chat: string, message: Message) => store.insertMessage(chat, message);
   for (const store of [from, to]) for (const one of [ann, eve]) store.upsertContact(one);
   // Eve has used the name of Ann's message, and hers was deleted.

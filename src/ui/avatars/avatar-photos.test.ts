@@ -32,7 +32,9 @@ test("a picture is opened once for all who show it", async () => {
 
 test("a picture whose key comes late is tried again, but not for ever", async () => {
   const { clock, avatarPhotos, reads, add } = await album();
-  const [late, lost, left] = [await add("late"), await add("lost"), await add("left")];
+  const late = await add("late");
+  const lost = await add("lost");
+  const left = await add("left");
   const leaving = new AbortController();
   const seen = [late, lost].map(({ path }) => avatarPhotos.addressOf(path, staying));
   const unseen = avatarPhotos.addressOf(left.path, leaving.signal);

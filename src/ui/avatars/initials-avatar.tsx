@@ -31,7 +31,7 @@ export function InitialsAvatar({
   mood,
 }: InitialsAvatarProps) {
   const lang = useLang();
-  const sign = official ? <VelmuraLogo size={size} /> : <Sign {...{ size, group, focus }} />;
+  const sign = official ? <VelmuraLogo size={size} /> : <Sign size={size} group={group} focus={focus} />;
   return (
     <span className={styles.avatar}>
       <ScallopFrame size={size}>

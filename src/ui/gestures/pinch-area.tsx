@@ -59,7 +59,8 @@ export function PinchArea({ label, className, testId, onPinch, children }: Pinch
   }
 
   function drag(move: PointerEvent): void {
-    const [from, to] = [pointers.current.get(move.pointerId), pointOf(move)];
+    const from = pointers.current.get(move.pointerId);
+    const to = pointOf(move);
     if (!from) return;
     pointers.current.set(move.pointerId, to);
     const other = [...pointers.current].find(([id]) => id !== move.pointerId)?.[1];

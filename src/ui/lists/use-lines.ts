@@ -76,7 +76,8 @@ function scrollerOf(list: HTMLElement | null): Element | null {
 function useRoomAbove(list: RefObject<HTMLElement | null>): number {
   const [above, setAbove] = useState(0);
   useLayoutEffect(() => {
-    const [lines, scroller] = [list.current, scrollerOf(list.current)];
+    const lines = list.current;
+    const scroller = scrollerOf(list.current);
     if (!lines || !scroller) return;
     const look = () => {
       if (scroller.clientHeight === 0) return;

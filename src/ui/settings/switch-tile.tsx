@@ -62,7 +62,8 @@ export function VelmuraSwitchTile({
   contentPadding = "0 16px",
   testId,
 }: VelmuraSwitchTileProps) {
-  const [titleId, subtitleId] = [useId(), useId()];
+  const titleId = useId();
+  const subtitleId = useId();
   return (
     <button
       type="button"

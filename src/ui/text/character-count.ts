@@ -19,12 +19,14 @@ export class CharacterCount {
       this.#count = charactersIn(text);
       return this.#count;
     }
-    const [old, wanted] = [segmenter.segment(this.#text), segmenter.segment(text)];
+    const old = segmenter.segment(this.#text);
+    const wanted = segmenter.segment(text);
     const { end, start } = changeBetween(this.#text, text);
     // A character may join what comes before it, so begin with one that lies before the change as a whole.
     const begin = start < 2 ? 0 : (old.containing(start - 2)?.index ?? 0);
     const grown = text.length - this.#text.length;
-    let [before, now] = [begin, begin];
+    let before = begin;
+    let now = begin;
     // From where both have the end of a character at the same place of what hasn't changed, the rest is the same.
     while (before + grown !== now || before < end) {
       if (before + grown <= now) {
@@ -69,7 +71,8 @@ export function withRoom(old: string, typed: string, most: number, lengthOf = ch
   const added = typed.slice(start, typed.length - rest.length);
   const pieces = Array.from(segmenter.segment(added), ({ segment }) => segment);
   const withFirst = (count: number) => typed.slice(0, start) + pieces.slice(0, count).join("") + rest;
-  let [some, tooMany] = [0, Math.min(pieces.length, most + 1)];
+  let some = 0;
+  let tooMany = Math.min(pieces.length, most + 1);
   while (tooMany - some > 1) {
     const middle = Math.floor((some + tooMany) / 2);
     if (fits(withFirst(middle))) some = middle;

@@ -13,7 +13,8 @@ export function Fitted({ from = "middle", children }: FittedProps) {
   const content = useRef<HTMLSpanElement>(null);
 
   useLayoutEffect(() => {
-    const [outer, inner] = [box.current, content.current];
+    const outer = box.current;
+    const inner = content.current;
     if (!outer || !inner) return;
     const observer = new ResizeObserver(() => {
       inner.style.scale = `${Math.min(1, outer.clientWidth / inner.offsetWidth)}`;

@@ -29,7 +29,8 @@ export function beginText(field: Field, text: string): void {
 
 /** The least that makes one text of another: the piece that comes in the place of what stands between two positions. */
 function changeTo(old: string, text: string): { from: number; to: number; piece: string } {
-  const [before, after] = [[...old], [...text]];
+  const before = [...old];
+  const after = [...text];
   const most = Math.min(before.length, after.length);
   let start = 0;
   while (start < most && before[start] === after[start]) start++;

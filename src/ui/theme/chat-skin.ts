@@ -111,7 +111,8 @@ export function decodeChatSkin(text = ""): ChatSkin {
   if (!stored) return plainChats;
   const preset = typeof stored.p === "string" ? stored.p : "custom";
   const wallpaper = wallpapers.find((name) => name === stored.w);
-  const [path, key] = [asText(stored.i), asText(stored.ik)];
+  const path = asText(stored.i);
+  const key = asText(stored.ik);
   return {
     preset,
     sent: readColourCode(stored.s),

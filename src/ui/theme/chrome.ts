@@ -103,7 +103,8 @@ export function chromeOf(palette: ThemePalette): VelmuraChrome {
 /** A warning colour that can be read on this fill. */
 export function dangerOn(fill: Colour, danger: Colour): Colour {
   if (contrast(danger, fill) >= textContrast) return danger;
-  const [light, dark] = [0xffffb4ab, 0xff93000a];
+  const light = 0xffffb4ab;
+  const dark = 0xff93000a;
   const better = contrast(light, fill) >= contrast(dark, fill) ? light : dark;
   return readable(better, fill, inkOn(fill), textContrast);
 }

@@ -99,7 +99,8 @@ const patterns: Record<Wallpaper, (pen: Pen, width: number, height: number) => v
     pen.lineWidth = 2.2;
     pen.lineCap = "round";
     for (let left = Math.round((width * height) / 2600); left > 0; left--) {
-      const [x, y] = [next() * width, next() * height];
+      const x = next() * width;
+      const y = next() * height;
       const angle = [0.3, 1.2, 2.2][Math.floor(next() * 3)] as number;
       line(pen, x, y, x + 7 * Math.cos(angle), y + 7 * Math.sin(angle));
     }

@@ -38,8 +38,12 @@ onSubmit(form, async (fields) => {
   const seconds = (name: string) => Math.floor(new Date(text(name)).getTime() / 1000);
   show(
     await book({
-      ...{ post: text("post"), kind: text("kind"), ctx: text(text("kind")) },
-      ...{ from: seconds("from"), until: seconds("until"), ceiling: Number(text("ceiling")) },
+      post: text("post"),
+      kind: text("kind"),
+      ctx: text(text("kind")),
+      from: seconds("from"),
+      until: seconds("until"),
+      ceiling: Number(text("ceiling")),
     }),
   );
   byId("booked").hidden = false;

@@ -100,7 +100,9 @@ export class BackupArchives extends Family {
       (await rows.open()) &&
       [v4Document, inboxDocument, draftsDocument].every(({ isWritable }) => isWritable);
     const contacts = conversations.all.map(({ contact: { accountId, handle, id, nickname } }) => ({
-      ...{ id, nickname, handle },
+      id,
+      nickname,
+      handle,
       ...(accountId && { account: accountId }),
     }));
     const fields: Record<string, Json> = { v: 1, created: clock.now(), contacts };
@@ -120,7 +122,11 @@ export class BackupArchives extends Family {
     const { log, program, storage } = this.app;
     const fields = { ...backup.fields, ...(await this.#formerKeys(how.key)) };
     const written = await program.platform.archives.write({
-      ...{ ...backup, ...how, fields, root: storage.root, signal: this.untilClosed },
+      ...backup,
+      ...how,
+      fields,
+      root: storage.root,
+      signal: this.untilClosed,
       history: await this.history(),
     });
     const { bytesOfFiles, chats, files, unchanged, unread } = written;
@@ -198,7 +204,8 @@ export class BackupArchives extends Family {
         for (const one of [name, thumb])
           if (typeof one === "string" && one && one === safeName(one))
             files.push({
-              ...{ cat, path: `${storage.dirFor(cat)}/${one}` },
+              cat,
+              path: `${storage.dirFor(cat)}/${one}`,
               // An edited one has the same name, and may be as long as before.
               ...(cat === "transcripts" && typeof k === "string" && { k }),
             });

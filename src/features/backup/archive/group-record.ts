@@ -11,7 +11,9 @@ export function groupToBackup({ avatarPath: _, echo, ...group }: Group): Json {
 /** Nothing for whatever can't be a group. */
 export function groupFromBackup(value: unknown): Group | undefined {
   const record = asObject(value);
-  const [id, createdBy, epoch] = [asText(record?.id), asText(record?.createdBy), asInteger(record?.epoch)];
+  const id = asText(record?.id);
+  const createdBy = asText(record?.createdBy);
+  const epoch = asInteger(record?.epoch);
   const [members, admins] = [record?.members, record?.admins].map((list) =>
     asTexts(list).filter(isAccountName),
   );

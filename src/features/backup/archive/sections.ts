@@ -59,7 +59,8 @@ export const keptBack: Section = {
 export const profileSection = {
   collect: ({ handles }: AppState) => ({ handle: handles.myHandle, status: handles.myStatus }),
   async restore({ handles, log }: AppState, fields: Record<string, unknown>): Promise<void> {
-    const [handle, status] = [asText(fields.handle), asText(fields.status)];
+    const handle = asText(fields.handle);
+    const status = asText(fields.status);
     if (handle && !handles.myHandle && !(await handles.takeHandle(handle))) log("backup", "handle_restored");
     if (status) await handles.restoreStatus(status);
   },
@@ -166,7 +167,8 @@ export const sections: readonly Section[] = [
         here.set(id, known?.id ?? id);
       }
       for (const [id, of] of asMap(fields.circle_of, asText)) {
-        const [chat, circle] = [chats.idOf(id), here.get(of) ?? circles.circle(of)?.id];
+        const chat = chats.idOf(id);
+        const circle = here.get(of) ?? circles.circle(of)?.id;
         if (chat !== undefined && circle !== undefined && !circles.hasEntry(chat))
           rows.circleOf.set(chat, circle);
       }

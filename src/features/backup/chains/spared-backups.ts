@@ -32,7 +32,8 @@ export class SparedBackups extends Family {
    */
   async noteRestored(chain: RemoteChain, isWhole: boolean): Promise<void> {
     const { backupsRestoredUpTo, backupsSparedBefore } = this.app.secureStore;
-    const [made, end] = [madeAt(newestOf(chain)), await backupsSparedBefore.read()];
+    const made = madeAt(newestOf(chain));
+    const end = await backupsSparedBefore.read();
     if (chain.id === undefined || madeAt(oldestOf(chain)) >= end) return;
     // What was added since is from another device, which goes on with it.
     if (isWhole && made < end) await this.app.backups.chains.noteRestored(chain.id, made);
@@ -42,7 +43,8 @@ export class SparedBackups extends Family {
   /** Whether it holds nothing from the gap. Another device may have gone on with one that began in it. */
   async isDeletable(chain: RemoteChain): Promise<boolean> {
     const { backupsRestoredUpTo, backupsSparedBefore } = this.app.secureStore;
-    const [from, to] = [await backupsRestoredUpTo.read(), await backupsSparedBefore.read()];
+    const from = await backupsRestoredUpTo.read();
+    const to = await backupsSparedBefore.read();
     return madeAt(newestOf(chain)) <= from || madeAt(oldestOf(chain)) >= to;
   }
 }

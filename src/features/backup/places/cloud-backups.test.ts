@@ -364,7 +364,8 @@ test("nor does one whose answer was lost, also when the clock was ahead before",
 test("two computers of one account don't take each other's place in the cloud", async () => {
   const [a] = await phones(1, { registered: true });
   const b = await a.another();
-  const [atA, atB] = [await backsUpToCloud(a), await backsUpToCloud(b)];
+  const atA = await backsUpToCloud(a);
+  const atB = await backsUpToCloud(b);
   for (const [{ app, clock }, { id }] of [
     [a, atA],
     [b, atB],

@@ -115,20 +115,26 @@ export class OrgBackupRule extends Family {
   #chosen(mode: string): Chosen | undefined {
     const { backups, orgs } = this.app;
     const of = (kind: string, s: BackupPlace["s"]) => ({
-      ...{ id: orgPlaceId, kind, on: true },
+      id: orgPlaceId,
+      kind,
+      on: true,
       s: { ...s, managed: "1" },
     });
     if (mode === "velmura_cloud") {
       const region = orgs.backupRegion === "any" ? backups.cloud.defaultCloudRegion : orgs.backupRegion;
       return { place: of("cloud", { region }) };
     }
-    const [mark, target] = [orgs.myMark64, mode === "own" ? orgs.backupTarget : undefined];
+    const mark = orgs.myMark64;
+    const target = mode === "own" ? orgs.backupTarget : undefined;
     if (!mark || !target) return undefined;
     const { access, bucket, endpoint, path_style, region, secret } = target;
     return {
       secret,
       place: of("s3", {
-        ...{ access, bucket, endpoint, prefix: bucketPrefix(mark) },
+        access,
+        bucket,
+        endpoint,
+        prefix: bucketPrefix(mark),
         region: region || "us-east-1",
         path_style: path_style === "0" ? "0" : "1",
       }),

@@ -83,7 +83,8 @@ export class ProfileSnapshot extends Family {
     if (await secureStore.profileDue.read()) return;
     try {
       const region = place?.s.region ? VelmuraCloud.regionOf(place.s) : backups.cloud.defaultCloudRegion;
-      const [cloud, key] = [await backups.cloud.cloudIn(region), await readBackupKey(secureStore)];
+      const cloud = await backups.cloud.cloudIn(region);
+      const key = await readBackupKey(secureStore);
       const text = JSON.stringify({ v: 1, handle, status, org });
       const sent = [region, key, text].join();
       if (!cloud || !key || sent === this.#sent) return;

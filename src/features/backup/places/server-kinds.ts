@@ -34,7 +34,10 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
           { key: "user", label: "User name" },
           { key: "pw", label: "Password", hint: "or leave empty and paste a key below", secret: true },
           {
-            ...{ key: "key", label: "Private key (optional)", secret: true, lines: 4 },
+            key: "key",
+            label: "Private key (optional)",
+            secret: true,
+            lines: 4,
             hint: "Paste the whole key file, as it is",
           },
           { key: "pass", label: "Key passphrase (optional)", secret: true },
@@ -47,7 +50,8 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
     "webdav",
     {
       offer: {
-        ...{ section: "server", title: "WebDAV" },
+        section: "server",
+        title: "WebDAV",
         subtitle: "Nextcloud, ownCloud, Synology, QNAP and most NAS boxes",
       },
       icon: "dns",
@@ -58,7 +62,9 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
         intro: ownServerIntro(device),
         fields: [
           {
-            ...{ key: "url", label: "Folder address", keyboard: "url" },
+            key: "url",
+            label: "Folder address",
+            keyboard: "url",
             hint: "https://cloud.example.org/dav/backups/",
             warning: (url) => (/^http:/i.test(url.trim()) ? inTheClear : undefined),
           },
@@ -72,7 +78,8 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
     "s3",
     {
       offer: {
-        ...{ section: "server", title: "S3-compatible storage" },
+        section: "server",
+        title: "S3-compatible storage",
         subtitle: "AWS S3, Backblaze B2, Cloudflare R2, Wasabi, MinIO",
       },
       icon: "dns",
@@ -96,7 +103,8 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
     "ftp",
     {
       offer: {
-        ...{ section: "server", title: "FTPS / FTP" },
+        section: "server",
+        title: "FTPS / FTP",
         subtitle: "An FTP server, over TLS when it offers it",
       },
       icon: "dns",
@@ -114,7 +122,10 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
         ],
         switches: [
           {
-            ...{ key: "tls", title: "Use TLS (FTPS)", initial: true, warnsOff: true },
+            key: "tls",
+            title: "Use TLS (FTPS)",
+            initial: true,
+            warnsOff: true,
             subtitle: (on) => (on ? "The password and the file travel encrypted." : inTheClear),
           },
         ],
@@ -126,7 +137,8 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
     {
       unlisted: true,
       offer: {
-        ...{ section: "mail", title: "Email, on a schedule" },
+        section: "mail",
+        title: "Email, on a schedule",
         subtitle:
           "Sent through your own mail account. Up to 18 MB a message; above that, the chats go without their media.",
       },
@@ -151,7 +163,9 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
         ],
         switches: [
           {
-            ...{ key: "ssl", title: "TLS from the start (port 465)", initial: false },
+            key: "ssl",
+            title: "TLS from the start (port 465)",
+            initial: false,
             subtitle: () =>
               "Off: STARTTLS (port 587). Either way the connection is encrypted, or nothing is sent.",
           },

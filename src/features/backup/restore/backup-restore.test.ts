@@ -186,7 +186,8 @@ test("whatever other devices send comes in one after the other", async () => {
 test("a chain brings back friends, groups and strangers as they were, and they write on", async () => {
   const { a, b, atA } = await friends();
   await a.app.contacts.renameContact(atA, "Bea");
-  const [stranger, blocked] = [await b.beside(), await b.beside()];
+  const stranger = await b.beside();
+  const blocked = await b.beside();
   for (const phone of [stranger, blocked]) {
     await phone.register();
     await phone.app.contacts.addContact("", "", idOf(a));
@@ -379,7 +380,8 @@ test("a backup that isn't whole is told apart from one of other words, and chang
 
 test("names in a backup lead nowhere, and take the place of no file", async () => {
   const [a] = await phones(1, { registered: true });
-  const [own, theirs] = [noise(20), noise(20)];
+  const own = noise(20);
+  const theirs = noise(20);
   const { files } = a.platform;
   await files.write(a.app.storage.sealedBlobPath("media", "a.enc"), own);
   const names = ["a.enc", "..", "../../x", ""];

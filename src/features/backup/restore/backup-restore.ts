@@ -132,7 +132,8 @@ export class BackupRestore extends Family {
       try {
         const parts = await this.#partsOf(destination, backup);
         const total = parts.reduce((sum, { size }) => sum + size, 0);
-        let [done, fetched] = [0, 0];
+        let done = 0;
+        let fetched = 0;
         for (const [index, part] of parts.entries()) {
           const path = this.app.backups.run.workFile(`restore-${index}.velmura`);
           paths.push(path);

@@ -149,7 +149,8 @@ test("what somebody takes back while they are blocked goes once they aren't", as
   const { a, b } = await friends();
   await a.clock.skip(minutes(1));
   const gid = await makeGroup(a, [b]);
-  const [text, inGroup] = [await say(b, a, "oops"), await sayIn(b, gid, "oops")];
+  const text = await say(b, a, "oops");
+  const inGroup = await sayIn(b, gid, "oops");
   await a.clock.skip(minutes(1));
   await a.app.blocks.setBlocked(idOf(b), true);
   await b.app.messages.unsend(chatOf(b, a), text);

@@ -225,13 +225,15 @@ export class BackupRun extends Family {
     let base: Promise<BaseArchive> | undefined;
     const seal = async () => {
       const begins = BackupChain.newId();
-      const [path, state] = [this.workFile(`base-${begins}.velmura`), this.workFile(`${begins}.state`)];
+      const path = this.workFile(`base-${begins}.velmura`);
+      const state = this.workFile(`${begins}.state`);
       const written = await archives.writeArchive(backup, { begins, key, path, startedAt, state });
       return { path, state, chain: begins, size: written.size };
     };
     let letter: Promise<SealedArchive> | undefined;
     const sealLetter = async (name: string, what: CollectedBackup) => {
-      const [path, most] = [this.workFile(name), largestMail * 1_048_576];
+      const path = this.workFile(name);
+      const most = largestMail * 1_048_576;
       const { size } = await archives.writeArchive(what, { key, path, startedAt, most });
       return { path, size };
     };
@@ -243,7 +245,9 @@ export class BackupRun extends Family {
         return sealShortLetter();
       });
     return {
-      ...{ backup, key, startedAt },
+      backup,
+      key,
+      startedAt,
       base: () => (base ??= seal()),
       letter: () => (letter ??= sealFittingLetter()),
       shortLetter: sealShortLetter,
@@ -286,7 +290,9 @@ export class BackupRun extends Family {
     return {
       // From a clock that was ahead, it would pass for newer than this failure.
       lastOk: lastOk && Math.min(lastOk, lastTry - 1),
-      ...{ lastTry, code, err },
+      lastTry,
+      code,
+      err,
       failsFor: failsFor === undefined ? 0 : failsFor + Math.min(pause, mostPause),
     };
   }

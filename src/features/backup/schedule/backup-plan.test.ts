@@ -4,7 +4,8 @@ import { nextRun, previousSlot, readPlan, usualPlan, writePlan } from "./backup-
 const weekly = { ...usualPlan, freq: "weekly" } as const;
 const at = (text: string) => new Date(text).getTime();
 /** The first is a Sunday. */
-const [slot, nextSlot] = [at("2026-02-01T02:00"), at("2026-02-08T02:00")];
+const slot = at("2026-02-01T02:00");
+const nextSlot = at("2026-02-08T02:00");
 
 test.each([
   ["never ran", slot + 5, undefined, slot + 5],

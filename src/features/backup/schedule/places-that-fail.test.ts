@@ -104,7 +104,8 @@ test("a drive that isn't plugged in at the planned hour has its backup soon afte
   await clock.skip(hours(5));
   expect([places.isFailing(folder.id), sealed(phone)]).toEqual([true, 1]);
   const inCloud = () => relay.cloud.store.all("SELECT name FROM backups WHERE whole");
-  const [before, next] = [inCloud(), schedule.nextBackupAt];
+  const before = inCloud();
+  const next = schedule.nextBackupAt;
   await mkdir(drive);
   await clock.skip(hours(1) + minutes(1));
   expect(places.isFailing(folder.id)).toBe(false);

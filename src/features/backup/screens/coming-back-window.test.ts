@@ -63,8 +63,10 @@ async function ssh(): Promise<Place> {
   const login = { key, pass: "phrase" };
   const hostkey = SftpDestination.fingerprintOf("ssh-ed25519", fingerprint);
   return {
-    ...{ s: { ...s, dir: "Velmura Backups", hostkey }, secret: JSON.stringify(login) },
-    ...{ fields: { ...s, ...login }, names: () => names("Velmura Backups") },
+    s: { ...s, dir: "Velmura Backups", hostkey },
+    secret: JSON.stringify(login),
+    fields: { ...s, ...login },
+    names: () => names("Velmura Backups"),
   };
 }
 
@@ -198,7 +200,8 @@ test.for(["the cloud", "storage of its own"])(
   { timeout: 120_000 },
   async (where) => {
     const relay = await startRelay({ folder: await emptyFolder() });
-    const [admin, old] = [await somebody(relay), await somebody(relay)];
+    const admin = await somebody(relay);
+    const old = await somebody(relay);
     const { directory, joining } = admin.orgs;
     expect(await joining.create("Acme", "ngo")).toBeUndefined();
     const portal = await new PortalVisit(relay.url, relay.url).open();

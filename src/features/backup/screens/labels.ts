@@ -3,8 +3,13 @@ import type { Lang } from "#ui/language/lang.ts";
 import { calendarDays, months, plainClock } from "#ui/language/time-labels.ts";
 
 export const weekdayNames = [
-  ...["Monday", "Tuesday", "Wednesday", "Thursday"],
-  ...["Friday", "Saturday", "Sunday"],
+  "Monday",
+  "Tuesday",
+  "Wednesday",
+  "Thursday",
+  "Friday",
+  "Saturday",
+  "Sunday",
 ] as const;
 
 const nearDays = new Map([

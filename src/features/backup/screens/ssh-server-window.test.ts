@@ -13,7 +13,8 @@ test.skipIf(!hasServers)(
     timeout: 240_000,
   },
   async () => {
-    const [server, other] = [await sshServer(), await sshServer()];
+    const server = await sshServer();
+    const other = await sshServer();
     const { page } = await atHome({ width: 400, height: 900 });
     const shown = (name: string) =>
       page.screenshot({

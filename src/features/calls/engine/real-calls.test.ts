@@ -39,7 +39,8 @@ function gaveUpEncrypting(page: Page): Promise<boolean | undefined> {
 
 test("sound and pictures get through when both share their screens at once, turn to video, and look for a new path", async () => {
   const windows = await twoWindows();
-  const [ada, bea] = [windows.ada.page, windows.bea.page];
+  const ada = windows.ada.page;
+  const bea = windows.bea.page;
   const both = <Result>(work: (page: Page) => Promise<Result>) => Promise.all([ada, bea].map(work));
   await connect(windows, false);
   await bothHear(windows);
@@ -70,7 +71,8 @@ test("sound and pictures get through when both share their screens at once, turn
 
 test("under another key nothing is decoded, until both sides give up frame encryption", async () => {
   const windows = await twoWindows();
-  const [ada, bea] = [windows.ada.page, windows.bea.page];
+  const ada = windows.ada.page;
+  const bea = windows.bea.page;
   // The key is spoilt on its way to the browser's worker, and the grace runs out when the test says so.
   await bea.evaluate(() => {
     const { postMessage } = Worker.prototype;

@@ -39,7 +39,8 @@ async function anotherDeviceOf(callee: Phone, caller: Phone): Promise<Phone> {
 
 test("a call rings, connects under one key, and ends with the same duration on both sides", async () => {
   const { a, b } = await friends();
-  const [atA, atB] = [followCalls(a), followCalls(b)];
+  const atA = followCalls(a);
+  const atB = followCalls(b);
   await ring(a, b);
   expect([toneOf(a), toneOf(b), b.rtc.open]).toEqual(["ringback", "ring", []]);
   expect(engineOf(a).current?.offerTs).toBe(Math.trunc(a.clock.now() / 1000));
@@ -87,7 +88,8 @@ test.each<[string, (a: Phone, b: Phone) => unknown, number, string, string]>([
   ["no path is found", withoutPath, 30, "(failed|hangup) 0", "(failed|hangup) 0"],
 ])("both sides are free again when %s", async (_, happen, after, atCaller, atCallee) => {
   const { a, b } = await friends();
-  const [atA, atB] = [followCalls(a), followCalls(b)];
+  const atA = followCalls(a);
+  const atB = followCalls(b);
   await ring(a, b);
   await happen(a, b);
   if (after > 0) {
@@ -144,7 +146,8 @@ test("a microphone that opens after its call has ended is closed, and disturbs n
 
 test("of a callee's devices the first to answer wins, and the others miss nothing", async () => {
   const { a, b } = await friends();
-  const [tablet, laptop] = [await anotherDeviceOf(b, a), await anotherDeviceOf(b, a)];
+  const tablet = await anotherDeviceOf(b, a);
+  const laptop = await anotherDeviceOf(b, a);
   const ends = [tablet, laptop].map(followCalls);
   await ring(a, b);
   expect(phasesOf(b, tablet, laptop)).toEqual(["incoming", "incoming", "incoming"]);

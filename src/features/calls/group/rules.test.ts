@@ -56,7 +56,8 @@ test.each([
 });
 
 test("a session says when it began, and two that begin at once differ", () => {
-  const [one, other] = [newNonce(1234), newNonce(1234)];
+  const one = newNonce(1234);
+  const other = newNonce(1234);
   expect([nonceMs(one), one === other, callCid(one).length]).toEqual([1234, false, 16]);
 });
 

@@ -42,7 +42,15 @@ export function shownDevices(state: ShownDevices): ShownDevices {
   const { cameraBusy, cameraOn, cameraTrouble, frontCamera, localVideoTrack } = state;
   const { microphoneLost, muted, screenLive, screenNote, sharingScreen } = state;
   return {
-    ...{ cameraBusy, cameraOn, cameraTrouble, frontCamera, localVideoTrack },
-    ...{ microphoneLost, muted, screenLive, screenNote, sharingScreen },
+    cameraBusy,
+    cameraOn,
+    cameraTrouble,
+    frontCamera,
+    localVideoTrack,
+    microphoneLost,
+    muted,
+    screenLive,
+    screenNote,
+    sharingScreen,
   };
 }

@@ -12,7 +12,11 @@ export interface PlacedCard {
 export function newCallCard(app: AppState, callId: string, call: CallLogEntry): Message {
   const { incoming, reason, ts, video } = call;
   const text = encodeCallCard({
-    ...{ callId, video, incoming, reason, end: app.clock.now() },
+    callId,
+    video,
+    incoming,
+    reason,
+    end: app.clock.now(),
     attachments: 0,
     answered: call.connected,
     durationSec: call.duration,

@@ -53,7 +53,10 @@ export class CallLog extends Family {
     group.follow({
       ended: ({ answered, cid, durationSec, gid, outgoing, video }) =>
         this.recordGroupCall(gid, cid, {
-          ...{ video, incoming: !outgoing, connected: answered, duration: durationSec },
+          video,
+          incoming: !outgoing,
+          connected: answered,
+          duration: durationSec,
           reason: answered ? "hangup" : "noAnswer",
           ts: app.clock.now() - durationSec * 1000,
         }),

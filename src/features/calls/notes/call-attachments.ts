@@ -113,7 +113,11 @@ function callTimes(cardMessage: Message): { from: number; to: number } | undefin
 function attachmentOf({ contact }: Conversation, message: Message): CallAttachment {
   const { id, mediaKind, mediaName, mine, sentAt, ts, viewOnce, wireId } = message;
   return {
-    ...{ id, mine, kind: mediaKind, wire: wireId, convo: contact.id },
+    id,
+    mine,
+    kind: mediaKind,
+    wire: wireId,
+    convo: contact.id,
     name: viewOnce ? undefined : withoutBidi(mediaName) || preview(message),
     ts: sentAt ?? ts,
   };

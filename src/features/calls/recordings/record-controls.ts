@@ -27,7 +27,10 @@ export function recordControl(call: CallSession, here: Place): CallControlSpec {
   const testId = "record";
   if (recording)
     return {
-      ...{ testId, icon: "stop", label: "Stop rec", tone: "danger" },
+      testId,
+      icon: "stop",
+      label: "Stop rec",
+      tone: "danger",
       action: () => recorder.stopCallRecording(),
     };
   const look = recorder.canRecord && !peerBlocksRecording ? dot : lock;
@@ -53,7 +56,10 @@ export function groupRecordControl(here: Place): CallControlSpec {
   const tell = (text: Words) => () => showVelmuraSnack(here, text);
   if (recording)
     return {
-      ...{ testId, icon: "stop", label: "Stop rec", tone: "danger" },
+      testId,
+      icon: "stop",
+      label: "Stop rec",
+      tone: "danger",
       action: () => recorder.stopGroupCallRecording(),
     };
   if (roundOpen) return { ...dot, testId, label: "Asking…", tone: "pending" };

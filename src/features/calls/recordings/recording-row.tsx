@@ -49,7 +49,7 @@ export function CallRecordingRow({ name, tabIndex }: RecordingRowProps) {
   // It may have been deleted since the list was drawn.
   if (!recording || title === undefined) return null;
   const shown = { name, recording, title, stop: () => player.current?.stop() };
-  return <Row {...{ shown, player, tabIndex }} />;
+  return <Row shown={shown} player={player} tabIndex={tabIndex} />;
 }
 
 interface RowProps {

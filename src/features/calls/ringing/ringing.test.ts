@@ -10,7 +10,8 @@ import { makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import type { Phone } from "#test/phone.ts";
 
-const [ringtone, ringback] = ["audio/ringtone.wav", "audio/ringback.wav"];
+const ringtone = "audio/ringtone.wav";
+const ringback = "audio/ringback.wav";
 const nameless = "Velmura call: Incoming call";
 const missedCall = "Missed call: Open Velmura to see who called";
 
@@ -310,7 +311,8 @@ test.each(["behind the lock", "without a window"])(
   "a call that is declined %s rings on none of the user's other devices any more, nor on one that opens then, and isn't missed",
   async (where) => {
     const { a, b, heard } = await atOneDesk();
-    const [tablet, laptop] = [await b.another(), await b.another()];
+    const tablet = await b.another();
+    const laptop = await b.another();
     laptop.screen.allowed = true;
     await tablet.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
     await a.app.peerDevices.ensurePeerDeviceBundles(b.app.relayAccountId ?? "");
@@ -436,7 +438,8 @@ test("an answer that waited for the computer's lock in vain doesn't take the nex
 
 test("an answer that waits for the computer's lock gives way to the one for the next group's call", async () => {
   const { a, b, lockComputer } = await atOneDesk();
-  const [first, second] = [await makeGroup(a, [b]), await makeGroup(a, [b], "Bakers")];
+  const first = await makeGroup(a, [b]);
+  const second = await makeGroup(a, [b], "Bakers");
   await b.app.settings.set("answerCallsWithoutUnlock", false);
   await lockComputer(true);
   for (const gid of [first, second]) {

@@ -31,7 +31,13 @@ export function DockedCall() {
   const { isGroup, isRecorded, microphoneLost, muted, question, title, video } = call;
   return (
     <DockedCallBanner
-      {...{ title, elapsed, video, muted, microphoneLost, question, isRecorded }}
+      title={title}
+      elapsed={elapsed}
+      video={video}
+      muted={muted}
+      microphoneLost={microphoneLost}
+      question={question}
+      isRecorded={isRecorded}
       onReturn={() => (isGroup ? openGroupCall(app) : calls.screen.setCallMinimized(false))}
       onMute={() => calls.live?.devices.toggleMute()}
       onEnd={() => attempt(here, () => calls.live?.end())}

@@ -63,12 +63,13 @@ export function CallOverlay({ call, shown }: { call: CallSession; shown: ShownCa
       controls={
         immersive ? (
           <ControlsOfTwo
-            {...{ call, shown }}
+            call={call}
+            shown={shown}
             collapsed={immersive.collapsed}
             onToggle={(collapsed) => setImmersive({ collapsed })}
           />
         ) : (
-          <ControlsOfTwo {...{ call, shown, collapsed }} onToggle={setCollapsed} />
+          <ControlsOfTwo call={call} shown={shown} collapsed={collapsed} onToggle={setCollapsed} />
         )
       }
       leaveFull={immersive && leaveFull}

@@ -15,7 +15,9 @@ export function vidovArDay(year: number, month: number, day: number): number {
 export function vidovArStep(day: number, unit: DateUnit, step: 1 | -1, earliest: number): number {
   const from = new Date(day);
   const today = new Date(earliest);
-  const [year, month, date] = [from.getFullYear(), from.getMonth(), from.getDate()];
+  const year = from.getFullYear();
+  const month = from.getMonth();
+  const date = from.getDate();
   const around = (value: number, first: number, count: number) =>
     first + ((value + step - first + count) % count);
   const stepped = {

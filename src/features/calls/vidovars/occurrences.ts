@@ -42,7 +42,9 @@ export function isOpenAt(next: number | undefined, now: number): boolean {
 function occurrenceAfter({ at, repeat }: Rule, steps: number): number {
   if (steps === 0 || repeat === "none") return at;
   const first = new Date(at);
-  const [year, month, day] = [first.getFullYear(), first.getMonth(), first.getDate()];
+  const year = first.getFullYear();
+  const month = first.getMonth();
+  const day = first.getDate();
   const on = (month: number, day: number) =>
     new Date(year, month, day, first.getHours(), first.getMinutes()).getTime();
   switch (repeat) {

@@ -46,7 +46,10 @@ export function VidovArSheet({ close, existing, here }: VidovArSheetProps & Page
   const [plan, setPlan] = useState<CallPlan>(
     () =>
       existing ?? {
-        ...{ name: "", agenda: "", repeat: "none", video: false },
+        name: "",
+        agenda: "",
+        repeat: "none",
+        video: false,
         at: quickChoices["In 1 hour"]?.(clock.now()) ?? now,
       },
   );

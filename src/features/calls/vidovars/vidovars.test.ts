@@ -12,7 +12,11 @@ import type { CallPlan } from "./vidovars.ts";
 const week = minutes(7 * 24 * 60);
 
 const planAt = (at: number, more: Partial<CallPlan> = {}): CallPlan => ({
-  ...{ name: " Board ", agenda: "Money", at, repeat: "none", video: false },
+  name: " Board ",
+  agenda: "Money",
+  at,
+  repeat: "none",
+  video: false,
   ...more,
 });
 

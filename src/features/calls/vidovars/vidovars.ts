@@ -554,8 +554,12 @@ export class VidovArs extends Family {
   #reminderOf({ id, name }: CallSchedule, next: number, others: readonly number[]): CallReminder {
     const lead = this.app.settings.scheduleReminderMin * 60_000;
     return {
-      ...{ id, lead, title: name ? ["VidovAr · {0}", name] : "VidovAr" },
-      ...{ at: next - lead, until: next + runsFor, later: others.map((time) => time - lead) },
+      id,
+      lead,
+      title: name ? ["VidovAr · {0}", name] : "VidovAr",
+      at: next - lead,
+      until: next + runsFor,
+      later: others.map((time) => time - lead),
     };
   }
 }

@@ -33,7 +33,8 @@ function WhenPicker({ close, current, here }: WhenPickerProps & PageProps<number
   const { ampm, hour, minute } = boxesOf(time, openedAt);
 
   function pick(): void {
-    const [date, at] = [new Date(day), new Date(time)];
+    const date = new Date(day);
+    const at = new Date(time);
     close(
       new Date(date.getFullYear(), date.getMonth(), date.getDate(), at.getHours(), at.getMinutes()).getTime(),
     );

@@ -15,7 +15,8 @@ import styles from "./location-card.module.css";
 export function LocationBody({ conversation, message }: BubbleProps) {
   const here = useChatPlace();
   const { cards, connection, program } = here.app;
-  const [at, end] = [positionOf(message.text), liveUntilOf(message.text)];
+  const at = positionOf(message.text);
+  const end = liveUntilOf(message.text);
   const until = isRunning(message.text) ? connection.fromShared(end) : end;
   const liveNow = useIsBefore(until);
   return (

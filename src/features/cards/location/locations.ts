@@ -125,7 +125,8 @@ export class Locations extends Family {
     const at = await this.currentPosition().catch(() => undefined);
     const card = at && (await this.#cardOrEnd(share));
     if (!at || !card || !this.#goesOn(share)) return;
-    const [before, text] = [card.text, liveLocText(until, at)];
+    const before = card.text;
+    const text = liveLocText(until, at);
     this.#show(card, text);
     const isKept = await this.#keep(conversation, card);
     const update = { op: "locup", target: message.wireId, lat: at.lat, lon: at.lon };

@@ -28,7 +28,7 @@ export async function attachPoll(here: Place, visit: Visit): Promise<void> {
     title: "Create poll",
     confirmLabel: "Create",
     initial: { name: "", question: "", options: ["", ""], anonymous: false },
-    form: (typed, change, create) => <PollFields {...{ typed, change, create }} />,
+    form: (typed, change, create) => <PollFields typed={typed} change={change} create={create} />,
     async submit({ anonymous, name, options, question }) {
       if (!question.trim()) return "Ask a question first.";
       if (options.filter((option) => option.trim()).length < 2) return "A poll needs at least two options.";

@@ -61,7 +61,8 @@ export class Polls extends Family {
     if (first?.id !== message.id) return uncountable;
     // The members' votes are counted within the group's turn too, so none overwrites another.
     return groups.inTurn(groupId, async () => {
-      const [group, poll] = [groups.groupOf(groupId), await currentCard(this.app, conversation, message)];
+      const group = groups.groupOf(groupId);
+      const poll = await currentCard(this.app, conversation, message);
       const refusal = group && groups.sending.refusalFor(group);
       if (!group || refusal || !poll) return refusal;
       const anon = decodePoll(poll.text).anonymous;

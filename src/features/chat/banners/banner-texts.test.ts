@@ -28,7 +28,8 @@ test("only a member of a group that goes on may write there", async () => {
   await a.clock.skip(minutes(2));
   await app.relayAccount.beginAnew();
   await a.clock.settle();
-  const [me, friend] = [app.relayAccountId ?? "", b.app.relayAccountId ?? ""];
+  const me = app.relayAccountId ?? "";
+  const friend = b.app.relayAccountId ?? "";
   expect(
     [groupOf([me]), groupOf([friend]), groupOf([friend, before]), groupOf([friend], true)].map((chat) =>
       readOnlyNotice(app, chat),

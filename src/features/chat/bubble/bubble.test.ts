@@ -117,7 +117,10 @@ test("an album says that its later photos weren't sent, and a tap tries all of t
       if (!chat) return;
       const isFirstSent = () => chat.messages.some(({ status }) => status !== "sending");
       const items = photos.map((photo, at) => ({
-        ...{ isVideo: false as const, name: "photo.png", contentType: "image/png", size: photo.length },
+        isVideo: false as const,
+        name: "photo.png",
+        contentType: "image/png",
+        size: photo.length,
         async readBytes() {
           if (at === 1) await app.until(isFirstSent).then(Reflect.get(window, "refuseTwo"));
           return new Uint8Array(photo);

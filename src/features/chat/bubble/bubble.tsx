@@ -42,7 +42,8 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
   const items = album ?? [message];
   // Selects everything that can change how the bubble looks. Keep it cheap: hundreds of these run on every change.
   const { stuck } = useApp(({ chatHistory, clock, outbox }) => {
-    const [time, now] = [chatHistory.orderTime(message), clock.now()];
+    const time = chatHistory.orderTime(message);
+    const now = clock.now();
     return {
       rev: album?.reduce((sum, { rev }) => sum + rev, 0) ?? message.rev,
       time,

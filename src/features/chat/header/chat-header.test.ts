@@ -16,7 +16,8 @@ test("a narrow window cuts off a long name, and not what tells its owner from a 
   const letters = home.page.getByTestId("chat-header-name").getByText(`(${account.slice(0, 6)})`);
   await letters.waitFor();
   const isWhole = await letters.evaluate((one) => {
-    const [line, all] = [one.getBoundingClientRect(), one.closest("button")?.getBoundingClientRect()];
+    const line = one.getBoundingClientRect();
+    const all = one.closest("button")?.getBoundingClientRect();
     return one.scrollWidth <= one.clientWidth && line.right <= (all?.right ?? 0);
   });
   expect(isWhole).toBe(true);

@@ -81,7 +81,7 @@ function Title({ conversation }: { conversation: Conversation }) {
       <Picture />
       <Lines>
         <span className={styles.nameLine}>
-          <HandleName {...{ verified, starred, official }} size={15} gap={5}>
+          <HandleName verified={verified} starred={starred} official={official} size={15} gap={5}>
             <Text verbatim maxLines={1} className={styles.name} data-official={official}>
               {called}
             </Text>

@@ -5,7 +5,8 @@ import { gone } from "#test/window.ts";
 test("text is marked, kept and copied as in any program", { timeout: 120_000 }, async () => {
   const { friend, page } = await inChat({ width: 1366, height: 768 });
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
-  const [list, open] = [page.getByTestId("message-list"), page.getByRole("dialog")];
+  const list = page.getByTestId("message-list");
+  const open = page.getByRole("dialog");
   for (let line = 101; line < 200; line++) friend.say(`Line ${line}`);
   friend.say("Line 200\nis the last");
   await list.getByText("Line 200").waitFor();

@@ -54,7 +54,8 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
   const scrollTo = (offset: number) => list.evaluate((box, top) => box.scrollTo({ top }), -offset);
   /** From 0 at the lower edge to 1 at the upper. */
   const alignmentOf = async (index: number) => {
-    const [box, around] = [await row(index).boundingBox(), await list.boundingBox()];
+    const box = await row(index).boundingBox();
+    const around = await list.boundingBox();
     return box && around && 1 - (box.y - around.y) / (around.height - box.height);
   };
   /** The row in the middle of the view, and where it stands once it has come in and nothing scrolls any more. */
@@ -148,7 +149,8 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
     await page.keyboard.press("Enter");
     await gone(page.getByRole("dialog"));
   };
-  const [previous, next] = [page.getByTestId("search-hits-prev"), page.getByTestId("search-hits-next")];
+  const previous = page.getByTestId("search-hits-prev");
+  const next = page.getByTestId("search-hits-next");
   const steps = async () => [await previous.isEnabled(), await next.isEnabled()];
   await search("50%");
   expect(await steps()).toEqual([false, false]);
@@ -190,7 +192,8 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
   }
   await list.press("End");
   await expect.poll(isAtEnd, soon).toBe(true);
-  const [last, around] = [await list.getByText("One more").last().boundingBox(), await list.boundingBox()];
+  const last = await list.getByText("One more").last().boundingBox();
+  const around = await list.boundingBox();
   expect((around?.y ?? 0) + (around?.height ?? 0) - (last?.y ?? 0)).toBeLessThan(120);
 });
 

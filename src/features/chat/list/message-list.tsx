@@ -69,7 +69,8 @@ function Rows() {
       const place = list.rows.findIndex((one) => rowKey(one) === keys[index]) + 1;
       return scroller.rows.current?.querySelector(`:scope > [data-away=false][aria-posinset="${place}"]`);
     };
-    const [drawn, before] = [item(), document.activeElement];
+    const drawn = item();
+    const before = document.activeElement;
     if (drawn && row !== rows.at(-1)) return drawn.scrollIntoView({ block: "nearest" });
     const arrived = await scroller.reveal(row);
     if (arrived && [before, scroller.box.current].includes(document.activeElement))

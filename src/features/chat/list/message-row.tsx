@@ -43,6 +43,7 @@ export const MessageRow = memo(function MessageRow({ row }: { row: DisplayRow })
 }, sameRow);
 
 function sameRow({ row: a }: { row: DisplayRow }, { row: b }: { row: DisplayRow }): boolean {
-  const [before, now] = [messagesOf(a), messagesOf(b)];
+  const before = messagesOf(a);
+  const now = messagesOf(b);
   return before.length === now.length && before.every((message, index) => message === now[index]);
 }

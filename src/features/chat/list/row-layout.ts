@@ -38,11 +38,13 @@ export class RowLayout {
 
   /** The rows that lie between two heights, also in part. */
   between(keys: readonly string[], low: number, high: number): Span {
-    let [to, below] = [keys.length, 0];
+    let to = keys.length;
+    let below = 0;
     // Keeps at least one row, even if the list has become shorter than the scroll position.
     while (to > 1 && this.foot + below + this.heightOf(keys[to - 1]) <= low)
       below += this.heightOf(keys[--to]);
-    let [from, top] = [to, this.foot + below];
+    let from = to;
+    let top = this.foot + below;
     while (from > 0 && top < high) top += this.heightOf(keys[--from]);
     let above = 0;
     for (let at = 0; at < from; at++) above += this.heightOf(keys[at]);

@@ -140,7 +140,8 @@ export class Scroller implements ListView {
     const marked = [...(this.rows.current?.children ?? [])].filter((row) =>
       selection.containsNode(row, true),
     );
-    const [first, last] = [marked.find(isThere), marked.findLast(isThere)];
+    const first = marked.find(isThere);
+    const last = marked.findLast(isThere);
     if (!first || !last) return [];
     const from = placeOf(first);
     const count = placeOf(last) - from + 1;
@@ -162,7 +163,8 @@ export class Scroller implements ListView {
   }
 
   #keepPlace(): Position | undefined {
-    const [box, foot] = [this.box.current, this.foot.current];
+    const box = this.box.current;
+    const foot = this.foot.current;
     if (!box?.clientHeight || !foot) return undefined;
     const { from, keys, rows } = this.#drawn;
     this.#height = box.clientHeight;

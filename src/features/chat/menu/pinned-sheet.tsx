@@ -41,7 +41,7 @@ function PinnedSheet({ conversation }: { conversation: Conversation }) {
         <ul ref={scrollable} className={styles.cards} data-scrolls>
           {pinned.map((message) => (
             <li key={message.id}>
-              <PinnedCard {...{ conversation, message }} />
+              <PinnedCard conversation={conversation} message={message} />
             </li>
           ))}
         </ul>

@@ -30,7 +30,8 @@ export function SelectionBar() {
         .map(({ id, icon, label, danger, run }) => (
           <IconButton
             key={id}
-            {...{ icon, label }}
+            icon={icon}
+            label={label}
             size={24}
             className={danger ? styles.danger : styles.action}
             data-testid={`select-${id}`}

@@ -284,7 +284,8 @@ test("what a kill has cut short, once it was entered, holds after the next start
   const other = await a.another();
   await a.clock.skip(minutes(1));
   const { rows } = a.app;
-  const [madeAt, key] = [a.clock.now(), `a:${idOf(b)}`];
+  const madeAt = a.clock.now();
+  const key = `a:${idOf(b)}`;
   const decided = { "status ": "at sea", [`protect ${key}`]: true, "voiceBlock their key": "@dan" };
   for (const [name, value] of Object.entries(decided))
     rows.decisions.set(name, { value, at: 1, madeAt, isDue: true });

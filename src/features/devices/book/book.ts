@@ -124,7 +124,8 @@ export class Book extends Family {
     // It holds here all the same while the rows can't be read.
     if (quiet.decoyActive || !rows.isOpen) return void (await hold?.());
     const entered = values.map(([subject, value]) => {
-      const [name, last] = [nameOf(kind, subject), this.last(kind, subject)];
+      const name = nameOf(kind, subject);
+      const last = this.last(kind, subject);
       const at = last === undefined ? 1 : this.#timeOf(last) + 1;
       const next: Decision = { value, at, madeAt: clock.now(), isDue: hold && true };
       rows.decisions.set(name, next);

@@ -104,7 +104,8 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
       new Map([
         ...(settings.protectDefault ? [["", true] as const] : []),
         ...conversations.all.flatMap((chat) => {
-          const [key, { accountId }] = [syncKeyOf(chat), chat.contact];
+          const key = syncKeyOf(chat);
+          const { accountId } = chat.contact;
           return key !== undefined && protection.protectOverridden.has(accountId)
             ? [[key, protection.protectedByMe.has(accountId)] as const]
             : [];
@@ -177,7 +178,8 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     here: ({ conversations, disappearing }) =>
       new Map(
         conversations.all.flatMap((chat) => {
-          const [key, seconds] = [syncKeyOf(chat), disappearing.chosenFor(chat.contact.id)];
+          const key = syncKeyOf(chat);
+          const seconds = disappearing.chosenFor(chat.contact.id);
           return key !== undefined && seconds > 0 ? [[key, seconds] as const] : [];
         }),
       ),

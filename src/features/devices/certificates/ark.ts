@@ -21,7 +21,8 @@ export async function readArk({ secureStore }: AppState): Promise<Ark | undefine
 
 /** Takes the place of the one before, so that a device that left can't open what is sealed from now on. */
 export async function makeArk({ secureStore }: AppState, epoch: number): Promise<Ark> {
-  const [x, kem] = [randomBytes(32), randomBytes(64)];
+  const x = randomBytes(32);
+  const kem = randomBytes(64);
   await secureStore.ark.save(JSON.stringify({ epoch, x: toBase64(x), kem: toBase64(kem) }));
   return arkOf(epoch, x, kem);
 }

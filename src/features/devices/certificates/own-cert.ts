@@ -130,12 +130,15 @@ export async function adoptRenewedCert(
     return false;
   }
 
-  const [mine, theirs] = [deviceCertMsg.parseCert(stored.msg), deviceCertMsg.parseCert(msg)];
+  const mine = deviceCertMsg.parseCert(stored.msg);
+  const theirs = deviceCertMsg.parseCert(msg);
   if (!mine || !theirs || !isSameDevice(mine, theirs)) return false;
   const newer = theirs.expiresAt > mine.expiresAt || theirs.identityEpoch > mine.identityEpoch;
   if (!newer || !signedBy(toBase64(identity.signingPub), sig_ed, msg)) return false;
   await saveOwnCert(app, {
-    ...{ msg, sig_ed, dkem: stored.dkem },
+    msg,
+    sig_ed,
+    dkem: stored.dkem,
     ...(typeof sig_pq === "string" && { sig_pq }),
   });
   log("device", "cert_adopted", { exp: theirs.expiresAt });

@@ -49,8 +49,11 @@ test("only devices for which the account has vouched count as its own", () => {
   const { msg } = own.cert;
   const { issuedAt = 0 } = deviceCertMsg.parseCert(String(msg)) ?? {};
   const present = {
-    ...{ account: "ACC", signingKey: toBase64(account.signing.pub), identityEpoch: 0 },
-    ...{ list: undefined, now: issuedAt + 1 },
+    account: "ACC",
+    signingKey: toBase64(account.signing.pub),
+    identityEpoch: 0,
+    list: undefined,
+    now: issuedAt + 1,
   };
   // The same after a move to new words, under which nothing is signed yet.
   const moved = { ...present, signingKey: toBase64(new PlainAccount().signing.pub), identityEpoch: 1 };
@@ -86,8 +89,12 @@ test("a certificate from before a move to new words counts only with all the key
   await a.clock.settle();
   const row = a.app.devices.ownDevices.find(({ device_id }) => device_id === tablet.app.devices.deviceId);
   const moved = {
-    ...{ account: idOf(a), signingKey: toBase64(new PlainAccount().signing.pub), identityEpoch: 1 },
-    ...{ list: undefined, named: await namedKeys(a.app, idOf(a)), now: 0 },
+    account: idOf(a),
+    signingKey: toBase64(new PlainAccount().signing.pub),
+    identityEpoch: 1,
+    list: undefined,
+    named: await namedKeys(a.app, idOf(a)),
+    now: 0,
   };
   const counts = (key: string, other: string) =>
     vouchedDevices([JSON.parse(JSON.stringify(row).replaceAll(key, other))], moved).vouched.length === 1;
@@ -213,7 +220,8 @@ test.each([
   "a device from which the relay keeps a removal hears of it from the others, and never signs for the removed one%s",
   async (_, ahead) => {
     const { a, b } = await friends();
-    const [laptop, tablet] = [await linkedTo(a), await a.another()];
+    const laptop = await linkedTo(a);
+    const tablet = await a.another();
     const { deviceId = "" } = laptop.app.devices;
     const account = idOf(a);
     await a.clock.jump(hours(73));
@@ -244,7 +252,8 @@ test.each([
 test("friends don't write to a removed device again when one that has missed its removal signs for it", async () => {
   const { a, b } = await friends();
   const account = idOf(a);
-  const [laptop, tablet] = [await linkedTo(a), await a.another()];
+  const laptop = await linkedTo(a);
+  const tablet = await a.another();
   const { deviceId = "" } = laptop.app.devices;
   await a.clock.jump(hours(73));
   await say(a, b, "one");

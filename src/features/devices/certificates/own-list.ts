@@ -49,9 +49,16 @@ export async function keepListCurrent(
   const same = genuine && removed.length === 0 ? await arkOf(app, genuine, published) : undefined;
   const ark = same ?? (await makeArk(app, Math.max(last?.arkEpoch ?? 0, kept?.arkEpoch ?? 0) + 1));
   const msg = deviceCertMsg.list({
-    ...{ account, identityEpoch, certs, revoked, lost, issuedAt },
+    account,
+    identityEpoch,
+    certs,
+    revoked,
+    lost,
+    issuedAt,
     seq: seq + 1,
-    ...{ arkEpoch: ark.epoch, arkX: ark.x, arkKem: ark.kem },
+    arkEpoch: ark.epoch,
+    arkX: ark.x,
+    arkKem: ark.kem,
   });
   const list = { ...(await signStatement(identity, msg, deviceTrust.ctxList)), ark_kem: toBase64(ark.kem) };
   try {

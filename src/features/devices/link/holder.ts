@@ -158,7 +158,10 @@ export class LinkHolder extends Family {
     }
     const pqSigPub = await peerKeys.myPqSigPub(identity);
     const payload = linkV3.payload({
-      ...{ account, identity, record, cert },
+      account,
+      identity,
+      record,
+      cert,
       pqSigPub: pqSigPub && toBase64(pqSigPub),
       ark: readJsonObject((await secureStore.ark.read()) ?? ""),
       settings: await this.#linkExtras(move),

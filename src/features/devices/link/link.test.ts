@@ -160,7 +160,8 @@ test("a code is the same until a new one is asked for, and an answer to another 
   expect(await newDevice.pollDeviceLink()).toBe(false);
   await b.restart();
   expect(await b.app.linking.newDevice.beginDeviceLink()).toBe(first);
-  const [code, other] = [await b.app.linking.newDevice.beginDeviceLink({ fresh: true }), JSON.parse(first)];
+  const code = await b.app.linking.newDevice.beginDeviceLink({ fresh: true });
+  const other = JSON.parse(first);
   expect(JSON.parse(code).rid).not.toBe(other.rid);
 
   // Somebody has put their own key into the code, and their own device's keys behind it.
@@ -193,7 +194,9 @@ test("the words go only to a device for which the user has agreed to that", asyn
 });
 
 test("a scanned code is read by its form, and names no foreign relay", () => {
-  const [t, rid, ofp] = ["velmura-link", "r", "f".repeat(64)];
+  const t = "velmura-link";
+  const rid = "r";
+  const ofp = "f".repeat(64);
   const read = (code: object) => parseLinkQr(JSON.stringify(code));
   expect(read({ t, rid, pk: "k", v: 9, ofp })).toMatchObject({ version: 2, key: "k", ofp, wordless: false });
   expect(read({ t, rid, pk: "k", ofp: "short" })?.ofp).toBeUndefined();
@@ -211,7 +214,8 @@ test("a scanned code is read by its form, and names no foreign relay", () => {
   const build = { relay: "https://relay.example", hosts: { cell: "relay.{}.example" } };
   const follow = (r: string, own: string) =>
     relayToFollow(read({ t, rid, pk: "k", r }) as never, own, build as never);
-  const [usual, cell] = ["https://relay.example", "https://relay.cell7.example"];
+  const usual = "https://relay.example";
+  const cell = "https://relay.cell7.example";
   const followed = [`${usual}/`, cell, "https://cell7.evil.example"].map((r) => follow(r, usual));
   expect(followed).toEqual([usual, cell, undefined]);
   expect([follow(usual, cell), follow(usual, "https://family.example")]).toEqual([usual, undefined]);

@@ -47,8 +47,11 @@ export class Move extends Family {
       readJsonObject((await this.app.secureStore.move.read()) ?? "") ?? {};
     if (typeof sid !== "string") return;
     this.#record = {
-      ...{ sid, isOld: isOld === true, other: asText(other) },
-      ...{ there: asTexts(there), lacksSome: lacksSome === true },
+      sid,
+      isOld: isOld === true,
+      other: asText(other),
+      there: asTexts(there),
+      lacksSome: lacksSome === true,
     };
   }
 

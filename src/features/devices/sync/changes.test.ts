@@ -70,7 +70,8 @@ test("a sync brings edits and payments to a computer that was off for over a mon
   const gid = await makeGroup(a, [b]);
   const tablet = await a.another();
   await a.clock.skip(minutes(1));
-  const [mine, theirs] = [await say(a, b, "Kpet"), await say(b, a, "Teh end")];
+  const mine = await say(a, b, "Kpet");
+  const theirs = await say(b, a, "Teh end");
   const inGroup = [await sayIn(a, gid, "Kpet"), await sayIn(b, gid, "Teh end")] as const;
   await say(b, a, "As it was");
   await b.app.cards.payments.sendPayRequest(atB, "Rent", "b@okbank", 150);

@@ -314,7 +314,11 @@ export class DeviceSync extends Family {
     const { files, jobs } = program.platform;
     const { signal } = run.end;
     return new SyncSession({
-      ...{ clock, files, jobs, signal, transport },
+      clock,
+      files,
+      jobs,
+      signal,
+      transport,
       newFile: () => storage.newScratchFile("sync-in.vlmb"),
       manifest: () => this.syncManifest(),
       deltaFor: (manifest) => this.syncDeltaFor(manifest, run),
@@ -360,7 +364,8 @@ export class DeviceSync extends Family {
     const path = await storage.newScratchFile("sync-out.vlmb");
     try {
       const written = await program.platform.archives.writeDelta({
-        ...{ path, root: storage.root },
+        path,
+        root: storage.root,
         manifest: async (piece) => manifest[piece],
         history: await backups.archives.history(),
         official: program.build.official.accountId,

@@ -11,7 +11,8 @@ const prefix = "velmura-sync:1:";
 const label = "velmura-lan-sync-v1";
 const codeLength = 16;
 /** How long a code is shown, and how long one address may take to answer. */
-const [acceptMs, connectMs] = [300_000, 6000];
+const acceptMs = 300_000;
+const connectMs = 6000;
 /** Strangers in the same network can connect too, and say nothing: the oldest has to go then. */
 const mostAtOnce = 16;
 

@@ -25,7 +25,9 @@ export function nonceOf(count: number): Uint8Array {
   return nonce;
 }
 
-const [text, bytes, greeting] = [0, 1, 2];
+const text = 0;
+const bytes = 1;
+const greeting = 2;
 const shortest = 12 + 1 + 16;
 /** Frames that are sealed or opened at once: each takes a turn of another thread. */
 const atOnce = 32;

@@ -2,7 +2,8 @@ import { concatBytes } from "#crypto/primitives/primitives.ts";
 import type { Socket } from "#platform/platform.ts";
 import { SyncFailure, type SyncTransport } from "./transport.ts";
 
-const [shortest, longest] = [29, 4 << 20];
+const shortest = 29;
+const longest = 4 << 20;
 /** Of bytes that wait for the socket. More in one piece would hold up the window. */
 const mostWaiting = 1 << 18;
 

@@ -36,7 +36,8 @@ export function syncLine(state: DeviceSyncState): Words {
 }
 
 function moved({ received, receiveTotal, sent, sendTotal }: DeviceSyncState): Words {
-  const [out, back] = [bytesLabel(sent), bytesLabel(received)];
+  const out = bytesLabel(sent);
+  const back = bytesLabel(received);
   if (sendTotal > 0 && receiveTotal > 0) return ["Sent {0} · received {1}", out, back];
   if (sendTotal > 0) return ["Sent {0}", out];
   return receiveTotal > 0 ? ["received {0}", back] : "Exchanging…";

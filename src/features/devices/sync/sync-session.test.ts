@@ -44,10 +44,8 @@ class Line implements SyncTransport {
 }
 
 const manifest = utf8("{}");
-const [start, end] = [
-  (k: string, len: number) => JSON.stringify({ t: "blob", k, len }),
-  (k: string, bytes: Uint8Array) => JSON.stringify({ t: "end", k, sha: digestOf(bytes) }),
-];
+const start = (k: string, len: number) => JSON.stringify({ t: "blob", k, len });
+const end = (k: string, bytes: Uint8Array) => JSON.stringify({ t: "end", k, sha: digestOf(bytes) });
 const whole = [start("man", 2), manifest, end("man", manifest)];
 const nothing = [start("delta", 0), end("delta", new Uint8Array())];
 
@@ -83,11 +81,18 @@ const cases: [what: string, frames: Frame[], outcome: unknown][] = [
 function sessionOver(transport: Line, { app, clock, platform }: Phone, take: () => Promise<number>) {
   const { files, jobs } = platform;
   return new SyncSession({
-    ...{ transport, clock, files, jobs, take, signal: new AbortController().signal },
+    transport,
+    clock,
+    files,
+    jobs,
+    take,
+    signal: new AbortController().signal,
     newFile: () => app.storage.newScratchFile("in"),
     manifest: async () => [manifest],
     deltaFor: async () => undefined,
-    ...{ onStage: () => {}, onProgress: () => {}, log: () => {} },
+    onStage: () => {},
+    onProgress: () => {},
+    log: () => {},
   });
 }
 

@@ -61,7 +61,9 @@ const pieceSize = 1 << 18;
 const reportEvery = 1 << 20;
 const largestManifest = 268_435_456;
 /** So long the other device may say nothing, a chunk may take to leave, and the end may take. */
-const [waitMs, stallMs, closeMs] = [7_200_000, 60_000, 5000];
+const waitMs = 7_200_000;
+const stallMs = 60_000;
+const closeMs = 5000;
 
 const count = v.pipe(v.number(), v.integer(), v.minValue(0));
 const header = v.object({ k: v.string(), len: count });
@@ -366,7 +368,8 @@ class Inbound {
   }
 
   async #keep(): Promise<void> {
-    const [piece, at] = [concatBytes(...this.#waiting), this.#at];
+    const piece = concatBytes(...this.#waiting);
+    const at = this.#at;
     this.#at += piece.length;
     this.#waiting = [];
     this.#size = 0;

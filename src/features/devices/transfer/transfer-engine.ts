@@ -21,7 +21,9 @@ const frameSize = 32_768;
 /** Each access to a file crosses to the host, so it is read and written in larger pieces than it travels. */
 const pieceSize = 32 * frameSize;
 /** So long the other device may take to answer, to let a frame leave, and to bring everything in. In milliseconds. */
-const [connectLimit, frameLimit, verdictLimit] = [45_000, 60_000, 1_800_000];
+const connectLimit = 45_000;
+const frameLimit = 60_000;
+const verdictLimit = 1_800_000;
 /** Whoever stops a move closes the channel at once, and says so by way of the relay. In milliseconds. */
 const farewell = 3000;
 const channelClosed = "channel closed";
@@ -216,7 +218,8 @@ export class TransferEngine {
     const hash = new RunningHash();
     const file = await this.app.program.platform.files.open(path, "write");
     let waiting: Uint8Array[] = [];
-    let [expected, written] = [-1, 0];
+    let expected = -1;
+    let written = 0;
     const write = async () => {
       const piece = concatBytes(...waiting);
       waiting = [];

@@ -107,7 +107,8 @@ function Progress({ close }: PageProps<number>) {
     phase: transfer.engine?.phase,
     value: transfer.engine?.phase === "transferring" ? transfer.engine.progress : undefined,
   }));
-  const [failed, isOver] = [phase === "failed", phase === "failed" || phase === "done"];
+  const failed = phase === "failed";
+  const isOver = phase === "failed" || phase === "done";
   const cancel = useAction(() => linking.transfer.cancelTransfer());
   return (
     <GlassCard inset="16px 18px" radius={16} testId="transfer-progress">

@@ -222,7 +222,8 @@ export class Transfer extends Family {
   /** Nothing but its end outlives a move. */
   async #tell(body: Json, wake: "msg" | "none" = "none"): Promise<void> {
     const { engine } = this;
-    const [peer, sid] = [this.#peer, this.#sids.at(-1)];
+    const peer = this.#peer;
+    const sid = this.#sids.at(-1);
     const isWanted = () => body.op === "cancel" || (engine === this.engine && engine?.isOver !== true);
     const how = { late: noLimit, isWanted, sid, wake };
     if (peer !== undefined) await this.app.linking.signals.sendXf(peer, body, how);

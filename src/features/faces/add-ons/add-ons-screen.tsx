@@ -110,7 +110,8 @@ function LanguageRows({ host }: { host: string }) {
       installed: codes.map((code): LanguageState => {
         const { english = code, name = code } = langIndex?.find((one) => one.code === code) ?? {};
         return {
-          ...{ code, name: name === english ? name : `${name} · ${english}` },
+          code,
+          name: name === english ? name : `${name} · ${english}`,
           busy: code === langBusyCode,
           outdated: langUpdates.includes(code),
         };
@@ -136,7 +137,10 @@ function LanguageRows({ host }: { host: string }) {
           key={language.code}
           language={language}
           isActive={language === active}
-          {...{ anyBusy, hasIndex, here, host }}
+          anyBusy={anyBusy}
+          hasIndex={hasIndex}
+          here={here}
+          host={host}
         />
       ))}
       <PanelRow

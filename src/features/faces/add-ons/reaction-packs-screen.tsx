@@ -22,7 +22,8 @@ import { CheckAgain } from "./check-again.tsx";
 /** The reaction packs of this device, and the published ones. */
 export function ReactionPacksScreen({ wantedPackId }: { wantedPackId?: string | undefined }) {
   const { build, platform } = usePlace().app.program;
-  const [host, device] = [webHostOf(build), useLang().tx(platform.device.word)];
+  const host = webHostOf(build);
+  const device = useLang().tx(platform.device.word);
   return (
     <SettingsFrame title="Reaction packs">
       <Text as="p" className={styles.note} slots={[host, device]}>

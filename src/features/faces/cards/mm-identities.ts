@@ -50,7 +50,8 @@ export class MmIdentities extends Family {
   }
 
   async #faceOf({ jpeg, mask: png, rig }: FaceCard, toon: boolean): Promise<MmFace> {
-    const [photo, mask] = [admitPicture(jpeg, "face"), admitPicture(png, "face")];
+    const photo = admitPicture(jpeg, "face");
+    const mask = admitPicture(png, "face");
     if (!photo || (png && !mask)) throw new Error("its photo is too large, or none");
     return { image: await this.app.program.platform.facePhotos.cut(photo, { mask, toon, longest }), rig };
   }

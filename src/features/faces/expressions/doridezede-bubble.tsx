@@ -22,7 +22,9 @@ export function DorideZedeBubble({ conversation, message }: BubbleProps) {
   }));
   const template = pack?.templates.find(({ id }) => id === ref?.templateId);
   if (ref && pack && template)
-    return <Composite {...{ pack, template, reaction: ref, sender: faceOwner(conversation, message) }} />;
+    return (
+      <Composite pack={pack} template={template} reaction={ref} sender={faceOwner(conversation, message)} />
+    );
   return ref && !loaded ? <div className={styles.missing} /> : <Missing packId={ref?.packId} />;
 }
 
@@ -41,7 +43,9 @@ function Composite({ pack, template, reaction, sender }: CompositeProps) {
   return (
     <div role="img" aria-label={lang.tx("Reaction: {0}", template.name)} data-testid="reaction-bubble">
       <MmComposite
-        {...{ pack, template, identity }}
+        pack={pack}
+        template={template}
+        identity={identity}
         animate={template.n >= 2 && template.fps >= 1}
         size={isSticker ? 153 : 180}
         radius={!isSticker && template.bg ? 16 : undefined}

@@ -87,7 +87,8 @@ export function MmComposite({
     };
     draw(frames?.[0] ?? still, 0);
     if (!frames || frames.length < 2) return;
-    let [begin, shown] = [0, 0];
+    let begin = 0;
+    let shown = 0;
     return faces.motion.join((now) => {
       begin ||= now;
       const index = Math.floor(((now - begin) * template.fps) / 1000) % frames.length;

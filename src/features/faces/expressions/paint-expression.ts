@@ -25,7 +25,8 @@ export function paintDorideZede(
   pen.drawImage(frame, 0, 0, side, side);
   const track = template.track[index % template.track.length];
   if (!identity || !track) return;
-  const [scaleX, scaleY] = [side / template.w, side / template.h];
+  const scaleX = side / template.w;
+  const scaleY = side / template.h;
   const width = track.radiusX * scaleX * overlap * 2;
   const height = track.radiusY * scaleY * overlap * 2;
   const { expr, face } = pickFace(identity, template, index);
@@ -46,7 +47,8 @@ export function paintDorideZede(
     paintLivingFace(pen, mesh, { image, rig, expr, scale, ...inSight, tint: tintFor(identity, template) });
   } else if (image.width > 0) {
     const scale = Math.max(width / image.width, height / image.height);
-    const [w, h] = [image.width * scale, image.height * scale];
+    const w = image.width * scale;
+    const h = image.height * scale;
     pen.drawImage(image, -w / 2, -h / 2, w, h);
   }
   pen.restore();

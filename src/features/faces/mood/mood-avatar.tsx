@@ -59,7 +59,8 @@ function Face({ identity, template, size }: FaceProps) {
     };
     draw(0);
     if (!moves) return;
-    let [begin, last] = [0, 0];
+    let begin = 0;
+    let last = 0;
     return faces.motion.join((now) => {
       begin ||= now;
       const frame = Math.floor(((now - begin) * template.fps) / 1000) % template.expr.length;

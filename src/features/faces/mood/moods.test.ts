@@ -34,10 +34,8 @@ test("a mood shows for 15 minutes, once the face and the pack are here", async (
 
 test("a face that shows the mood by itself gets only the motion around it", () => {
   const [neutral, sad] = ["neutral", "sad"] as unknown as [MmFace, MmFace];
-  const [expr, exprDelta] = [
-    [[1], [2]],
-    [[-0.5], [0.5]],
-  ];
+  const expr = [[1], [2]];
+  const exprDelta = [[-0.5], [0.5]];
   const template = { expr, exprDelta, mood: "sad" } as unknown as Parameters<typeof pickFace>[1];
   const pick = (faces: MmIdentity["faces"]) => pickFace({ faces, style: "photo" }, template, 25);
   expect(pick({ neutral, sad })).toEqual({ face: sad, expr: [0.5] });

@@ -46,8 +46,19 @@ const moodWords: [MmFaceMood, string[]][] = [
   [
     "happy",
     [
-      ...["happy", "laugh", "smile", "love", "heart", "party", "clap"],
-      ...["thumbs", "wave", "wink", "fire", "namaste", "nod"],
+      "happy",
+      "laugh",
+      "smile",
+      "love",
+      "heart",
+      "party",
+      "clap",
+      "thumbs",
+      "wave",
+      "wink",
+      "fire",
+      "namaste",
+      "nod",
     ],
   ],
 ];

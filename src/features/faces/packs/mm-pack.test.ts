@@ -3,11 +3,21 @@ import { parseMmPack } from "./mm-pack.ts";
 
 const rest = Array(11).fill(0);
 const sticker = {
-  ...{ id: "slow_clap", kind: "sticker", character: "ann", file: "clap.webp" },
-  ...{ n: 1, fps: 0, w: 64, h: 64, track: [[64, 0, 1, 1, 0]] },
+  id: "slow_clap",
+  kind: "sticker",
+  character: "ann",
+  file: "clap.webp",
+  n: 1,
+  fps: 0,
+  w: 64,
+  h: 64,
+  track: [[64, 0, 1, 1, 0]],
 };
 const manifest = {
-  ...{ v: 2, kind: "doridezede", id: "faces", name: "Faces" },
+  v: 2,
+  kind: "doridezede",
+  id: "faces",
+  name: "Faces",
   characters: [{ id: "ann", name: "Ann", face: "ann.webp" }],
   templates: [sticker],
 };

@@ -72,7 +72,8 @@ export function parseMmPack(text: string, readFile: MmPack["readFile"]): MmPack 
   if (!manifest) throw new PackError("manifest is not an object");
   const { v, kind } = manifest;
   const version = manifest.version ?? 1;
-  const [id, name] = [textOf(manifest.id), textOf(manifest.name)];
+  const id = textOf(manifest.id);
+  const name = textOf(manifest.name);
   if (v !== 2) throw new PackError(`manifest v${v ?? null} (need 2)`);
   if (kind !== "doridezede") throw new PackError("not a doridezede pack");
   if (!packIdPattern.test(id)) throw new PackError("bad pack id");
@@ -107,7 +108,9 @@ export function parseMmPack(text: string, readFile: MmPack["readFile"]): MmPack 
 function readCharacter(value: unknown): MmCharacter {
   const given = asObject(value);
   if (!given) throw new PackError("bad character");
-  const [id, name, face] = [textOf(given.id), textOf(given.name), textOf(given.face)];
+  const id = textOf(given.id);
+  const name = textOf(given.name);
+  const face = textOf(given.face);
   if (!packIdPattern.test(id) || name === "" || !filePattern.test(face))
     throw new PackError(`bad character ${id}`);
   return { id, name, face };
@@ -122,7 +125,8 @@ function readTemplate(
     throw new PackError(`${id}: ${fault}`);
   };
   const { kind, n, fps, w, h, bg, rim } = given;
-  const [character, file] = [textOf(given.character), textOf(given.file)];
+  const character = textOf(given.character);
+  const file = textOf(given.file);
   if (kind !== "loop" && kind !== "sticker") return fail("bad kind");
   if (!characters.has(character)) return fail(`unknown character ${character}`);
   if (!filePattern.test(file)) return fail("bad file");
@@ -148,7 +152,19 @@ function readTemplate(
 
   const found = tags.length > 0 ? tags : [id.replaceAll("_", " ")];
   return {
-    ...{ id, kind, character, file, n, fps, w, h, bg, rim, track, expr, mood },
+    id,
+    kind,
+    character,
+    file,
+    n,
+    fps,
+    w,
+    h,
+    bg,
+    rim,
+    track,
+    expr,
+    mood,
     name: textOf(given.name).trim() || (found[0] as string),
     tags: found,
     exprDelta: mean && expr?.map((frame) => frame.map((one, channel) => one - (mean[channel] ?? 0))),

@@ -46,7 +46,12 @@ function readEntry(value: unknown): MmPackIndexEntry | undefined {
   if (!isCount(version) || version < 1 || !isCount(bytes) || bytes < 1 || bytes > mostPackBytes)
     return undefined;
   return {
-    ...{ id, name, version, file, bytes, sha256 },
+    id,
+    name,
+    version,
+    file,
+    bytes,
+    sha256,
     characters: Array.isArray(characters) ? characters.filter((one) => fits(one, "name")) : [],
     loops: isCount(given.loops) ? given.loops : 0,
     stickers: isCount(given.stickers) ? given.stickers : 0,

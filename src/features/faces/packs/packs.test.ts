@@ -105,6 +105,8 @@ test("stickers are there again after a restart, at their own place, and go with 
   await packs.removeStickerPack("cats");
   await packs.removeStickerPack("faces");
   expect([packs.stickerPacks.size, packs.mmPacks, await phone.platform.files.stat(folder)]).toEqual([
-    ...[0, [], undefined],
+    0,
+    [],
+    undefined,
   ]);
 });

@@ -20,12 +20,22 @@ async function home() {
 }
 
 const reactions = {
-  ...{ v: 2, kind: "doridezede", id: "faces", name: "Faces" },
+  v: 2,
+  kind: "doridezede",
+  id: "faces",
+  name: "Faces",
   characters: [{ id: "ann", name: "Ann", face: "ann.webp" }],
   templates: [
     {
-      ...{ id: "slow_clap", kind: "sticker", character: "ann", file: "clap.webp" },
-      ...{ n: 1, fps: 0, w: 64, h: 64, track: [[32, 32, 10, 12, 0]] },
+      id: "slow_clap",
+      kind: "sticker",
+      character: "ann",
+      file: "clap.webp",
+      n: 1,
+      fps: 0,
+      w: 64,
+      h: 64,
+      track: [[32, 32, 10, 12, 0]],
     },
   ],
 };

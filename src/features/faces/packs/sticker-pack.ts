@@ -56,7 +56,8 @@ export function readPack(payload: Uint8Array): PackContent {
   const manifest = new TextDecoder().decode(parts.header);
   const header = readJsonObject(manifest);
   if (header?.kind === "lang") throw new PackError("This is a language pack, not stickers.");
-  const [id, name] = [String(header?.id ?? ""), String(header?.name ?? "")];
+  const id = String(header?.id ?? "");
+  const name = String(header?.name ?? "");
   const entries = header?.files;
   if (!packIdPattern.test(id) || name === "" || !Array.isArray(entries) || entries.length === 0)
     throw new PackError("Corrupt pack (manifest)");

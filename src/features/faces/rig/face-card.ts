@@ -60,7 +60,8 @@ export function decodeFaceSet(bytes: Uint8Array): FaceSet | undefined {
 
 function readCard(fields: Fields): FaceCard | undefined {
   const header = readJsonObject(fromUtf8(fields.next()));
-  const [jpeg, png] = [fields.next(), fields.next()];
+  const jpeg = fields.next();
+  const png = fields.next();
   const { v, edge, rig: list } = header ?? {};
   if (!fields.isDone || v !== 2 || !isEdge(edge)) return undefined;
   const mask = png.length > 0 ? png : undefined;

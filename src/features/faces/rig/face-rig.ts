@@ -39,10 +39,12 @@ export class FaceRig {
   static fromMlKit(map: unknown, edge: number): FaceRig | undefined {
     const contour = contoursIn(map);
     const face = contour("face");
-    const [upperLip, lowerLip] = [contour("upperLipTop"), contour("lowerLipBottom")];
+    const upperLip = contour("upperLipTop");
+    const lowerLip = contour("lowerLipBottom");
     const eyes = [contour("leftEye"), contour("rightEye")];
     const brows = [contour("leftEyebrowTop"), contour("rightEyebrowTop")];
-    const [bridge, bottom] = [contour("noseBridge"), contour("noseBottom")];
+    const bridge = contour("noseBridge");
+    const bottom = contour("noseBottom");
     const lengths = [
       [12, face],
       [4, ...eyes, upperLip, lowerLip],
@@ -57,7 +59,10 @@ export class FaceRig {
       forehead: resampleOpen(halves.upper, 21).slice(1, -1),
       outerLips: [...upperLip, ...lowerLip.toReversed()],
       innerLips: [...contour("upperLipBottom"), ...contour("lowerLipTop").toReversed()],
-      ...{ eyes, brows, bridge, bottom },
+      eyes,
+      brows,
+      bridge,
+      bottom,
     });
   }
 
@@ -67,8 +72,10 @@ export class FaceRig {
     const face = region("faceContour");
     const eyes = [region("leftEye"), region("rightEye")];
     const brows = [region("leftEyebrow"), region("rightEyebrow")];
-    const [bridge, nose] = [region("noseCrest"), region("nose")];
-    const [outerLips, innerLips] = [region("outerLips"), region("innerLips")];
+    const bridge = region("noseCrest");
+    const nose = region("nose");
+    const outerLips = region("outerLips");
+    const innerLips = region("innerLips");
     const lengths = [
       [7, face],
       [6, outerLips],
@@ -81,7 +88,12 @@ export class FaceRig {
     const sorted = nose.toSorted((a, b) => a.x - b.x);
     const low = sorted.filter(({ y }) => y >= at(bridge, -1).y - 0.02 * edge);
     return assemble(edge, {
-      ...{ jaw, outerLips, innerLips, eyes, brows, bridge },
+      jaw,
+      outerLips,
+      innerLips,
+      eyes,
+      brows,
+      bridge,
       bottom: low.length < 2 ? sorted : low,
       forehead: foreheadAbove(jaw, meanOf(brows.flat()).y),
     });
@@ -135,8 +147,10 @@ export class FaceRig {
   }
 
   get ovalBounds(): Bounds {
-    const [xs, ys] = [this.oval.map(({ x }) => x), this.oval.map(({ y }) => y)];
-    const [left, top] = [Math.min(...xs), Math.min(...ys)];
+    const xs = this.oval.map(({ x }) => x);
+    const ys = this.oval.map(({ y }) => y);
+    const left = Math.min(...xs);
+    const top = Math.min(...ys);
     return { left, top, width: Math.max(...xs) - left, height: Math.max(...ys) - top };
   }
 }
@@ -179,16 +193,19 @@ function splitOval(face: readonly Point[]): { jaw: Point[]; upper: Point[] } | u
     const length = ((to - from + face.length) % face.length) + 1;
     return Array.from({ length }, (_, step) => at(face, (from + step) % face.length));
   };
-  const [a, b] = [walk(left, right), walk(right, left).reverse()];
+  const a = walk(left, right);
+  const b = walk(right, left).reverse();
   return meanOf(a).y >= meanOf(b).y ? { jaw: a, upper: b } : { jaw: b, upper: a };
 }
 
 /** Half an ellipse over the ends of the jaw, as high above the brows as half the way from them to the chin. */
 function foreheadAbove(jaw: readonly Point[], brows: number): Point[] {
-  const [start, end] = [at(jaw, 0), at(jaw, 16)];
+  const start = at(jaw, 0);
+  const end = at(jaw, 16);
   const top = brows - 0.5 * (at(jaw, 8).y - brows);
   const centre = middle(start, end);
-  const [wide, high] = [(end.x - start.x) / 2, Math.max(1, centre.y - top)];
+  const wide = (end.x - start.x) / 2;
+  const high = Math.max(1, centre.y - top);
   return Array.from({ length: 19 }, (_, index) => {
     const turn = Math.PI + (Math.PI * (index + 1)) / 20;
     return { x: centre.x + wide * Math.cos(turn), y: centre.y + high * Math.sin(turn) };
@@ -206,7 +223,8 @@ function resampleOpen(line: readonly Point[], count: number): Point[] {
     const along = (whole * sample) / (count - 1);
     const found = lengths.findIndex((length, index) => index > 0 && along <= length);
     const to = found < 0 ? line.length - 1 : found;
-    const [before, after] = [lengths[to - 1] ?? 0, lengths[to] ?? 0];
+    const before = lengths[to - 1] ?? 0;
+    const after = lengths[to] ?? 0;
     const share = after > before ? Math.min(1, Math.max(0, (along - before) / (after - before))) : 0;
     return between(at(line, to - 1), at(line, to), share);
   });

@@ -25,7 +25,8 @@ export function paintLivingFace(pen: Pen, mesh: FaceMesh, face: LivingFace): voi
   const { height: high, left, top, width: wide } = rig.ovalBounds;
   const middle = { x: left + wide / 2, y: top + high / 2 };
   const points = expr ? applyExpression(rig, expr) : rig.points;
-  const [width, height] = [Math.ceil(face.width), Math.ceil(face.height)];
+  const width = Math.ceil(face.width);
+  const height = Math.ceil(face.height);
   const to = points.map(({ x, y }) => ({
     x: (x - middle.x) * scale + width / 2,
     y: (y - middle.y) * scale + height / 2,

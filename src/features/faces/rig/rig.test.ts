@@ -76,7 +76,8 @@ const face = (channels: Record<number, number>) => Array.from({ length: 11 }, (_
 function moves(channels: Record<number, number>, ...of: number[]) {
   const moved = applyExpression(rig, face(channels));
   return of.map((index) => {
-    const [from, to] = [rig.points[index], moved[index]];
+    const from = rig.points[index];
+    const to = moved[index];
     const by = (axis: "x" | "y") => ((to?.[axis] ?? 0) - (from?.[axis] ?? 0)) / rig.eyeDistance;
     return [expect.closeTo(by("x"), 6), expect.closeTo(by("y"), 6)];
   });

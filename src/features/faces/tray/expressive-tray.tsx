@@ -50,7 +50,7 @@ export function ExpressiveTray({ close }: PageProps<TrayAnswer>) {
             onChange={setQuery}
           />
           <div className={styles.header} data-testid="tray-header">
-            <Characters {...{ packs, faces, chosen }} onChoose={setChosen} />
+            <Characters packs={packs} faces={faces} chosen={chosen} onChoose={setChosen} />
             <span className={styles.divider} />
             <Pill label="Reactions" on={kind === "loop"} onTap={() => setKind("loop")} />
             <Pill label="Stickers" on={kind === "sticker"} onTap={() => setKind("sticker")} />
@@ -60,7 +60,14 @@ export function ExpressiveTray({ close }: PageProps<TrayAnswer>) {
             {packs.length === 0 ? (
               <NoPacks device={device} onGet={() => close("::get-packs::")} />
             ) : (
-              <Results {...{ packs, query, kind, chosen, identityOf }} onOpen={setOpen} />
+              <Results
+                packs={packs}
+                query={query}
+                kind={kind}
+                chosen={chosen}
+                identityOf={identityOf}
+                onOpen={setOpen}
+              />
             )}
           </div>
           <VelmuraButtonBar
@@ -151,7 +158,8 @@ function Face({ identity }: { identity: MmIdentity }) {
     (pen, width, height) => {
       if (image.width === 0) return;
       const scale = Math.max(width / image.width, height / image.height);
-      const [w, h] = [image.width * scale, image.height * scale];
+      const w = image.width * scale;
+      const h = image.height * scale;
       pen.drawImage(image, (width - w) / 2, (height - h) / 2, w, h);
     },
     [image],

@@ -5,7 +5,15 @@ import { searchPacks, searchTokens } from "./mm-index.ts";
 test("reactions are found by their words, the best match first", () => {
   const tagged = { one: ["cats", "happy"], two: ["happy", "cat"], three: ["happy"], four: ["can't stop"] };
   const templates = Object.entries(tagged).map(([id, tags]) => ({
-    ...{ id, tags, kind: "sticker", character: "ann", file: "a.webp", n: 1, fps: 0, w: 64, h: 64 },
+    id,
+    tags,
+    kind: "sticker",
+    character: "ann",
+    file: "a.webp",
+    n: 1,
+    fps: 0,
+    w: 64,
+    h: 64,
     track: [[1, 1, 1, 1, 0]],
   }));
   const manifest = { v: 2, kind: "doridezede", id: "p", name: "P", templates };

@@ -51,7 +51,8 @@ export function FlashAudienceScreen() {
     // Another device may have switched it off while the user chose.
     await audience.setFlashAudience({
       ...audience.flashAudience,
-      ...{ mode: isNobody ? "everyone" : mode, picks: chosen },
+      mode: isNobody ? "everyone" : mode,
+      picks: chosen,
     });
   });
 

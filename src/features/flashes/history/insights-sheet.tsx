@@ -32,7 +32,8 @@ export function InsightsSheet({ id }: { id: string }) {
   }
 
   function turnTo(tab: Tab): void {
-    const [pages, page] = [strip.current, strip.current?.children[tabs.indexOf(tab)]];
+    const pages = strip.current;
+    const page = strip.current?.children[tabs.indexOf(tab)];
     if (!pages || !page) return;
     const distance = page.getBoundingClientRect().left - pages.getBoundingClientRect().left;
     // Not by the distance: that would stop at the page in between.

@@ -25,8 +25,8 @@ export function StoryPage({ item, onDone, onTick, onZoom }: StoryPageProps) {
   // Without a type, the browser goes by the bytes.
   const source = useMemo(() => memorySource(() => media.fetchStoryMedia(item), ""), [media, item]);
   if (item.kind === "image") return <ImageStory item={item} onZoom={onZoom} />;
-  if (item.kind === "video") return <VideoStory {...{ source, onDone, onTick }} />;
-  if (item.kind === "audio") return <AudioStory {...{ source, onDone, onTick }} />;
+  if (item.kind === "video") return <VideoStory source={source} onDone={onDone} onTick={onTick} />;
+  if (item.kind === "audio") return <AudioStory source={source} onDone={onDone} onTick={onTick} />;
   return (
     <div className={styles.words} data-scrolls>
       <Text verbatim as="p">

@@ -8,7 +8,9 @@ const acting = (me: string, more: Partial<Group> = {}): changes.Acting => ({
   me,
   label: (account) => `:${account}`,
 });
-const [ann, bob, ended] = [acting("ann"), acting("bob"), acting("ann", { ended: true })];
+const ann = acting("ann");
+const bob = acting("bob");
+const ended = acting("ann", { ended: true });
 const echo = { hd: "choir", k: "key", tp: [] };
 const many = (count: number) => Array.from({ length: count }, (_, index) => `p${index}`);
 const tooMany = "A group can have up to 64 members (including you).";

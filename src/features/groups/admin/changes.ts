@@ -229,8 +229,22 @@ export function pin({ group, me }: Acting, wireId: string | undefined, on: boole
 }
 
 const deeds = {
-  ...{ add, claim, demote, describe, dissolve, leave, letFollow, pin, promote, remove, rename },
-  ...{ rotateKey, setNoExplicitMedia, setPhoto, setPollsAdminsOnly, setTopics },
+  add,
+  claim,
+  demote,
+  describe,
+  dissolve,
+  leave,
+  letFollow,
+  pin,
+  promote,
+  remove,
+  rename,
+  rotateKey,
+  setNoExplicitMedia,
+  setPhoto,
+  setPollsAdminsOnly,
+  setTopics,
 };
 
 type Deeds = typeof deeds;

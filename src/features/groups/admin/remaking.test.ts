@@ -26,7 +26,8 @@ const standing = (phone: Phone, gid: string): Partial<Group> => {
 test("a removal that was made offline holds, and so does what another admin has changed twice meanwhile", async () => {
   const { all, gid } = await twoAdmins();
   const [ann, bob, cem, di] = all;
-  const [{ admin }, chat] = [bob.app.groups, groupChat(bob, gid)];
+  const { admin } = bob.app.groups;
+  const chat = groupChat(bob, gid);
   ann.wire.cut();
   await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(cem));
   for (const text of ["At sea", "In port"]) await admin.groupSetDescription(chat, text);
@@ -126,7 +127,8 @@ test("whoever leaves offline is out, also for somebody who was added meanwhile, 
   await eve.register();
   cem.wire.cut();
   await cem.app.groups.admin.groupLeave(groupChat(cem, gid));
-  const [{ admin }, chat] = [ann.app.groups, groupChat(ann, gid)];
+  const { admin } = ann.app.groups;
+  const chat = groupChat(ann, gid);
   await admin.groupRename(chat, "Pirates");
   await admin.groupSetDescription(chat, "At sea");
   await admin.groupAddMembers(chat, [idOf(eve)]);
@@ -162,7 +164,8 @@ test("a follower whom a Conductor lets in who has been removed hears that they a
   const [ann, bob, cem] = await phones(3, { registered: true });
   const gid = await plantVaro(ann.app, [idOf(bob)]);
   await ann.clock.settle();
-  const [{ admin }, chat] = [ann.app.groups, groupChat(ann, gid)];
+  const { admin } = ann.app.groups;
+  const chat = groupChat(ann, gid);
   await admin.groupPromote(chat, idOf(bob));
   await ann.clock.settle();
   const release = ann.relay.test.hold(idOf(bob));
@@ -313,7 +316,8 @@ test.each(["was away for longer than the relay keeps that", "has blocked its onl
     const [ann, bob, cem, eve] = await phones(4, { registered: true });
     const gid = await makeGroup(ann, [bob, cem]);
     const { admin } = ann.app.groups;
-    const [others, removed] = [[ann, bob].map(idOf), idOf(cem)];
+    const others = [ann, bob].map(idOf);
+    const removed = idOf(cem);
     const isAway = why.startsWith("was away");
     if (isAway) await cem.stop();
     else

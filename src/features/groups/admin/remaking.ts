@@ -22,7 +22,8 @@ import type { Acting, Deed } from "./changes.ts";
 import { isLacking, isUndoing } from "./wishes.ts";
 
 /** Others may be about to do the same. */
-const [shortestWait, longestWait] = [2000, 10_000];
+const shortestWait = 2000;
+const longestWait = 10_000;
 /** Of one group, the last ones. An admin can change all members with each state, and each start reads who was one. */
 const mostFormer = 1000;
 /** Each may have 50,000 characters. */

@@ -66,7 +66,8 @@ export class OwnChains extends Family {
     const present = await this.inUse(group);
     if (present && this.#isUsable(present)) return present;
     const earlier = present ? endedWith(present, now) : [];
-    const [chains, chain] = [this.#chains, groupKeys.newChain(group.id, gkRoster(group), now, earlier)];
+    const chains = this.#chains;
+    const chain = groupKeys.newChain(group.id, gkRoster(group), now, earlier);
     if (!(await this.#save(chain))) return undefined;
     this.#fresh.add(chain.kid);
     chains.set(group.id, chain);

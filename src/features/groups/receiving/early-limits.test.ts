@@ -6,8 +6,15 @@ const now = 2 * keptFor;
 
 function kept(id: string, count: number, more: Partial<EarlyArrival> = {}): EarlyArrival[] {
   return Array.from({ length: count }, (_, place) => ({
-    ...{ id: `${id}${place}`, lacks: "chain", group: id, sender: "", tag: "", relayAt: undefined },
-    ...{ keptAt: now, size: 100, ...more },
+    id: `${id}${place}`,
+    lacks: "chain",
+    group: id,
+    sender: "",
+    tag: "",
+    relayAt: undefined,
+    keptAt: now,
+    size: 100,
+    ...more,
   }));
 }
 

@@ -180,7 +180,8 @@ export class GroupEnvelopes extends Family {
   async #gkKeep({ ciphertext, relayAt, relayId: id }: GroupEnvelope, wire: GroupWire): Promise<void> {
     const { groups, log } = this.app;
     if (id === undefined) return;
-    const [group, tag] = [toBase64(wire.groupTag), toBase64(wire.counterTag)];
+    const group = toBase64(wire.groupTag);
+    const tag = toBase64(wire.counterTag);
     await groups.earlyArrivals.keep({ id, lacks: "chain", group, sender: "", tag, relayAt }, ciphertext);
     log("crypto", "gk_kept", { n: groups.earlyArrivals.where(({ lacks }) => lacks === "chain").length });
   }

@@ -29,7 +29,8 @@ async function ring(caller: Phone, gid: string): Promise<void> {
 /** Gives a function that tells how many envelopes have gone to this account since. */
 function watchSentTo(one: Phone): () => number {
   const { received } = one.relay.test;
-  const [from, account] = [received.length, idOf(one)];
+  const from = received.length;
+  const account = idOf(one);
   return () => received.slice(from).filter(({ to }) => to.includes(account)).length;
 }
 
@@ -40,7 +41,8 @@ test("a stranger learns nothing by a group that they make for a call with the us
   for (let e = 0; e < 10; e++) await sendBody(stranger, b, { grp: { id, e } });
   // As the Conductor of what the group is to follow, they would hear from each member's device.
   await b.app.zidure.access.acceptEchoConsent();
-  const [call, varo] = [groupChat(stranger, id), groupChat(stranger, await plantVaro(stranger.app))];
+  const call = groupChat(stranger, id);
+  const varo = groupChat(stranger, await plantVaro(stranger.app));
   await stranger.app.zidure.privateVaros.cascadeEcho(call, varo);
   await b.restart();
   await b.clock.skip(minutes(1));
@@ -83,11 +85,9 @@ test("whoever has made a stranger's group learns nothing of the user before they
 test("what the user does in a stranger's group on one device makes it welcome on all", async () => {
   const [stranger, b] = await phones(2, { registered: true });
   const tablet = await b.another();
-  const [voted, timed, renamed] = [
-    await add(stranger, "A", b),
-    await add(stranger, "B", b),
-    await add(stranger, "C", b),
-  ];
+  const voted = await add(stranger, "A", b);
+  const timed = await add(stranger, "B", b);
+  const renamed = await add(stranger, "C", b);
   for (const gid of [timed, renamed])
     await stranger.app.groups.admin.groupPromote(groupChat(stranger, gid), idOf(b));
   await stranger.app.cards.polls.createGroupPoll(groupChat(stranger, voted), "When?", ["Sat", "Sun"]);

@@ -56,7 +56,8 @@ export function GroupInfoSheet({ conversation, group, close }: Omit<Shown, "runs
   const here = usePlace();
   const [me] = useApp(({ relayAccountId }) => [relayAccountId, conversation.rev] as const);
   const { admins, ended, members } = group;
-  const [runs, belongs] = [isAdmin(group, me), isMember(group, me)];
+  const runs = isAdmin(group, me);
+  const belongs = isMember(group, me);
   const shown = { conversation, group, runs };
   const outside = ended
     ? "This group has ended — read-only history."

@@ -35,11 +35,9 @@ test.for([360, 1280])("a group is made, run and left in a window of %i", async (
   const { page } = home;
   // Colours are checked, and a theme that is fading in has others.
   await page.emulateMedia({ reducedMotion: "reduce" });
-  const [bea, cem, dan] = [
-    await friendOf(home, "Bea"),
-    await friendOf(home, "Cem"),
-    await friendOf(home, "Dan"),
-  ];
+  const bea = await friendOf(home, "Bea");
+  const cem = await friendOf(home, "Cem");
+  const dan = await friendOf(home, "Dan");
   const options = ({ app }: typeof bea) =>
     page.getByTestId(`group-member-menu-${app.relayAccountId}`).click();
   const choose = async (item: string) => {

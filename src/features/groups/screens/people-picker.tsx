@@ -24,7 +24,9 @@ export function PeoplePicker({ people, picked, onChanged, full = false, avatarSi
         const on = picked.includes(accountId);
         return (
           <Person
-            {...{ contact, avatarSize, tabIndex }}
+            contact={contact}
+            avatarSize={avatarSize}
+            tabIndex={tabIndex}
             ticked={on}
             barred={full && !on}
             onToggle={() =>

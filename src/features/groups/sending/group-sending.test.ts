@@ -204,7 +204,8 @@ test("the user's other device follows texts, timers, edits, reactions and unsend
   // The tablet finds copies and receipts side by side when it comes back.
   await tablet.stop();
   await disappearing.setDisappearing(chat, 3600);
-  const [kept, gone] = [await sayIn(b, gid, "Kept"), await sayIn(b, gid, "Gone")];
+  const kept = await sayIn(b, gid, "Kept");
+  const gone = await sayIn(b, gid, "Gone");
   await messages.editMessage(chat, kept, "Kept!");
   await messages.react(chat, kept, "👨‍👩‍👧‍👦");
   await messages.unsend(chat, gone);
@@ -227,7 +228,8 @@ test("the user's other device follows texts, timers, edits, reactions and unsend
 test("a member whom the author has blocked since loses what is taken back too, and hears nothing else", async () => {
   for (const begin of [trio, chainedTrio]) {
     const { a, b, c, gid } = await begin();
-    const [kept, gone] = [await sayIn(a, gid, "Kept"), await sayIn(a, gid, "Gone")];
+    const kept = await sayIn(a, gid, "Kept");
+    const gone = await sayIn(a, gid, "Gone");
     await a.app.blocks.setBlocked(idOf(c), true);
     const { messages } = a.app;
     await messages.editMessage(groupChat(a, gid), kept, "Kept!");

@@ -23,7 +23,9 @@ test("every change reaches the members, who tell it in their own words", async (
   a.app.handles.learnHandle(idOf(c), "cem");
   a.app.handles.learnHandle(idOf(d), "dan");
   const gid = await makeGroup(a, [b, c]);
-  const [{ admin }, chat, message] = [a.app.groups, groupChat(a, gid), heard("hi", 1)];
+  const { admin } = a.app.groups;
+  const chat = groupChat(a, gid);
+  const message = heard("hi", 1);
   // Not waited for one by one: each has to see what the one before has made.
   const done = await Promise.all([
     admin.groupRename(chat, "Pirates"),
@@ -87,7 +89,8 @@ test("a removed member can't come back with an old state, and learns nothing by 
   await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
   await a.app.groups.admin.groupRename(groupChat(a, gid), "Secret");
   await a.clock.settle();
-  const [now, ahead] = [groupAt(b, gid), { ...old, epoch: 9 }];
+  const now = groupAt(b, gid);
+  const ahead = { ...old, epoch: 9 };
   const { gid: _gid, e: _e, ...unbound } = meta ?? {};
   for (const body of [
     { grp: { id: gid, e: 9 }, grp_meta: meta, sig },

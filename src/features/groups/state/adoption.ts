@@ -64,7 +64,10 @@ export class Adoption extends Family {
       sender,
       state,
       recent: {
-        ...{ e: mark.e, state: kept, at, came: clock.now() },
+        e: mark.e,
+        state: kept,
+        at,
+        came: clock.now(),
         sig: typeof proof === "string" || kept !== state ? undefined : proof.sig,
       },
       isHearsay: proof === "hearsay",
@@ -254,10 +257,12 @@ export class Adoption extends Family {
     );
     const [first] = told;
     if (!first) return;
-    const [at, came] = [connection.sharedNow, clock.now()];
+    const at = connection.sharedNow;
+    const came = clock.now();
     const recent = course.recent.map((one) => (told.includes(one) ? { ...one, at, came } : one));
     const next = { ...course, recent, wishes: renewed(course.wishes, told, came) };
-    const [old, now] = [groups.courses.standingOf(before), groupAfter(next.settled, next.recent)];
+    const old = groups.courses.standingOf(before);
+    const now = groupAfter(next.settled, next.recent);
     if (old.holding?.state === now.holding?.state) return groups.courses.keep(id, next);
     const isBack = !isMember(before, me) && isMember(now.group, me);
     const notices = isBack
@@ -279,7 +284,8 @@ export class Adoption extends Family {
     const { groups, relayAccountId: me, rows } = this.app;
     const { admins, epoch: e, id } = after;
     // The record changes in place.
-    const [wasIn, isIn] = [isMember(groups.groupOf(id), me), isMember(after, me)];
+    const wasIn = isMember(groups.groupOf(id), me);
+    const isIn = isMember(after, me);
     await groups.known.keep(after, change);
     if (isIn && !wasIn) rows.groupExits.delete(id);
     if (!isIn && wasIn) groups.courses.noteExit(id, { e, admins, hasLeft, at: change.at });
@@ -377,7 +383,8 @@ export class Adoption extends Family {
     const begun = this.#withVia(groupFrom(id, state, e, [me, sender], before));
     const after = {
       ...begun,
-      ...{ avatarPath: before?.avatarPath, createdBy: (isKnown && before.createdBy) || begun.createdBy },
+      avatarPath: before?.avatarPath,
+      createdBy: (isKnown && before.createdBy) || begun.createdBy,
       signed: signedOf(recent),
     };
     const label = (account: string) => contacts.groupSenderLabel(account);

@@ -41,7 +41,8 @@ export interface Course {
 /** Whoever was away for longer hears of a change too late to have it crossed. */
 const keptFor = 7 * 86_400_000;
 /** A member could send any number of states that never count. */
-const [mostRecent, mostOfOne] = [48, 12];
+const mostRecent = 48;
+const mostOfOne = 12;
 
 /** Of one group. Each may have 50,000 characters. */
 const mostAppointments = 16;

@@ -197,7 +197,8 @@ test("the relay keeps a group's photo for whoever comes after years, as long as 
 
 test("a member who deletes the chat keeps the group with its photo, until they are removed", async () => {
   const { a, b, gid } = await trio();
-  const [{ admin }, chat] = [a.app.groups, groupChat(a, gid)];
+  const { admin } = a.app.groups;
+  const chat = groupChat(a, gid);
   const photoAt = ({ app }: Phone) => {
     const path = app.groups.groupOf(gid)?.avatarPath ?? "";
     return app.storage.readSealed(path, app.storage.avatarKeyFor(path));

@@ -49,7 +49,8 @@ export class GroupStates extends Family {
   ): Promise<Conversation | undefined> {
     const { clock, connection, gate, groups, log, outbox, outgoing, relayAccountId: me } = this.app;
     if (!me) throw new Error("there is no account");
-    const [grp, chat] = [groupMark(next), groupConversationId(next.id)];
+    const grp = groupMark(next);
+    const chat = groupConversationId(next.id);
     const { meta, sig } = this.signed(next, op, me);
     const body = { grp, grp_meta: meta, sig, ...outgoing.idWire() };
     const known = groups.groupOf(next.id);
@@ -69,7 +70,12 @@ export class GroupStates extends Family {
     const state = readState(meta);
     const at = items.length > 0 ? Number.POSITIVE_INFINITY : connection.sharedNow;
     const made: Recent | undefined = state && {
-      ...{ e: next.epoch, state: inKeptForm(state), sig, at, came: clock.now(), mayClaim: op === "claim" },
+      e: next.epoch,
+      state: inKeptForm(state),
+      sig,
+      at,
+      came: clock.now(),
+      mayClaim: op === "claim",
       own: { copies: items.length, deed },
     };
     const before = known && groups.courses.of(known);
@@ -90,7 +96,8 @@ export class GroupStates extends Family {
   /** A linked device may lack the account's signing key. Members take its states from the user only, never passed on. */
   signed(group: Group, op: GroupOp, me: string): { meta: Json; sig: string | undefined } {
     const meta = writeState(group, op, me, this.#handlesOf(group));
-    const [{ identity }, text] = [this.app, signedTextOf(meta)];
+    const { identity } = this.app;
+    const text = signedTextOf(meta);
     const sig =
       identity && text !== undefined ? orNone(() => toBase64(identity.sign(utf8(text)))) : undefined;
     return { meta, sig };
@@ -103,7 +110,8 @@ export class GroupStates extends Family {
     { e, meta, sig }: Omit<SignedState, "sig"> & { readonly sig: string | undefined },
   ): Promise<void> {
     const { gate, groups, outbox, outgoing } = this.app;
-    const [chat, group] = [groupConversationId(id), groups.groupOf(id)];
+    const chat = groupConversationId(id);
+    const group = groups.groupOf(id);
     const body = { grp: { id, e }, grp_meta: meta, sig, ...outgoing.idWire() };
     const meant = accounts.filter((account) =>
       group ? gate.admitsIn(group, account) : gate.admits(account),

@@ -19,7 +19,8 @@ test("a stranger's group, however deep or long its state, doesn't keep the chats
   timeout: 180_000,
 }, async () => {
   const { page, relay } = await atHome();
-  const [stranger, user] = [await somebody(relay), await inWindow(page, (app) => app.relayAccountId ?? "")];
+  const stranger = await somebody(relay);
+  const user = await inWindow(page, (app) => app.relayAccountId ?? "");
   const long = "y".repeat(60_000);
   // The bridge carries 100 levels, and a group lies deeper in the list of chats than in the call that writes it.
   const states = [

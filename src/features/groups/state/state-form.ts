@@ -97,7 +97,14 @@ export function writeState(
 ): Json {
   const { admins, description, echo, ended, epoch, flags, id, members, name, photo, pins } = group;
   return {
-    ...{ gid: id, e: epoch, name, members, admins, op, by, desc: description },
+    gid: id,
+    e: epoch,
+    name,
+    members,
+    admins,
+    op,
+    by,
+    desc: description,
     ...(handles.size > 0 && { hs: Object.fromEntries(handles) }),
     ...(ended && { ended }),
     ...(pins.length > 0 && { pins }),

@@ -4,7 +4,9 @@ import { noticesOfChange } from "./state-notices.ts";
 
 const both = ["ann", "me"];
 const group = (members: string[], admins: string[]) => newGroup("g", "Us", members, admins, 1, "ann");
-const [alone, led, shared] = [group(["ann"], ["ann"]), group(both, ["ann"]), group(both, both)];
+const alone = group(["ann"], ["ann"]);
+const led = group(both, ["ann"]);
+const shared = group(both, both);
 
 test.each([
   ["add", alone, led, ":ann added you"],

@@ -20,7 +20,8 @@ export class Overlay extends Family {
     if (stored === undefined) return;
     const json = readJsonObject(stored);
     if (!json) return this.app.log("corpus", "cache_bad");
-    const [version, entries] = [asInteger(json.version), asMap(json.entries, entryFromJson)];
+    const version = asInteger(json.version);
+    const entries = asMap(json.entries, entryFromJson);
     if (version === undefined || entries.size === 0) return;
     this.#corpus = { version, entries };
     this.app.log("corpus", "cached", { v: version, published: entries.size });
@@ -63,6 +64,7 @@ function expandPlaceholders(text: string, build: Build): string | undefined {
 }
 
 function entryFromJson(json: unknown): { answer: string; base: string } | undefined {
-  const [answer, base] = [asText(asObject(json)?.answer), asText(asObject(json)?.base)];
+  const answer = asText(asObject(json)?.answer);
+  const base = asText(asObject(json)?.base);
   return answer !== undefined && base ? { answer, base } : undefined;
 }

@@ -45,7 +45,8 @@ export type LearnVideo = v.InferOutput<typeof video>;
 /** The videos of an index that this publisher has signed. An entry that breaks a rule is left out. */
 export function parseIndex(text: string, publisher: Uint8Array): LearnVideo[] {
   const outer = readJsonObject(text);
-  const [signed, signature] = [readBase64(outer?.catalog), readBase64(outer?.sig)];
+  const signed = readBase64(outer?.catalog);
+  const signature = readBase64(outer?.sig);
   if (outer?.v !== 1 || !signed || !signature) throw new LearnException(unreadable);
   if (signature.length !== 64 || !ed25519Verify(signature, concatBytes(learnLabel, signed), publisher))
     throw new LearnException(unsigned);

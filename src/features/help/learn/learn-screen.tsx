@@ -68,7 +68,7 @@ export function LearnScreen() {
               {videos[0].section && <SettingsLabel text={videos[0].section} />}
               <ListPanel>
                 {videos.map((video) => (
-                  <VideoRow key={video.id} {...{ store, video }} />
+                  <VideoRow key={video.id} store={store} video={video} />
                 ))}
               </ListPanel>
             </section>

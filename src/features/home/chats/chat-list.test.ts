@@ -71,7 +71,8 @@ test("each chat stands in one section, and the main one goes by the last activit
 
 test("a chat that was written in while the clock was ahead doesn't stay above what comes once it is right", async () => {
   const { phone, list, chat, write } = await listed({ clockLead: hours(5) });
-  const [ann, bea] = [chat("ann"), chat("bea")];
+  const ann = chat("ann");
+  const bea = chat("bea");
   await write(ann, "a");
   expect(ids(list.listing.main).startsWith("ann")).toBe(true);
   phone.clockLead = 0;
@@ -81,7 +82,8 @@ test("a chat that was written in while the clock was ahead doesn't stay above wh
 
 test("a change that moves nothing gives the same lists, and no other chat's messages are read for it", async () => {
   const { app, list, chat, write } = await listed();
-  const [ann, bea] = [chat("ann"), chat("bea")];
+  const ann = chat("ann");
+  const bea = chat("bea");
   await write(bea, "hello");
   await app.chatSettings.setArchived(chat("cy").contact.id, true);
   const before = list.listing;
@@ -94,7 +96,9 @@ test("a change that moves nothing gives the same lists, and no other chat's mess
 
 test("what is found in messages gives one row for each chat that isn't listed by its name", async () => {
   const { clock, list, chat, write } = await listed();
-  const [ann, bea, tea] = [chat("ann"), chat("bea"), chat("teacher")];
+  const ann = chat("ann");
+  const bea = chat("bea");
+  const tea = chat("teacher");
   for (const text of ["tea at four", "more tea", "no tea left"]) await write(ann, text);
   await write(bea, "Tea?");
   await write(tea, "tea it is");
@@ -118,7 +122,8 @@ test("what is found in messages gives one row for each chat that isn't listed by
 
 test("what is deleted or expires doesn't stay among the matches", async () => {
   const { app, clock, list, chat, write } = await listed();
-  const [ann, bea] = [chat("ann"), chat("bea")];
+  const ann = chat("ann");
+  const bea = chat("bea");
   for (const text of ["tea at four", "more tea"]) await write(ann, text);
   const now = app.clock.now();
   await app.conversations.add(bea, newMessage("brief", false, "tea, quick", now, { expiresAt: now + 5000 }));

@@ -31,7 +31,7 @@ export const HandlesSection = memo(function HandlesSection({
   const lang = useLang();
   return (
     <section className={styles.section} data-section={section}>
-      <SectionHeading {...{ icon, title }} count={chats.length}>
+      <SectionHeading icon={icon} title={title} count={chats.length}>
         {unread > 0 && (
           <span className={styles.unread}>
             <Icon name="markChatUnread" size={16} label={lang.tx("Unread")} />
@@ -42,7 +42,9 @@ export const HandlesSection = memo(function HandlesSection({
       {chats.length > 0 && (
         <Panel>
           <RowsInSight name={title} items={chats} keyOf={idOf}>
-            {(chat, tabIndex) => <ChatRow {...{ chat, section, tabIndex, showCircleTag }} />}
+            {(chat, tabIndex) => (
+              <ChatRow chat={chat} section={section} tabIndex={tabIndex} showCircleTag={showCircleTag} />
+            )}
           </RowsInSight>
         </Panel>
       )}

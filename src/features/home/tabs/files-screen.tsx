@@ -38,7 +38,7 @@ export function FilesScreen() {
   const bar = hub.showsPings
     ? { title: <FilterTitle title="Data" filter="Pings" />, actions: <PingMenus section={pings} /> }
     : barOf(hub, true);
-  const appBar = <VelmuraAppBar {...bar} {...{ leading, tall }} testId="data-hub-appbar" />;
+  const appBar = <VelmuraAppBar {...bar} leading={leading} tall={tall} testId="data-hub-appbar" />;
   return (
     <PageScaffold appBar={appBar}>
       <Sections

@@ -36,7 +36,7 @@ type CameraProps = CameraOptions & PageProps<Captured>;
 
 export function CameraCaptureScreen({ faceCard = false, isPublic = false, prompt, close }: CameraProps) {
   const finder = useViewfinder({ faceCard: faceCard || prompt !== undefined, isPublic });
-  return finder && <Camera {...{ finder, isPublic, prompt, close }} />;
+  return finder && <Camera finder={finder} isPublic={isPublic} prompt={prompt} close={close} />;
 }
 
 function Camera({

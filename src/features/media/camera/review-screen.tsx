@@ -153,7 +153,8 @@ function ReviewVideo({ address, trim, onTrim }: ReviewVideoProps) {
       {durationMs > 0 && (
         <div className={styles.trim}>
           <VideoTrimBar
-            {...{ address, durationMs }}
+            address={address}
+            durationMs={durationMs}
             initial={trim}
             onChanged={(startMs, endMs) => onTrim({ durationMs, startMs, endMs })}
             onSeek={(ms) => player.seekTo(ms / durationMs)}

@@ -25,7 +25,11 @@ class ScriptedCameras implements Cameras {
   async open({ id }: CameraFacts, _: unknown, onLost: () => void) {
     this.whileAsking();
     const camera: OpenCamera = {
-      ...{ id, preview: {}, zoomRange: { min: 1, max: 1.5 }, hasTorch: false, facesUser: true },
+      id,
+      preview: {},
+      zoomRange: { min: 1, max: 1.5 },
+      hasTorch: false,
+      facesUser: true,
       setZoom: async () => {},
       setTorch: async () => {},
       takePhoto: async () => ({ bytes: jpegHeader(1280, 720), width: 1280, height: 720 }),
@@ -110,7 +114,8 @@ test("what couldn't be cut away leaves only with a second Send", async () => {
 
   const video = Review.ofVideo(phone.program.platform, videoFile(new Blob(["film"])));
   const from = (startMs: number) => ({ durationMs: 5000, startMs, endMs: 5000 });
-  const [first, second] = [from(251), from(900)];
+  const first = from(251);
+  const second = from(900);
   const sent = [];
   for (const trim of [from(250), first, second, second]) sent.push((await video.send(false, trim))?.file);
   expect(sent).toEqual([video.file, undefined, undefined, video.file]);

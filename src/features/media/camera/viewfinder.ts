@@ -246,7 +246,8 @@ export class Viewfinder {
   /** Nothing when it wasn't wanted any more by the time it opened. */
   async #open(preset: CameraPreset): Promise<OpenCamera | undefined> {
     this.#close();
-    const [closings, wanted] = [this.#closings, this.#current];
+    const closings = this.#closings;
+    const wanted = this.#current;
     if (!wanted || !this.#isShown) return undefined;
     const camera = await this.app.program.platform.cameras.open(wanted, preset, () => this.#lost());
     if (closings !== this.#closings) return void camera.close();

@@ -40,7 +40,8 @@ export function DropZoneArea({ enabled, label, onDrop, onPaste, onText, children
   const pastes = useInReach() && onPaste !== undefined;
 
   function take(drag: DragEvent): boolean {
-    const [{ types }, target] = [drag.dataTransfer, drag.target as Element];
+    const { types } = drag.dataTransfer;
+    const target = drag.target as Element;
     const hasText = types.includes("text/plain") && !isInField(target);
     const isWanted = types.includes("Files") || (onText !== undefined && hasText);
     const isHere = target.closest("[data-drop-area]") === drag.currentTarget;

@@ -11,10 +11,8 @@ test("a handle follows pointer and keys, but never passes the other one or an en
 }, async () => {
   const { page } = await openWindow("/kit?only=video-trim-bar");
   const range = () => page.getByTestId("trim-range").textContent();
-  const [start, end] = [
-    page.getByRole("slider", { name: "Start" }),
-    page.getByRole("slider", { name: "End" }),
-  ];
+  const start = page.getByRole("slider", { name: "Start" });
+  const end = page.getByRole("slider", { name: "End" });
   await expect
     .poll(() => page.getByTestId("video-trim-bar").locator("img").count(), { timeout: 60_000 })
     .toBe(10);

@@ -36,7 +36,10 @@ export function useCrop(bytes: Uint8Array): Crop {
     return () => observer.disconnect();
   }, [image]);
   return {
-    ...{ picture, placement, frame, decoded },
+    picture,
+    placement,
+    frame,
+    decoded,
     rect: placement && rectOf(placement),
     failed: () => setPicture(undefined),
     pinch: (step) => place((last) => last && pinched(last, step)),

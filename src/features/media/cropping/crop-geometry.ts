@@ -42,7 +42,8 @@ export function resized(before: Placement, frame: Size): Placement {
 export function rectOf(placement: Placement): Rectangle {
   const { frame, image, offset } = placement;
   const scale = scaleOf(placement);
-  const [x, y] = [Math.abs(offset.x) / scale, Math.abs(offset.y) / scale];
+  const x = Math.abs(offset.x) / scale;
+  const y = Math.abs(offset.y) / scale;
   const width = Math.min(frame.width / scale, image.width - x);
   const height = Math.min(frame.height / scale, image.height - y);
   return { x, y, width, height };

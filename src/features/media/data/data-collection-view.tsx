@@ -62,11 +62,11 @@ export function DataCollectionView({ hub, LinkRow, picksOne }: CollectionProps) 
       <RowsInSight name={sections[section].label} items={lines} keyOf={keyOfLine}>
         {({ from, group }, tabIndex) => (
           <>
-            {from === 0 && <Heading {...{ group, hub, picksOne, tabIndex }} />}
+            {from === 0 && <Heading group={group} hub={hub} picksOne={picksOne} tabIndex={tabIndex} />}
             {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys come from the buttons in it */}
             <div className={isGrid ? styles.tiles : styles.row} onKeyDown={moveInLine}>
               {group.entries.slice(from, from + perLine).map((item) => (
-                <Entry key={item.key} {...{ hub, item, moving, tabIndex, View }} />
+                <Entry key={item.key} hub={hub} item={item} moving={moving} tabIndex={tabIndex} View={View} />
               ))}
             </div>
           </>

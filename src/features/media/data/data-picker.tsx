@@ -28,7 +28,7 @@ export function DataPicker({ close, request }: { request: DataPickRequest } & Pa
   );
   const appBar = <VelmuraAppBar {...barOf(hub, false)} testId="data-picker-appbar" />;
   return (
-    <PageScaffold column="lists" {...{ appBar, bottomBar }}>
+    <PageScaffold column="lists" appBar={appBar} bottomBar={bottomBar}>
       <Sections
         hub={hub}
         offered={request.tabs}

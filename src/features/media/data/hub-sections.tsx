@@ -28,7 +28,7 @@ export function barOf(hub: DataHubController, quick: boolean) {
     actions: (
       <>
         {count > 0 && <IconButton icon="close" label="Done" onClick={hub.clear} />}
-        <DataHubActions {...{ hub, quick }} />
+        <DataHubActions hub={hub} quick={quick} />
       </>
     ),
   };
@@ -60,7 +60,9 @@ export function Sections({ hub, isShown, LinkRow, offered, picksOne = false, pin
       return (
         <DataCollectionView
           key={[section, scope, direction, sort, view, hub.query].join()}
-          {...{ hub, LinkRow, picksOne }}
+          hub={hub}
+          LinkRow={LinkRow}
+          picksOne={picksOne}
         />
       );
     if (!isComplete)

@@ -70,7 +70,11 @@ export function useDataHub(request?: DataPickRequest): DataHubController {
   return {
     ...choices,
     ...selection,
-    ...{ groups, lists, scope, sort, visible },
+    groups,
+    lists,
+    scope,
+    sort,
+    visible,
     selecting: request !== undefined || selection.picked.size > 0,
     choose: (changes) => setChoices((last) => ({ ...last, ...changes })),
   };

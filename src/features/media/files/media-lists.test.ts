@@ -8,7 +8,8 @@ const photo = (id: string, ts: number) =>
 test("a viewer gets each picture once, as the object that the chat has, and none that is being deleted", async () => {
   const old = Array.from({ length: 100 }, (_, index) => photo(`in${index}`, index));
   const [{ app }, chat] = await phoneWith(old);
-  const [deleted, loaded] = [chat.messages.at(-1), chat.messages.at(-2)];
+  const deleted = chat.messages.at(-1);
+  const loaded = chat.messages.at(-2);
   if (deleted) await app.messages.deleteForMe(chat, deleted);
   app.conversations.place(chat, photo("unkept", 200));
   const listed = await app.media.lists.loadConversationMedia(chat);

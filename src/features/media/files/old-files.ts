@@ -23,7 +23,8 @@ export class OldFiles extends Family {
   /** The folder stays for as long as anything names a file in it. */
   async #migrateLegacyMedia(folder: string): Promise<void> {
     const { log, messageStore, program, storeBoot } = this.app;
-    let [moved, failed] = [0, 0];
+    let moved = 0;
+    let failed = 0;
     let after: PageEnd | undefined;
     do {
       const { found, next } = await messageStore.loadMediaIn(folder, after);

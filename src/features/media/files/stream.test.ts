@@ -42,7 +42,8 @@ test("a video in parts plays and seeks before it is downloaded, and never as a p
     ...(await uploadedInParts(a, film)),
   });
   const { stream } = b.app.media;
-  const [ask, address] = [await playerOf(b), await stream.mediaPlayable(video)];
+  const ask = await playerOf(b);
+  const address = await stream.mediaPlayable(video);
   expect(await ask(address, `bytes=${chunk - 6}-${chunk + 4}`)).toEqual({
     status: 206,
     body: digestOf(film.subarray(chunk - 6, chunk + 5)),
@@ -67,7 +68,8 @@ test("a stream reads the part file while it grows, and the whole one once it is 
   const media = { kind: "video", ...(await uploadedInParts(a, film)) };
   const stopped = inMidDownload(b, () => b.wire.cut());
   await sendBody(a, b, { mid: "film", media });
-  const [ask, address] = [await playerOf(b), await b.app.media.stream.mediaPlayable(await stopped)];
+  const ask = await playerOf(b);
+  const address = await b.app.media.stream.mediaPlayable(await stopped);
   expect(await ask(address, "bytes=0-99")).toMatchObject({
     body: digestOf(film.subarray(0, 100)),
     type: "video/mp4",
@@ -92,7 +94,8 @@ test("no address and no plain copy outlives the lock", async () => {
   });
   const sealed = await filesAt(b);
   const ask = await playerOf(b);
-  const [streamed, inMemory] = [await stream.mediaPlayable(video), await stream.mediaPlayable(note)];
+  const streamed = await stream.mediaPlayable(video);
+  const inMemory = await stream.mediaPlayable(note);
   await files.mediaTmpPlain(video);
   expect(await ask(inMemory)).toMatchObject({ status: 200, type: "application/octet-stream" });
 

@@ -29,7 +29,7 @@ export function MediaPagerScreen({ items, initialIndex, close, ...rest }: MediaP
     if (!message) close();
   }, [close, message]);
   if (!message) return <ViewerPage label="Photos and videos">{null}</ViewerPage>;
-  return <Pager {...{ list, setList, message }} {...rest} />;
+  return <Pager list={list} setList={setList} message={message} {...rest} />;
 }
 
 interface PagerProps extends Pick<MediaPagerProps, "convoOf" | "onDelete"> {
@@ -64,7 +64,8 @@ function Pager({ list, setList, message, convoOf, onDelete }: PagerProps) {
         message={left ? undefined : message}
         counter={items.length > 1 ? `${index + 1}/${items.length}` : undefined}
         onDeleted={drop}
-        {...{ convo, onDelete }}
+        convo={convo}
+        onDelete={onDelete}
       />
     </div>
   );
@@ -75,7 +76,9 @@ function Pager({ list, setList, message, convoOf, onDelete }: PagerProps) {
         zoomed={zoomed}
         controls={chrome}
         onTab={() => setChrome(true)}
-        {...{ go, index, turned }}
+        go={go}
+        index={index}
+        turned={turned}
       >
         {(at, current) => {
           const item = items[at] as Message;

@@ -63,12 +63,12 @@ export function PagerPage(props: PagerPageProps) {
   }, [app, conversation, message, playsFromRelay]);
 
   if (left) return <PagerNotice onClick={onTap} />;
-  if (!local && !streams) return <PagerPending {...{ message, conversation, onTap }} />;
+  if (!local && !streams) return <PagerPending message={message} conversation={conversation} onTap={onTap} />;
   const active = current && veil === "none";
   return (
-    <SafetyVeil {...{ veil, onShow }} testId={`veil-${message.id}`}>
+    <SafetyVeil veil={veil} onShow={onShow} testId={`veil-${message.id}`}>
       {message.mediaKind === "video" ? (
-        <InlineVideoPlayer {...{ active, message, showControls, onTap }} />
+        <InlineVideoPlayer active={active} message={message} showControls={showControls} onTap={onTap} />
       ) : (
         <PagerImage {...props} current={active} />
       )}
@@ -84,7 +84,7 @@ function PagerImage({ message, current, onTap, onZoom }: PagerPageProps) {
     </span>
   );
   return (
-    <GalleryZoom contentSize={size} active={current} paged {...{ onTap, onZoom }}>
+    <GalleryZoom contentSize={size} active={current} paged onTap={onTap} onZoom={onZoom}>
       <SealedImage
         message={message}
         fit="contain"

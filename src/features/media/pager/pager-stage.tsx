@@ -54,7 +54,8 @@ export function PagerStage({
   const stage = useRef<HTMLDivElement>(null);
   const { pulled, gestures } = useSwipe(stage, !zoomed, go);
   useKeys(stage, go, onTab);
-  const [isFirst, isLast] = [index === 0, index === count - 1];
+  const isFirst = index === 0;
+  const isLast = index === count - 1;
   const pullsBeyond = pulled !== undefined && (pulled > 0 ? isFirst : isLast);
   return (
     <div

@@ -66,7 +66,8 @@ export function useSwipe(
     onPointerMove({ buttons, clientX, clientY, currentTarget, pointerId }: PointerEvent) {
       if (!start.current) return;
       if (buttons === 0) return end();
-      const [across, down] = [clientX - start.current.x, clientY - start.current.y];
+      const across = clientX - start.current.x;
+      const down = clientY - start.current.y;
       if (!swiped.current && Math.abs(across) <= Math.max(slop, Math.abs(down))) return;
       swiped.current = true;
       currentTarget.setPointerCapture(pointerId);

@@ -21,7 +21,7 @@ export function InlineVideoPlayer({ message, ...rest }: InlineVideoPlayerProps) 
   const source = messageSource(useAppState(), message);
   const poster = <SealedImage message={message} fit="contain" />;
   const failed = <Unplayable message={message} />;
-  return <VideoPlayer key={message.id} {...{ source, poster, failed, ...rest }} />;
+  return <VideoPlayer key={message.id} source={source} poster={poster} failed={failed} {...rest} />;
 }
 
 /** Another program may know how it is encoded. */

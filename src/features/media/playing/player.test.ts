@@ -35,7 +35,8 @@ test("what was asked for last sounds, and not what takes longer to load", async 
   const slow = new Promise<string>((resolve) => {
     loaded = resolve;
   });
-  const [long, short] = [start(slow), start(Promise.resolve("short"))];
+  const long = start(slow);
+  const short = start(Promise.resolve("short"));
   await short.done;
   loaded("long");
   await long.done;

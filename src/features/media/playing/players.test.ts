@@ -11,7 +11,8 @@ test("audio rows tell their lengths, take turns, and say when there is nothing t
   timeout: 90_000,
 }, async () => {
   const { page } = await openWindow("/kit?only=players");
-  const [play, lengths] = [page.getByTestId("audio-play"), page.getByTestId("audio-length")];
+  const play = page.getByTestId("audio-play");
+  const lengths = page.getByTestId("audio-length");
   await expect.poll(() => lengths.allTextContents(), patiently).toEqual(["1:15", "0:40", "—:—", "—:—"]);
 
   await play.last().click();

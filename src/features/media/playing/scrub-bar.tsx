@@ -46,7 +46,8 @@ export function ScrubBar({ scrub, onSeek, buffered = 0, testId }: ScrubBarProps)
 
   function key(pressed: KeyboardEvent): void {
     const step = Math.min(0.1, 5 / total);
-    const [back, on] = [fraction - step, fraction + step];
+    const back = fraction - step;
+    const on = fraction + step;
     const to = { ArrowLeft: back, ArrowDown: back, ArrowRight: on, ArrowUp: on, Home: 0, End: 1 }[
       pressed.key
     ];

@@ -57,7 +57,8 @@ test.each(["accepted", "blocked and unblocked"])(
     for (const kind of ["image", "voice", "file"]) await receiveMedia(a, b, { kind, ...blob });
     if (answer !== "accepted") await b.app.requests.blockRequest(chatOf(b, a));
     await b.restart();
-    const [{ blocks, media, requests }, chat] = [b.app, chatOf(b, a)];
+    const { blocks, media, requests } = b.app;
+    const chat = chatOf(b, a);
     await b.app.chatHistory.loadWindow(chat);
     const states = () => chat.messages.map((message) => media.downloads.stateOf(message)).join(" ");
     expect([states(), await filesAt(b)]).toEqual(["offered offered offered", []]);
@@ -117,8 +118,10 @@ test("a poster shows before its video is here, and goes with the message", async
 
 test("whatever blob a peer names and takes back, no file of another message is lost or changed", async () => {
   const { a, b, atB } = await friends();
-  const [photo, film] = [noise(500), noise(2_500_000)];
-  const [whole, inParts] = [await uploaded(a, photo), await uploadedInParts(a, film)];
+  const photo = noise(500);
+  const film = noise(2_500_000);
+  const whole = await uploaded(a, photo);
+  const inParts = await uploadedInParts(a, film);
   const kept = [await receiveMedia(a, b, whole), await receiveMedia(a, b, { kind: "video", ...inParts })];
   await b.app.storage.sealAndWrite("media", "local_w1.enc", photo);
   const before = await filesAt(b);
@@ -146,7 +149,8 @@ test("whatever blob a peer names and takes back, no file of another message is l
 test("what doesn't open reads as gone, leaves nothing, and holds up no text", async () => {
   const { a, b, atB } = await friends();
   const key = toBase64(noise(32));
-  const [whole, inParts] = [await uploaded(a, noise(500)), await uploadedInParts(a, noise(500))];
+  const whole = await uploaded(a, noise(500));
+  const inParts = await uploadedInParts(a, noise(500));
   const broken = [
     { ...whole, key },
     { ...whole, key: "v2:" },

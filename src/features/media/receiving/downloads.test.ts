@@ -185,7 +185,8 @@ test("films leave room for words, and come once another program has made some", 
   const { a, b, atB } = await friends();
   const { downloads } = b.app.media;
   const states = () => atB.messages.map((message) => downloads.stateOf(message)).join(" ");
-  const [small, large] = [await uploadedInParts(a, noise(1e6)), await uploadedInParts(a, noise(3e6))];
+  const small = await uploadedInParts(a, noise(1e6));
+  const large = await uploadedInParts(a, noise(3e6));
   b.disk.leave(205e6);
   // Each of the large ones has room, but not both.
   for (const [mid, film] of Object.entries({ one: large, two: large, three: small }))

@@ -60,7 +60,9 @@ function DocumentActions({ canChoose, conversation, message, close }: DocumentPr
     return (
       <SheetLine
         key={label}
-        {...{ icon, label, testId }}
+        icon={icon}
+        label={label}
+        testId={testId}
         subtitle={explains ? "The sender turned off saving for this" : undefined}
         disabled={!savable}
         onTap={() => close(action)}

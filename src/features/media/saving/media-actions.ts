@@ -103,7 +103,8 @@ export async function shareMediaMessages(
   try {
     const handed = await showBusy(here, copyAll());
     if (handed.length === 0) return tell(here, notHere, "info", note);
-    const [count, left] = [messages.length, messages.length - handed.length];
+    const count = messages.length;
+    const left = messages.length - handed.length;
     const missing = left > 0 && program.lang.tx("{0} of the {1} files could not be shared.", left, count);
     await handOver(here, handed, text, [missing, note].filter(Boolean).join(" · "));
   } finally {

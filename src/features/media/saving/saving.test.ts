@@ -108,10 +108,8 @@ test("a document goes to the sharing sheet where no program takes it, and its na
 
 test("a file too large for memory is saved when it is shared, whatever size its sender names", async () => {
   const { app, b, desktop, here, receive, shared, told } = await receiver();
-  const [plain, mediaPath] = [
-    await app.storage.newScratchFile("plain"),
-    app.storage.sealedBlobPath("files", "large"),
-  ];
+  const plain = await app.storage.newScratchFile("plain");
+  const mediaPath = app.storage.sealedBlobPath("files", "large");
   await truncate(plain, 65 << 20);
   const mediaKey = await b.platform.jobs.sealFile({ plain, sealed: mediaPath });
   await shareMediaMessage(here, { ...(await receive({ name: "All.zip" })), mediaPath, mediaKey });

@@ -168,7 +168,8 @@ export class Albums extends Family {
 function placesInAlbums(count: number): InBatch["album"][] {
   const places: InBatch["album"][] = [];
   for (let start = 0; start < count; start += albumSize) {
-    const [albumId, albumN] = [MediaAlbum.newId(), Math.min(albumSize, count - start)];
+    const albumId = MediaAlbum.newId();
+    const albumN = Math.min(albumSize, count - start);
     for (let albumIdx = 0; albumIdx < albumN; albumIdx++)
       places.push(albumN > 1 ? { albumId, albumIdx, albumN } : undefined);
   }

@@ -139,7 +139,8 @@ test("a body has the keys that other devices read, and no others", () => {
   const file = { wireId: "w", blobId: "b", mediaKey: "k", mediaSize: 3, mediaName: "p.jpg" };
   const mediaOf = (more: object, extras = {}) => {
     const message = newMessage("m1", true, "", 5, {
-      ...{ mediaKind: "image", status: "sending" },
+      mediaKind: "image",
+      status: "sending",
       ...file,
       ...more,
     });

@@ -261,7 +261,8 @@ export class MediaSending extends Family {
     { caption = "", ...options }: ItemOptions,
   ): Promise<Message | undefined> {
     const { conversations, log, outgoing } = this.app;
-    const [contentType, name] = [audioContentType(fileName, type), audioNoteName(fileName, type)];
+    const contentType = audioContentType(fileName, type);
+    const name = audioNoteName(fileName, type);
     log("media", "audio_as_voice", { ext: extOf(name) });
     const message = await this.#keepVoice(conversation, plain, size, { ...options, contentType, name });
     const chat = message && conversations.byId(conversation.contact.id);
@@ -311,7 +312,11 @@ export class MediaSending extends Family {
   ): Draft {
     const perms = this.app.outgoing.permsOf(given);
     const fields = {
-      ...{ mediaKind, mediaName, perms, viewOnce, ...inBatch?.album },
+      mediaKind,
+      mediaName,
+      perms,
+      viewOnce,
+      ...inBatch?.album,
       text: caption.trim(),
       contentType: contentType || undefined,
       forwardHops: fwdHops,

@@ -168,7 +168,9 @@ export class Upload {
   #logDone(): void {
     const { albumIdx, albumN, mediaKey, mediaKind: kind, mediaSize: bytes } = this.message;
     this.app.log("media", "upload_ok", {
-      ...{ to: readersOf(this.conversation), bytes, kind },
+      to: readersOf(this.conversation),
+      bytes,
+      kind,
       ...(isMediaV2(mediaKey) && { v: 2 }),
       ...(isAlbumItem(this.message) && { album: `${albumIdx}/${albumN}` }),
     });

@@ -16,7 +16,8 @@ test("a video's poster travels in its message, unless the video may be seen once
     page,
     async ({ conversations, media, program, storage }, [id, clip]) => {
       for (const viewOnce of [false, true]) {
-        const [chat, path] = [conversations.byId(id), await storage.newScratchFile("clip.mp4")];
+        const chat = conversations.byId(id);
+        const path = await storage.newScratchFile("clip.mp4");
         await program.platform.files.write(path, new Uint8Array(clip));
         if (chat) await media.sending.sendVideo(chat, path, { viewOnce });
       }

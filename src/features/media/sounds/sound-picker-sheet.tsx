@@ -69,7 +69,9 @@ export function SoundPickerSheet({
   const row = (choice: string, testId: string, label: Words, line?: Words) => (
     <SoundRow
       key={choice}
-      {...{ group, label, testId }}
+      group={group}
+      label={label}
+      testId={testId}
       subtitle={line}
       selected={choice === current}
       playing={choice === playingId}

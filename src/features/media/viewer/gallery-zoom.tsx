@@ -89,7 +89,8 @@ export function GalleryZoom({
   }
 
   function drag(move: PointerEvent): void {
-    const [from, to] = [pointers.current.get(move.pointerId), pointOf(move)];
+    const from = pointers.current.get(move.pointerId);
+    const to = pointOf(move);
     if (!from || move.buttons === 0) return;
     const other = [...pointers.current].find(([id]) => id !== move.pointerId)?.[1];
     pointers.current.set(move.pointerId, to);
@@ -129,7 +130,8 @@ export function GalleryZoom({
 
   const key = useEffectEvent((pressed: KeyboardEvent) => {
     if (paged && panKeys[pressed.key]?.x && !pressed.shiftKey) return;
-    const [factor, step] = [zoomKeys[pressed.key], zoomed && panKeys[pressed.key]];
+    const factor = zoomKeys[pressed.key];
+    const step = zoomed && panKeys[pressed.key];
     if (pressed.ctrlKey || pressed.metaKey || pressed.altKey || (factor === undefined && !step)) return;
     pressed.preventDefault();
     pressed.stopPropagation();

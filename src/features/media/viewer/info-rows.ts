@@ -110,7 +110,8 @@ function infoStamp(time: number, lang: Lang): string {
 /** "0:07", "1:02:05" */
 export function infoDuration(ms: number): string {
   const seconds = Math.round(ms / 1000);
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
+  const hours = Math.floor(seconds / 3600);
+  const minutes = Math.floor(seconds / 60) % 60;
   const parts = hours > 0 ? [hours, minutes, seconds % 60] : [minutes, seconds % 60];
   return parts.map((part, place) => String(part).padStart(place === 0 ? 1 : 2, "0")).join(":");
 }

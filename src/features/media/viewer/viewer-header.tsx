@@ -32,8 +32,8 @@ export function MediaViewerHeader({ message, convo, counter, ...deleting }: Medi
   const here = usePlace();
   return (
     <div className={styles.header}>
-      {message && <MediaViewerMenu {...{ here, message, convo }} {...deleting} />}
-      {message && <MediaAvatarButton {...{ here, message, convo }} />}
+      {message && <MediaViewerMenu here={here} message={message} convo={convo} {...deleting} />}
+      {message && <MediaAvatarButton here={here} message={message} convo={convo} />}
       {message && !message.viewOnce && (
         <MediaActionIcon
           icon="infoOutlined"

@@ -29,7 +29,8 @@ export function zoomAround({ scale, x, y }: Zoom, factor: number, point: Point):
 function galleryContentRect(viewport: Size, content: Size | undefined): Point & Size {
   if (!content || content.width <= 0 || content.height <= 0) return { x: 0, y: 0, ...viewport };
   const fit = Math.min(viewport.width / content.width, viewport.height / content.height);
-  const [width, height] = [content.width * fit, content.height * fit];
+  const width = content.width * fit;
+  const height = content.height * fit;
   return { x: (viewport.width - width) / 2, y: (viewport.height - height) / 2, width, height };
 }
 

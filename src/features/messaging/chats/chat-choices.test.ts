@@ -70,7 +70,8 @@ test("a timer is told in the largest unit that fits", () => {
 
 test("protecting all chats leaves alone those for which the user has chosen, and the others are told", async () => {
   const { a, b, atA, atB } = await friends();
-  const [toB = "", toA = ""] = [atA.contact.accountId, atB.contact.accountId];
+  const toB = atA.contact.accountId ?? "";
+  const toA = atB.contact.accountId ?? "";
   const asked = () => [a.app.protection.protectedByMe.has(toB), b.app.protection.isProtectedByPeer(toA)];
   const photograph = async () => {
     await b.app.protection.notifyPeerOfScreenshot(atB);
@@ -116,7 +117,8 @@ test("who has photographed a chat is told there also after a start, and once som
 
 test("an archived chat comes back, and an organisation's name is taken from whoever belongs to it", async () => {
   const { a, b, atA, atB } = await friends();
-  const [toB = "", toA = ""] = [atA.contact.accountId, atB.contact.accountId];
+  const toB = atA.contact.accountId ?? "";
+  const toA = atB.contact.accountId ?? "";
   const { chatSettings } = b.app;
   await chatSettings.setArchived(toA, true);
   a.app.outgoing.sendMessage(atA, "hello");

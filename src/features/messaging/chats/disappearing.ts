@@ -57,7 +57,8 @@ export class Disappearing extends Family {
     const { controls, outgoing, requests, rows, secureStore } = this.app;
     const refusal = this.refusalFor(conversation);
     if (refusal) return refusal;
-    const [before, setBefore] = [this.chosenFor(id), rows.timerSetAt.get(id)];
+    const before = this.chosenFor(id);
+    const setBefore = rows.timerSetAt.get(id);
     // Only a group's admins set its timer, and all members have to follow it.
     if (conversation.group) requests.acceptRequest(conversation);
     const sec = Math.max(0, seconds);
@@ -94,7 +95,8 @@ export class Disappearing extends Family {
   ): Promise<void> {
     const { id } = conversation.contact;
     const { log, rows } = this.app;
-    const [chosen, setAt] = [this.chosenFor(id), rows.timerSetAt.get(id)];
+    const chosen = this.chosenFor(id);
+    const setAt = rows.timerSetAt.get(id);
     const isLate =
       setAt !== undefined &&
       !holdsAfter({ ...made, value: brevity(seconds) }, { at: setAt, value: brevity(chosen) });
@@ -141,7 +143,8 @@ export class Disappearing extends Family {
   /** For those whom the user has just added. The others know it, and nothing shows there. */
   async tellAgain(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
-    const [sec, at] = [this.chosenFor(id), this.app.rows.timerSetAt.get(id)];
+    const sec = this.chosenFor(id);
+    const at = this.app.rows.timerSetAt.get(id);
     if (sec > 0)
       await this.app.controls.queue(conversation, { op: "disappear", sec, at }, { siblings: false });
   }

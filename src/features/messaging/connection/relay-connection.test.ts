@@ -80,7 +80,8 @@ test("the relay's time is known from its answers, however slow they are", async 
     [0, -3 * day, 0],
     [0, 0, 0],
   ] as const) {
-    const [now, date] = [clock.now(), new Date(clock.now() - seconds(ahead)).toUTCString()];
+    const now = clock.now();
+    const date = new Date(clock.now() - seconds(ahead)).toUTCString();
     connection.noteRelayTime(now - seconds(took), date);
     connection.noteRelayTime(now);
     connection.noteRelayTime(now, "soon");

@@ -518,7 +518,10 @@ export class RelayConnection extends Family {
       },
     );
     const channel = new RelayChannel(parts, {
-      ...{ accountId, relayUrl, token, lane },
+      accountId,
+      relayUrl,
+      token,
+      lane,
       presPrivate: this.app.presence.sharing.presPrivate,
       deviceId: devices.deviceId,
       deviceToken: () => devices.deviceTokenCache,

@@ -80,7 +80,8 @@ export const location: MessageKind = {
     notice: (_, lang) => lang.tx("Location"),
   },
   write: cardBody(({ text }, now) => {
-    const [at, until] = [positionOf(text), liveUntilOf(text)];
+    const at = positionOf(text);
+    const until = liveUntilOf(text);
     // Once a live share is over, not even its last position may leave.
     if (!at || (until > 0 && until <= now)) return undefined;
     return { loc: { ...at, live: until || undefined } };

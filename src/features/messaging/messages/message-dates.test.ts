@@ -110,7 +110,8 @@ test.each(["off", "locked"])(
   "texts are in order on a device that was %s while a relay's clock was set right",
   async (how) => {
     const { a, b } = await friends();
-    const [atA, pin] = [chatOf(a, b), "314159"];
+    const atA = chatOf(a, b);
+    const pin = "314159";
     const write = async (text: string) => {
       await a.app.outgoing.sendMessage(atA, text);
       await a.clock.skip(minutes(10));

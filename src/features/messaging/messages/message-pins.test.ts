@@ -31,7 +31,8 @@ test("pins stay with their chat until it is emptied", async () => {
 });
 
 test("a pin is shown however much came after it, and no longer once its message has gone", async () => {
-  const [old, notice] = [heard("old", 1), heard("notice", 2, { wireId: undefined })];
+  const old = heard("old", 1);
+  const notice = heard("notice", 2, { wireId: undefined });
   const later = Array.from({ length: 100 }, (_, n) => heard(`later${n}`, 10 + n));
   const [{ app }, chat] = await phoneWith([old, notice, ...later]);
   const pinned = async () => {
@@ -93,7 +94,8 @@ test("what a group has pinned shows no longer once it was taken back, also to wh
   const d = await a.beside();
   await d.register();
   const atA = groupChat(a, gid);
-  const [kept, gone] = [await sayIn(a, gid, "Harbour"), await sayIn(a, gid, "At eight")];
+  const kept = await sayIn(a, gid, "Harbour");
+  const gone = await sayIn(a, gid, "At eight");
   for (const message of [kept, gone]) await a.app.groups.admin.groupPin(atA, message, true);
   await a.app.groups.admin.groupAddMembers(atA, [idOf(d)]);
   await a.clock.settle();

@@ -79,7 +79,8 @@ test("what was taken away at the other side, here or there, doesn't come again",
   for (const text of ["deleted there", "taken back"]) await a.app.outgoing.sendMessage(atA, text);
   await a.clock.settle();
   Reflect.deleteProperty(receipts, "receiptOut");
-  const [deleted, takenBack] = [atB.messages[0], atA.messages[1]];
+  const deleted = atB.messages[0];
+  const takenBack = atA.messages[1];
   if (!deleted || !takenBack) throw new Error("no message");
   await b.app.messages.deleteForMe(atB, deleted);
   await a.app.messages.deleteForThem(atA, takenBack);

@@ -270,7 +270,8 @@ export class Messages extends Family {
         siblings: true,
         keep: (items) =>
           keepChange(
-            ...[message.changedAt, { name, at }],
+            message.changedAt,
+            { name, at },
             () =>
               member
                 ? messageStore.reactInGroupAndQueue(items, contact.id, message.id, member, reaction, at)

@@ -22,7 +22,9 @@ test("what was taken back or changed while an own device was off isn't brought t
   await say(a, b, "hi");
   await a.clock.skip(minutes(1));
   a.relay.test.drop(idOf(b), 3);
-  const [both, peer, edited] = [await say(a, b, "both"), await say(a, b, "peer"), await say(a, b, "helo")];
+  const both = await say(a, b, "both");
+  const peer = await say(a, b, "peer");
+  const edited = await say(a, b, "helo");
   expect(textsOf(await storedAt(tablet, b))).toEqual(["hi", "both", "peer", "helo"]);
   await tablet.stop();
   await a.app.messages.unsend(atA, both);
@@ -224,7 +226,8 @@ test("a text that is written anew goes on all own devices, and stays where nobod
   await a.app.devices.refreshDevices();
   const gid = await makeGroup(b, [a]);
   a.relay.test.drop(idOf(b), 99);
-  const [old, inGroup] = [await say(a, b, "old news"), await sayIn(a, gid, "old news")];
+  const old = await say(a, b, "old news");
+  const inGroup = await sayIn(a, gid, "old news");
   await a.clock.jump(hours(721));
   await Promise.all([1, 2].map(() => a.app.redrive.resendUndelivered(atA, old)));
   await a.clock.settle();
@@ -280,7 +283,9 @@ async function letInSlowly(phone: Phone): Promise<void> {
 
 test("an answer that waits for a connection doesn't repeat what was taken back meanwhile", async () => {
   const { a, b, atA } = await friends();
-  const [both, peer, kept] = [await say(a, b, "both"), await say(a, b, "peer"), await say(a, b, "kept")];
+  const both = await say(a, b, "both");
+  const peer = await say(a, b, "peer");
+  const kept = await say(a, b, "kept");
   await cutOff(a);
   for (const { text, wireId: replyToWire } of [both, peer, kept])
     await a.app.outgoing.sendMessage(atA, `to ${text}`, { replyToText: text, replyToWire });
@@ -300,7 +305,9 @@ test("an answer doesn't repeat what was taken back elsewhere while it waited", a
   const { a, b, atA } = await friends();
   const tablet = await a.another();
   await a.app.devices.refreshDevices();
-  const [both, peer, kept] = [await say(a, b, "both"), await say(a, b, "peer"), await say(a, b, "kept")];
+  const both = await say(a, b, "both");
+  const peer = await say(a, b, "peer");
+  const kept = await say(a, b, "kept");
   const theirs = await say(b, a, "theirs");
   await a.clock.skip(minutes(1));
   await cutOff(a);

@@ -43,7 +43,8 @@ function devicesOf(peer: Phone, { app }: Phone): string[] | undefined {
 
 /** The first envelope of a new session with the one device of `to`, which names the device that wrote it. */
 async function firstEnvelope({ app }: Phone, to: Phone): Promise<string | undefined> {
-  const [peer, device = ""] = [idOf(to), to.app.devices.deviceId];
+  const peer = idOf(to);
+  const device = to.app.devices.deviceId ?? "";
   await app.peerDevices.ensurePeerDeviceBundles(peer);
   await app.sessions.forget(`${peer}|${device}`);
   const ik = fromBase64(app.peerKeys.peerIdKeys.get(peer) ?? "");
@@ -155,7 +156,8 @@ test("however many keys somebody invents for an account, each is turned away whe
 test("unreadable envelopes in a friend's name don't turn the certified session into an older kind", async () => {
   const { a, b, atA, atB, impostor, forge } = await friendsAndImpostor();
   impostor.app.devices.deviceId = b.app.devices.deviceId;
-  const [peer, device = ""] = [idOf(a), a.app.devices.deviceId];
+  const peer = idOf(a);
+  const device = a.app.devices.deviceId ?? "";
   await firstEnvelope(impostor, a);
   const versions = () =>
     [a, b].flatMap(({ app }) =>

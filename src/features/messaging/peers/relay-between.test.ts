@@ -42,7 +42,9 @@ class Between extends PlainAccount {
   /** For which the relay has signed in the friend's place. */
   genuineDevices() {
     return this.genuine.devices.map(({ cert, device_id = "", spk = "" }) => ({
-      ...{ device_id, spk, spk_sig: this.sign(deviceSpk.message(device_id, spk)) },
+      device_id,
+      spk,
+      spk_sig: this.sign(deviceSpk.message(device_id, spk)),
       cert: cert && this.signAnew(cert),
     }));
   }

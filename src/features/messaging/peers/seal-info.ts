@@ -13,7 +13,8 @@ export function announcedSealInfo(
   knownKey: string | undefined,
 ): (PeerSealInfo & { ek: string | undefined }) | undefined {
   const caps = Array.isArray(control.caps) ? asTexts(control.caps) : ["sealed"];
-  const [ik, ek] = [knownKey ?? asText(control.ik), asText(control.ek)];
+  const ik = knownKey ?? asText(control.ik);
+  const ek = asText(control.ek);
   if (!ik || !ek || !haveSealingSizes(readBase64(ik), readBase64(ek))) return undefined;
   return { ik, ek: ik === (asText(control.ik) ?? ik) ? ek : undefined, caps };
 }

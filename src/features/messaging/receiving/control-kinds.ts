@@ -68,7 +68,10 @@ const presenceSettings = v.object({
 
 const filled = v.pipe(upTo(64), v.nonEmpty());
 const varoKey = v.object({
-  ...{ g: filled, c: filled, k: filled, n: v.fallback(upTo(256), "") },
+  g: filled,
+  c: filled,
+  k: filled,
+  n: v.fallback(upTo(256), ""),
   hd: v.pipe(v.string(), v.transform(normalizeHandle), v.string()),
 });
 
@@ -116,7 +119,8 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     },
     ownCopy(app, told) {
       const { conversations, disappearing } = app;
-      const [conversation, made] = [conversations.byAccount(told.from), timeOf(app, told)];
+      const conversation = conversations.byAccount(told.from);
+      const made = timeOf(app, told);
       // The user may not have answered them yet, so it begins no chat.
       return conversation
         ? disappearing.followDisappearing(conversation, "You", told.fields.sec, made)

@@ -226,7 +226,8 @@ test("an edit doesn't rewrite a card, whose fields were checked when it came", a
 test("whatever a peer says of its devices, and however often, little of it is kept", async () => {
   const { a: eve, b: user } = await friends();
   const sign = (bytes: Uint8Array) => toBase64(eve.app.identity?.sign(bytes) ?? new Uint8Array());
-  const [peer, { peerDevices, rows }] = [idOf(eve), user.app];
+  const peer = idOf(eve);
+  const { peerDevices, rows } = user.app;
   await peerDevices.ensurePeerDeviceBundles(peer);
   // As for a peer who has published no list, and no post-quantum key to sign one with.
   rows.peerDeviceLists.delete(peer);

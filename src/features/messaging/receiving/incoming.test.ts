@@ -268,7 +268,8 @@ test("what never opens doesn't come again after the next start", async () => {
 
 test("what came before the first envelope of its session isn't given up while that waits for room on the disk", async () => {
   const { a, b } = await friends();
-  const [first, second] = [await write(b, a, "one"), await write(b, a, "two")];
+  const first = await write(b, a, "one");
+  const second = await write(b, a, "two");
   const send = async (envelope: string) => {
     post(b, a, envelope);
     await a.clock.skip(minutes(4));

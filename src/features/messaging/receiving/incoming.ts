@@ -257,7 +257,8 @@ export class Incoming extends Family {
     relayId: string | undefined,
   ): Promise<UnsealedEnvelope | Fate> {
     const { log, newWords, relayAccountId, sealing } = this.app;
-    let [sender, text] = [asText(from), asText(ciphertext)];
+    let sender = asText(from);
+    let text = asText(ciphertext);
     if (text !== undefined && sealedSender.isSealed(text)) {
       const opened = await sealing.openSealed(text);
       if (!opened) {
@@ -309,7 +310,10 @@ export class Incoming extends Family {
     if (isRefused) return this.#unopened(arrival, isRefused === "later" ? "later" : "refused");
 
     const letterOf = (body: Uint8Array, certified: boolean): KeptLetter => ({
-      ...{ from, device, relayAt, certified },
+      from,
+      device,
+      relayAt,
+      certified,
       // What is no text is no JSON either, and goes the way of all that can't be read.
       text: orNone(() => fromUtf8(body)) ?? "",
     });
@@ -341,7 +345,8 @@ export class Incoming extends Family {
     { device, envelope, from, relayAt, relayId }: UnsealedEnvelope,
     why: NonNullable<Opened["why"]>,
   ): Fate {
-    const [account, writer] = [this.#writer(from), this.#writer(from, device)];
+    const account = this.#writer(from);
+    const writer = this.#writer(from, device);
     if (why === "later" && readEnvelope(envelope)?.first) writer.first = envelope;
     else if (writer.first === envelope) writer.first = undefined;
     // What follows such an envelope may be part of the session that it begins.

@@ -11,7 +11,13 @@ const long = "y".repeat(50_000);
 
 /** As JSON, since not all of them can be written from a value. */
 const oddities = [
-  ...["null", "1e999", "-1", '"__proto__"', '"\\ud800\\u0000"', '{"toString":1}', `"${long}"`],
+  "null",
+  "1e999",
+  "-1",
+  '"__proto__"',
+  '"\\ud800\\u0000"',
+  '{"toString":1}',
+  `"${long}"`,
   "[".repeat(20_000) + "]".repeat(20_000),
   `[${Array(5000).fill('"z"')}]`,
 ];

@@ -50,7 +50,8 @@ export class Controls extends Family {
     ctl: Json | undefined,
     { siblings, keep, takesBack = ctl?.op === "unsend" }: QueueOptions = {},
   ): Promise<void> {
-    const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+    const chat = conversation.contact.id;
+    const to = addresseeOf(conversation);
     if (to === undefined) return void (await keep?.([]));
     const kind = takesBack ? "unsend" : "control";
     const about = { chat, to, wire: asText(ctl?.target) };

@@ -29,7 +29,8 @@ test("a stamp proves what was sent, and names where it began", async () => {
     escrowPub: x25519Pair().pub,
     originTagsOn: true,
   });
-  const [first, second] = [await stamped(text), await stamped(text)];
+  const first = await stamped(text);
+  const second = await stamped(text);
   expect(JSON.parse(second).og).toBe(JSON.parse(first).og);
   expect(JSON.parse(second).og).toEqual(expect.any(String));
   const material = frank.material(first);

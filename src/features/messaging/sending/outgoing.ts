@@ -96,7 +96,9 @@ export class Outgoing extends Family {
     const now = this.app.clock.now();
     const newText = (more: Partial<Message>) =>
       newMessage(this.newLocalId("m"), true, text.trim(), now, {
-        ...{ forwardHops: fwdHops, replyToText, replyToWire },
+        forwardHops: fwdHops,
+        replyToText,
+        replyToWire,
         ...inVaro,
         linkPreview: viewOnce || quiet.decoyActive ? undefined : options.linkPreview,
         ...more,
@@ -133,7 +135,8 @@ export class Outgoing extends Family {
     { complete, content, origin, timer }: QueueOptions = {},
   ): Promise<void> {
     const { conversations, disappearing, outbox, requests } = this.app;
-    const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+    const chat = conversation.contact.id;
+    const to = addresseeOf(conversation);
     const lasts = timer === "none" ? 0 : disappearing.timerFor(chat, timer);
     message.expiresAt = message.status === "sending" ? 0 - lasts * 1000 : this.expiryFrom(lasts);
     if (to === undefined) return conversations.add(conversation, message);

@@ -243,6 +243,7 @@ function scheduledSendOf(stored: Json): ScheduledSend[] {
   const [at, lead, perms] = [stored.at, stored.lead, stored.perms].map(asInteger);
   if (!id || !cid || !text || at === undefined) return [];
   const [reply, rw, ra, mid = id] = [stored.reply, stored.rw, stored.ra, stored.mid].map(asText);
-  const [due, held] = [stored.due === true, stored.held === true];
+  const due = stored.due === true;
+  const held = stored.held === true;
   return [{ id, cid, text, at, lead, reply, rw, ra, perms, mid, due, held }];
 }

@@ -60,7 +60,8 @@ test("what goes nowhere stays here", async () => {
   const { blocks, conversations, outgoing } = a.app;
   const open = (contact: Partial<Contact>) =>
     newConversation({ id: "", nickname: "", handle: "", online: false, ...contact }, 0, []);
-  const [notebook, label] = [open({ id: "f:1" }), open({ id: "c1" })];
+  const notebook = open({ id: "f:1" });
+  const label = open({ id: "c1" });
   conversations.replaceAll([...conversations.all, notebook, label]);
   await blocks.setBlocked(atA.contact.accountId ?? "", true);
   const received = a.relay.test.received.length;

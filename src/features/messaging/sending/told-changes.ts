@@ -80,7 +80,9 @@ export class ToldChanges {
     const chats = [...(chat === undefined ? [] : [chat]), ...shared];
     const changed = (await Promise.all(chats.map((one) => this.#changedIn(one, peer)))).flat();
     const unsent = this.#unsentIn(chats).map(({ at, chat, wire }) => ({
-      ...{ at, chat, name: wire },
+      at,
+      chat,
+      name: wire,
       ctl: { op: "unsend", target: wire },
     }));
     const from = this.#repeats.missingSince(device, since) - longestWay;

@@ -79,11 +79,9 @@ test("what was changed and taken back while a device couldn't read holds there t
     await a.clock.skip(minutes(2));
   };
   const { messages, disappearing } = a.app;
-  const [first, second, third] = [
-    await say(a, b, "secret"),
-    await say(a, b, "wrods"),
-    await say(a, b, "nice"),
-  ];
+  const first = await say(a, b, "secret");
+  const second = await say(a, b, "wrods");
+  const third = await say(a, b, "nice");
   const chat = chatOf(a, b);
   await whileUnread(async () => {
     await messages.unsend(chat, first);
@@ -149,7 +147,8 @@ test("an upgrade right after a repair doesn't cost what is on its way in the ses
   await say(a, b, "hello");
   const oops = await say(b, a, "oops");
   await a.clock.skip(minutes(1));
-  const [peer, device = ""] = [idOf(b), b.app.devices.deviceId];
+  const peer = idOf(b);
+  const device = b.app.devices.deviceId ?? "";
   const release = a.relay.test.hold(idOf(a));
   await b.app.messages.unsend(atB, oops);
   await a.clock.settle();

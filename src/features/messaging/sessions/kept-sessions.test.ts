@@ -7,7 +7,8 @@ import { history, historyKey } from "#test/history.ts";
 import { KeptSessions } from "./kept-sessions.ts";
 
 test("a session that is begun while the history is closed doesn't cost the one that is in there", async () => {
-  const [me, peer] = [VelmuraIdentity.generate(), VelmuraIdentity.generate()];
+  const me = VelmuraIdentity.generate();
+  const peer = VelmuraIdentity.generate();
   const begin = () => initiate(me, { identity: peer.identityPub, signed: peer.signedPreKeyPub() }, 0);
   const { store } = await history();
   const remote = {

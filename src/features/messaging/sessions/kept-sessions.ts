@@ -62,7 +62,8 @@ export class KeptSessions {
 
   /** Whether the peer has begun a session with this key before. Only once: the relay can bring its first envelope at any time. */
   async wasAnswered(address: string, ek: string): Promise<boolean> {
-    const [live, previous] = [await this.session(address), await this.prevSession(address)];
+    const live = await this.session(address);
+    const previous = await this.prevSession(address);
     const isInUse = [live, previous].some((session) => session?.originEk === ek);
     return isInUse || (await unlessOver(this.store.wasAnswered({ address, ek }))) === true;
   }
@@ -81,7 +82,8 @@ export class KeptSessions {
    * way like this itself: then they don't know it, and the next word begins another.
    */
   async changePlaces(address: string): Promise<RatchetSession | undefined> {
-    const [live = null, previous = null] = [this.live.get(address), await this.prevSession(address)];
+    const live = this.live.get(address) ?? null;
+    const previous = (await this.prevSession(address)) ?? null;
     const change = previous?.unanswered ? { live: null } : { live: previous, previous: live };
     await this.keep(address, { ...change, first: null });
     return this.live.get(address);

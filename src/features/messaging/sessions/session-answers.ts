@@ -163,7 +163,8 @@ export class SessionAnswers {
   ): boolean {
     const { clock, devices, log, relayAccountId } = this.app;
     if (!live || !relayAccountId) return false;
-    const [own, theirs] = [relayAccountId.toLowerCase(), peer.toLowerCase()];
+    const own = relayAccountId.toLowerCase();
+    const theirs = peer.toLowerCase();
     const kept = sessionCrossing.keepsMine({
       mine: live,
       myAddress: device === undefined ? own : devices.deviceId ? `${own}|${devices.deviceId}` : "",

@@ -106,7 +106,8 @@ export class SessionReader {
     };
     const body = orNone(() => live?.decrypt(envelope));
     if (live && body) return keepInUse(live, body);
-    const [previous, trial] = [await this.kept.prevSession(address), await this.kept.trialSession(address)];
+    const previous = await this.kept.prevSession(address);
+    const trial = await this.kept.trialSession(address);
     if (!live && !previous && !trial) {
       if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "no_session" });
       return { why: "no_session" };
@@ -151,10 +152,8 @@ export class SessionReader {
    * well, and both still open what is on its way.
    */
   async #inFront(address: string, session: RatchetSession): Promise<SessionChange> {
-    const [live = null, previous = null] = [
-      await this.kept.session(address),
-      await this.kept.prevSession(address),
-    ];
+    const live = (await this.kept.session(address)) ?? null;
+    const previous = (await this.kept.prevSession(address)) ?? null;
     return { live: session, previous: live, trial: previous };
   }
 

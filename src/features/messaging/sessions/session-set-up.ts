@@ -130,7 +130,8 @@ export class SessionSetUp {
       ? peerDevices.devicesOf(peer)?.get(device)?.keys
       : devices.v2DeviceKeys(peer, device);
     if (!theirs) return undefined;
-    const [own, cert] = [await devices.myV2Keys(), await devices.myV2Cert()];
+    const own = await devices.myV2Keys();
+    const cert = await devices.myV2Cert();
     if (!own || !cert) {
       const why = own ? "cert" : "keys";
       if (!this.#skipLogged.has(why)) log("crypto", "x3v2_skip", { why });

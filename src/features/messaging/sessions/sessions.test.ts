@@ -15,7 +15,8 @@ function keyOf({ app }: Phone): string {
 /** What `from` would send to the one device of `to`. */
 async function writeToDevice(from: Phone, to: Phone, text: string): Promise<string> {
   const { peerDevices, peerKeys, rows, sessions } = from.app;
-  const [peer, device = ""] = [idOf(to), to.app.devices.deviceId];
+  const peer = idOf(to);
+  const device = to.app.devices.deviceId ?? "";
   rows.x3v2Devs.set(peer, new Set([device]));
   await peerDevices.ensurePeerDeviceBundles(peer);
   const keys = [peerKeys.peerIdKeys.get(peer), peerDevices.peerDeviceSpk.get(peer)?.get(device)];
@@ -29,7 +30,8 @@ test("two accounts talk, also after a restart, and nothing is opened twice", asy
   const first = await write(a, b, "hello");
   expect(await read(b, a, first)).toBe("hello");
   expect(await read(a, b, await write(b, a, "yes?"))).toBe("yes?");
-  const [second, third] = [await write(a, b, "1"), await write(a, b, "2")];
+  const second = await write(a, b, "1");
+  const third = await write(a, b, "2");
   expect([await read(b, a, third), await read(b, a, second)]).toEqual(["2", "1"]);
 
   await b.restart();

@@ -11,12 +11,11 @@ const longestWait = minutes(30);
 /** A first envelope that doesn't open: for one device, or for the account as a whole. */
 async function sendBroken(from: Phone, to: Phone, toDevice: boolean): Promise<void> {
   const { peerDevices, peerKeys, sessions } = from.app;
-  const [peer, device = ""] = [idOf(to), to.app.devices.deviceId];
+  const peer = idOf(to);
+  const device = to.app.devices.deviceId ?? "";
   await peerDevices.ensurePeerDeviceBundles(peer);
-  const [identity, signed] = [
-    peerKeys.peerIdKeys.get(peer),
-    peerDevices.peerDeviceSpk.get(peer)?.get(device),
-  ];
+  const identity = peerKeys.peerIdKeys.get(peer);
+  const signed = peerDevices.peerDeviceSpk.get(peer)?.get(device);
   const keys = [readBase64(identity) ?? expect.fail(), readBase64(signed) ?? expect.fail()] as const;
   const envelope = toDevice
     ? await sessions.ratchetEncryptToDevice(peer, device, ...keys, utf8('"x"'))

@@ -19,7 +19,10 @@ async function backup(): Promise<Uint8Array> {
   const { blob, keyB64: mkey } = await sealMedia(png(400, 300));
   const sts = Date.UTC(2026, 0, 5);
   const talk = Array.from({ length: 20_000 }, (_, index) => ({
-    ...{ id: `m${index}`, w: `w${index}`, mine: index % 2 === 0, sts: sts + index * 60_000 },
+    id: `m${index}`,
+    w: `w${index}`,
+    mine: index % 2 === 0,
+    sts: sts + index * 60_000,
     text:
       index % 3
         ? `Line ${index}`

@@ -37,7 +37,7 @@ async function filesOf({ platform }: Phone): Promise<string[]> {
 
 test("an admin reads what both devices of a member have backed up, and keeps none of it", async () => {
   const { a: member, b: friend } = await friends();
-  const [admin] = [await friend.beside()];
+  const admin = await friend.beside();
   await admin.register();
   const storage = await bucket();
   const { backup, rules } = await archiveIn(storage, admin);

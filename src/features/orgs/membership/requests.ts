@@ -32,7 +32,12 @@ export const orgRequests = {
   ) => ({
     path: "/api/org",
     body: {
-      ...{ id: by.org, name, sector, mark: by.mark, label, entry },
+      id: by.org,
+      name,
+      sector,
+      mark: by.mark,
+      label,
+      entry,
       ...signedDay(by, orgStatements.createMessage(by, name, sector)),
     },
     ok: [201],
@@ -63,7 +68,8 @@ export const orgRequests = {
   keyWraps: (by: OrgSigner, wraps: ReadonlyMap<string, string>) => ({
     path: pathOf`/api/org/${by.org}/backup_wraps`,
     body: {
-      ...{ by: by.mark, wraps: [...wraps].map(([m, w]) => ({ m, w })) },
+      by: by.mark,
+      wraps: [...wraps].map(([m, w]) => ({ m, w })),
       ...signedDay(by, orgStatements.bwrapMessage(by, wraps)),
     },
   }),
@@ -76,7 +82,9 @@ export const orgRequests = {
   codes: (by: OrgSigner, codes: readonly OrgCode[]) => ({
     path: pathOf`/api/org/${by.org}/codes`,
     body: {
-      ...{ op: "make", by: by.mark, codes },
+      op: "make",
+      by: by.mark,
+      codes,
       ...signedDay(
         by,
         orgStatements.codesMessage(

@@ -13,11 +13,9 @@ export class OrgService extends Family {
   signerFor(org: string, pair = this.app.orgs.markOf(org)): OrgSigner | undefined {
     if (!pair) return undefined;
     return {
-      ...{
-        org,
-        mark: EchoPublicCrypto.pubB64(pair),
-        day: EchoPublicCrypto.utcDay(this.app.connection.toldByRelay),
-      },
+      org,
+      mark: EchoPublicCrypto.pubB64(pair),
+      day: EchoPublicCrypto.utcDay(this.app.connection.toldByRelay),
       sign: (text) => EchoPublicCrypto.sign(pair, text),
     };
   }

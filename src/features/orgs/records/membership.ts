@@ -42,7 +42,15 @@ export function encodeMembership(membership: OrgMembership): string {
   const { backupPub, dirKey, escrowed, id, leaseDays, name, only, peers, role, rules, sector, seen, state } =
     membership;
   return JSON.stringify({
-    ...{ id, name, sector, role, dk: b64u(dirKey), state, seen, lease: leaseDays, rules },
+    id,
+    name,
+    sector,
+    role,
+    dk: b64u(dirKey),
+    state,
+    seen,
+    lease: leaseDays,
+    rules,
     ...(peers.length > 0 && { peers }),
     ...(escrowed && { escrowed }),
     ...(backupPub && { bk: backupPub }),
@@ -56,7 +64,8 @@ export function decodeMembership(text: string | undefined, now: number): OrgMemb
 }
 
 function decode(stored: JsonObject, now: number): OrgMembership {
-  const [only, peers] = [stored.get("only"), stored.get("peers")];
+  const only = stored.get("only");
+  const peers = stored.get("peers");
   return {
     id: stored.text("id"),
     name: stored.text("name"),

@@ -51,7 +51,8 @@ export async function signInToPortal(here: Place): Promise<void> {
     title: "Let this page in?",
     body: [
       `A page at {0} will see {1}’s people and codes for 12 hours, and can ask this ${word} to remove someone. Approve only the code on your own screen, now.`,
-      ...[ask.origin.replace(/^https?:\/\//, ""), shownName(orgs.membership?.name)],
+      ask.origin.replace(/^https?:\/\//, ""),
+      shownName(orgs.membership?.name),
     ],
     confirmLabel: "Let it in",
   });

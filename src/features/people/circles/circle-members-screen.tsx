@@ -87,7 +87,8 @@ export function CircleMembersScreen({ id, close }: { id: string } & PageProps) {
         <RowsInSight name="Chats" items={shown} keyOf={idOf} dividerIndent={72}>
           {(chat, tabIndex) => (
             <MemberRow
-              {...{ chat, tabIndex }}
+              chat={chat}
+              tabIndex={tabIndex}
               circleId={id}
               ticked={selected.has(idOf(chat))}
               onToggle={() => toggle(idOf(chat))}

@@ -9,7 +9,8 @@ test("a circle is made from a chat, filled, filtered by and deleted, and the cha
 }, async () => {
   const home = await atHome({ width: 360, height: 740 });
   const { page } = home;
-  const [bea, cy] = [await friendOf(home, "Bea"), await friendOf(home, "Cy")];
+  const bea = await friendOf(home, "Bea");
+  const cy = await friendOf(home, "Cy");
   const press = (name: string | RegExp) => page.getByRole("button", { name, exact: true }).click();
 
   await page.getByTestId(`chat-${bea.chatId}`).click({ button: "right" });

@@ -56,7 +56,8 @@ export class Circles extends Family {
 
   async renameCircle(id: string, wanted: string): Promise<void> {
     const { circles } = this.app.rows;
-    const [stored, name] = [circles.get(id), wanted.trim()];
+    const stored = circles.get(id);
+    const name = wanted.trim();
     if (!stored || !name || isReservedName(name)) return;
     if (circles.set(id, { ...stored, name })) await this.#persistCircles("circle_rename");
   }
@@ -107,6 +108,7 @@ export class Circles extends Family {
 }
 
 export function byLowerCase(a: string, b: string): number {
-  const [first, second] = [a.toLowerCase(), b.toLowerCase()];
+  const first = a.toLowerCase();
+  const second = b.toLowerCase();
   return first < second ? -1 : Number(first > second);
 }

@@ -40,7 +40,8 @@ export class ContactsFile extends Family {
       log("contact", "import_fail", { why: "not_a_contacts_file" });
       return undefined;
     }
-    let [added, skipped] = [0, 0];
+    let added = 0;
+    let skipped = 0;
     let problem: string | undefined;
     // Several at once: one after the other, a few hundred took a minute, and whoever closed the window lost the rest.
     for (let from = 0; from < people.length && !problem; from += atOnce) {

@@ -24,7 +24,8 @@ export async function meetAgain(app: AppState, account: string): Promise<boolean
 async function formerIdsOf(app: AppState, account: string): Promise<string[]> {
   const { contacts, relayAccountId, rows } = app;
   const { falseSigningKeys, peerDeviceLists, peerIdKeys, peerPqSigningKeys, peerSigningKeys } = rows;
-  const [identity, signing] = [peerIdKeys.get(account), peerSigningKeys.get(account)];
+  const identity = peerIdKeys.get(account);
+  const signing = peerSigningKeys.get(account);
   // A relay can name anybody's keys for an account. The list of its devices was signed with them, and names it.
   const isProven = identity && signing && peerDeviceLists.has(account) && !falseSigningKeys.has(account);
   if (!isProven || account === relayAccountId || contacts.isOfficial(account)) return [];

@@ -61,7 +61,8 @@ test("a stranger who is blocked on one device and unblocked on another needn't a
 
 test("a stranger whose envelopes don't open is answered, and doesn't learn who the user is", async () => {
   const [a, b] = await phones(2, { registered: true });
-  const [account, from] = [a.app.relayAccountId ?? "", b.app.relayAccountId ?? ""];
+  const account = a.app.relayAccountId ?? "";
+  const from = b.app.relayAccountId ?? "";
   await a.app.handles.setMyStatus("at sea");
   const { peerDevices, peerKeys, sessions } = b.app;
   await peerDevices.ensurePeerDeviceBundles(account);

@@ -207,7 +207,8 @@ export class FindableNumbers extends Family {
       log("discovery", "beacon_off", { slot });
     }
     for (const [at, number] of numbers.entries()) {
-      const [slot, secret] = [wanted.indexOf(number), secrets[at]];
+      const slot = wanted.indexOf(number);
+      const secret = secrets[at];
       if (!secret) return "Could not derive your fingerprint — try again.";
       const why = await relay.putBeaconAt(
         secret.token,

@@ -105,7 +105,8 @@ export class Knocks extends Family {
       return "Make your number findable first: their device recognises your hello by your number, so it needs to be able to find you too.";
     if (this.hellosLeft === 0) return `Cap reached: ${hellosPerWeek} a week (People I know · say hello).`;
     if (!a || !identity || !relayChannel) return notConnected;
-    const [at, bh] = [clock.now(), b64u(box.hash)];
+    const at = clock.now();
+    const bh = b64u(box.hash);
     const hello = { a, t, h: usualGreeting, pa: invites.currentPreAuth(), ts: connection.toldByRelay };
     const ct = orNone(() => sealKnock(hello, identity.knockKeyPair(), box));
     const answer = ct ? await relayChannel.knock({ t: token, bh, ct }) : "no_recipient";

@@ -73,7 +73,8 @@ export class Lookup extends Family {
     const { linked, people } = await this.#peopleOf(book, beacons);
     // The lock has taken the chats away, and every contact would look like a stranger.
     if (!storeBoot.isOpen) throw new DiscoveryError("offline");
-    const [checked, total] = [keys.size, book.size];
+    const checked = keys.size;
+    const total = book.size;
     const connected = people.filter(({ beacon }) => !beacon).length;
     const counts = { found: people.length, connected, checked, n: total, fresh, beacons: beacons.size };
     log("discovery", "lookup_done", { ...counts, key: keyFp.slice(0, 8), budget: isSpent || undefined });

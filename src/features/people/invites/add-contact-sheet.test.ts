@@ -121,7 +121,8 @@ test("somebody is added by their code, which the camera sees or the user pastes"
   timeout: 90_000,
 }, async () => {
   const { page, sheet, open, signUp, others, velmura } = await openSheet();
-  const [[bea, cleo], [dora]] = [await others(), await others()];
+  const [bea, cleo] = await others();
+  const [dora] = await others();
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await signUp();
   const pictureOf = (account: string) => Buffer.from(encodeQR(account, "gif", { scale: 6 }));

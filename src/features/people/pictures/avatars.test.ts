@@ -4,7 +4,8 @@ import { chatOf, friends, say } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { bmp, jpegHeader, png } from "#test/pictures.ts";
 
-const [first, second] = [png(2, 2), png(3, 3)];
+const first = png(2, 2);
+const second = png(3, 3);
 const idOf = ({ app }: Phone) => app.relayAccountId ?? "";
 
 /** The picture that a phone shows for an account. */
@@ -236,7 +237,8 @@ test("a look is told once for each picture, and forgotten with the chat", async 
 test("pictures that an earlier version kept in the clear are sealed, and those whose file is gone dropped", async () => {
   const [phone] = await phones(1, { registered: true });
   const { files } = phone.platform;
-  const [mine, theirs] = [`${files.documents}/me.jpg`, `${files.documents}/ann.jpg`];
+  const mine = `${files.documents}/me.jpg`;
+  const theirs = `${files.documents}/ann.jpg`;
   await files.write(mine, first);
   await files.write(theirs, second);
   await phone.app.secureStore.selfAvatar.save(mine);

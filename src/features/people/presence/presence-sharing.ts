@@ -200,7 +200,8 @@ export class PresenceSharing extends Family {
   #viewer(account: string) {
     const { blocks, requests, settings } = this.app;
     const { sharePresence, shareLastSeen } = settings;
-    const [blocked, isRequest] = [blocks.isBlocked(account), requests.isRequest(account)];
+    const blocked = blocks.isBlocked(account);
+    const isRequest = requests.isRequest(account);
     return { bits: this.#bitsOf(account), blocked, isRequest, sharePresence, shareLastSeen };
   }
 }

@@ -336,7 +336,8 @@ test("after more words of presence than a session can skip, a device that was aw
   timeout: 120_000,
 }, async () => {
   const { a, b } = await talking();
-  const [account, chat] = [idOf(b), chatOf(a, b)];
+  const account = idOf(b);
+  const chat = chatOf(a, b);
   await b.stop();
   for (let count = 0; count < 1100; count++) {
     a.app.presence.announcer.announceOnline(account);

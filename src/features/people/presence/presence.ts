@@ -90,7 +90,8 @@ export class Presence extends Door {
     const { connection, rows } = this.app;
     const { peerLastSeen } = rows;
     const now = connection.sharedNow;
-    const [lastSeen, before = 0] = [peer.at(now)?.lastSeen, peerLastSeen.get(account)];
+    const lastSeen = peer.at(now)?.lastSeen;
+    const before = peerLastSeen.get(account) ?? 0;
     this.#peers.set(account, peer);
     if (lastSeen === undefined || lastSeen > before || isAhead(before, now))
       peerLastSeen.set(account, lastSeen);

@@ -17,7 +17,9 @@ export class AbuseKeys extends Family {
 
   override async load(): Promise<void> {
     const stored = await this.app.secureStore.abuseKey.read();
-    const [origin, kid, pub] = [stored.get("origin"), stored.get("kid"), readBase64(stored.get("pub"))];
+    const origin = stored.get("origin");
+    const kid = stored.get("kid");
+    const pub = readBase64(stored.get("pub"));
     if (origin && kid && pub) this.#known = { origin, key: { kid, pub } };
   }
 
@@ -56,7 +58,8 @@ export class AbuseKeys extends Family {
     const key = await this.app.board.abuseKey();
     if (!key) return;
     this.#tries.forget(origin);
-    const [pub, held] = [toBase64(key.pub), this.current];
+    const pub = toBase64(key.pub);
+    const held = this.current;
     if (held?.kid === key.kid && toBase64(held.pub) === pub) return;
     this.#known = { origin, key };
     await this.app.secureStore.abuseKey.save(new Map(Object.entries({ origin, kid: key.kid, pub })));

@@ -96,7 +96,9 @@ function isSelfTest(test: Record<string, unknown>): test is SafetySelfTest {
 
 function fileOf(entry: unknown, bodies: Uint8Array): [name: string, body: Uint8Array] {
   const { n, o, l } = asObject(entry) ?? {};
-  const [name, from, length] = [asText(n) ?? "", asInteger(o) ?? -1, asInteger(l) ?? -1];
+  const name = asText(n) ?? "";
+  const from = asInteger(o) ?? -1;
+  const length = asInteger(l) ?? -1;
   if (!isSafePath(name) || from < 0 || length < 0 || from + length > bodies.length) throw corrupt("files");
   return [name, bodies.subarray(from, from + length)];
 }

@@ -53,7 +53,8 @@ export function normalise(text: string): string {
 
 function evaluate(text: string): boolean {
   const words = new Set(text.split(" "));
-  const [spaced, joined] = [` ${text} `, text.replaceAll(" ", "")];
+  const spaced = ` ${text} `;
+  const joined = text.replaceAll(" ", "");
   return (
     abuseLists.w.some((word) => words.has(word)) ||
     abuseLists.p.some((phrase) => spaced.includes(` ${phrase} `)) ||

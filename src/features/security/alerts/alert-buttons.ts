@@ -50,7 +50,8 @@ function answersTo({ accountPin, devices, securityAlerts }: AppState, notice: Nu
   });
   switch (kind) {
     case "device_requested": {
-      const [request, label] = [asText(detail.request), quotedName(asText(detail.label)) ?? "the new device"];
+      const request = asText(detail.request);
+      const label = quotedName(asText(detail.label)) ?? "the new device";
       if (request === undefined) return [];
       return [
         danger("Deny", (here) => runDenyDeviceFlow(here, request, label)),

@@ -21,7 +21,8 @@ export async function runNotMeFlow(here: Place, deviceId: string, label: string)
   });
   if (!sure) return;
 
-  let [oldPin, newPin] = ["", ""];
+  let oldPin = "";
+  let newPin = "";
   const typed = await showPinSheet(here, "Your Velmura PIN", {
     message: "The PIN you use now.",
     length: appLock.pinDigits,

@@ -93,7 +93,8 @@ export class SecurityAlerts extends Family {
 }
 
 function readStored(stored: Record<string, unknown>): NumberedNotice[] {
-  const [id, kind] = [asInteger(stored.id), asText(stored.kind)];
+  const id = asInteger(stored.id);
+  const kind = asText(stored.kind);
   if (id === undefined || kind === undefined) return [];
   return [{ id, kind, at: asInteger(stored.at), detail: asObject(stored.detail) ?? {} }];
 }

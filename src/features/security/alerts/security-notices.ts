@@ -3,10 +3,23 @@ import type { NumberedNotice } from "./security-alerts.ts";
 
 /** The kinds of notice that may mean that somebody else is using the account. */
 const alarming = new Set([
-  ...["device_added", "device_replaced", "device_blocked", "device_requested", "device_approval_off"],
-  ...["pin_wrong", "pin_locked", "pin_changed", "pin_recovered", "pin_recovery_removed"],
-  ...["pin_reset_started", "pin_reset_done", "old_backups_back"],
-  ...["lost_reported", "rotation_requested", "rotation_contested", "rotation_voided"],
+  "device_added",
+  "device_replaced",
+  "device_blocked",
+  "device_requested",
+  "device_approval_off",
+  "pin_wrong",
+  "pin_locked",
+  "pin_changed",
+  "pin_recovered",
+  "pin_recovery_removed",
+  "pin_reset_started",
+  "pin_reset_done",
+  "old_backups_back",
+  "lost_reported",
+  "rotation_requested",
+  "rotation_contested",
+  "rotation_voided",
 ]);
 
 /** The kinds of notice that the user's own change on this device causes. */

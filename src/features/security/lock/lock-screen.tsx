@@ -55,7 +55,7 @@ export function LockScreen() {
           {error}
         </Text>
       )}
-      {onPad && <PinUnlock {...{ bio, error, setError }} askWords={() => turnTo("phrase")} />}
+      {onPad && <PinUnlock bio={bio} error={error} setError={setError} askWords={() => turnTo("phrase")} />}
       {way === "pin" && !hasPin && <BioOnlyUnlock bio={bio} askWords={() => turnTo("phrase")} />}
       {way !== "pin" && (
         <PhraseUnlock forgotPin={way === "forgotPin"} setError={setError}>

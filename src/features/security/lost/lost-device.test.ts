@@ -54,7 +54,8 @@ test("a reported device erases itself at once and leaves the account, and the re
 
 test("a flag that is for another device, or doesn't prove itself, erases nothing", async () => {
   const [a] = await phones(1, { registered: true });
-  const [device = "", proof = ""] = [a.app.devices.deviceId, await a.app.lost.lostProof()];
+  const device = a.app.devices.deviceId ?? "";
+  const proof = (await a.app.lost.lostProof()) ?? "";
   const flags = [
     { targets: ["another"], proof },
     { targets: device, proof },

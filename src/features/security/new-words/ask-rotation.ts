@@ -77,20 +77,29 @@ async function send(
   const last = (await ownRelay.rotationChain(account)).at(-1);
   const { pq_signing_key: currentPq } = await ownRelay.fetchBundle(account);
   const next = VelmuraIdentity.fromMnemonic(phrase);
-  const [oldPq, newPq] = [await pqAuth.keyPair(identity), await pqAuth.keyPair(next)];
+  const oldPq = await pqAuth.keyPair(identity);
+  const newPq = await pqAuth.keyPair(next);
   if (currentPq && !newPq)
     return "This device cannot make the post-quantum key your account already has, so it cannot move it. Try on another of your devices.";
   const seed = lane === "slow" ? undefined : await devices.deviceSeed();
   const { deviceId } = devices;
   if (lane === "fast" && !(seed && deviceId)) return unprovenDevice;
   const statement = rotationStatement.build({
-    ...{ account, seq, lane, from: identity, to: next, currentPq, oldPq, newPq },
+    account,
+    seq,
+    lane,
+    from: identity,
+    to: next,
+    currentPq,
+    oldPq,
+    newPq,
     prev: rotationStatement.prevOf(asText(last?.msg)),
     at: Math.floor(clock.now() / 1000),
     ...(seed && deviceId && { device: { id: deviceId, keys: ed25519Pair(seed) } }),
   });
   // The relay may still expect the PIN before this one.
-  const [verifier, chosen] = [await accountPin.verifierFor(pin), await accountPin.newVerifierFor(pin)];
+  const verifier = await accountPin.verifierFor(pin);
+  const chosen = await accountPin.newVerifierFor(pin);
   if (!verifier || !chosen) return accountPin.noIdentity;
   const newVerifier = await pinVerifier(next, pin, program.platform.jobs);
   const { pq_signed_prekey, signed_prekey } = await publishedKeys(next);
@@ -105,11 +114,18 @@ async function send(
     }
   // From here the words could get lost: they are kept before anybody hears of them.
   const record: RotationRecord = {
-    ...{ mnemonic: phrase, verifier: newVerifier, pins: { [chosen]: newVerifier } },
-    ...{ seq, lane, at: clock.now() },
+    mnemonic: phrase,
+    verifier: newVerifier,
+    pins: { [chosen]: newVerifier },
+    seq,
+    lane,
+    at: clock.now(),
   };
   const body = {
-    ...{ rs: statement, pin: verifier, new_pin: newVerifier, signed_prekey },
+    rs: statement,
+    pin: verifier,
+    new_pin: newVerifier,
+    signed_prekey,
     ...(recoveryKey && { recovery: recoveryKey }),
     ...(pq_signed_prekey && { pq_signed_prekey }),
     lost_verifier: lostVerifier(lostCode(next)),

@@ -43,7 +43,8 @@ export async function carryOutRotation(app: AppState): Promise<"again" | undefin
     const failures: (Answer | undefined)[] = [];
     let waiting = 0;
     for (const device of vouched) {
-      const [now, sentAt] = [connection.toldByRelay, owed.sent[device.id] ?? 0];
+      const now = connection.toldByRelay;
+      const sentAt = owed.sent[device.id] ?? 0;
       const isSent = now < sentAt + sendAgainAfter;
       if (isSent && (readTime(device.row.last_seen_at) ?? now) > sentAt) continue;
       waiting++;

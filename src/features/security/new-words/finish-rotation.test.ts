@@ -269,7 +269,8 @@ test("a device whose removal only another one has told of gets no keys, though t
   timeout: 240_000,
 }, async () => {
   const [a] = await phones(1, { registered: true });
-  const [thief, other] = [await a.another(), await a.another()];
+  const thief = await a.another();
+  const other = await a.another();
   await settledIn(a);
   await a.clock.skip(minutes(1));
   const { deviceId = "" } = thief.app.devices;
@@ -296,7 +297,8 @@ test("a device that names something which is no key keeps the new ones from no o
   timeout: 240_000,
 }, async () => {
   const [a] = await phones(1, { registered: true });
-  const [odd, other] = [await a.another(), await a.another()];
+  const odd = await a.another();
+  const other = await a.another();
   await settledIn(a);
   const { identity } = a.app;
   const id = odd.app.devices.deviceId ?? "";

@@ -112,7 +112,10 @@ async function noteWhatIsOwed(app: AppState, old: VelmuraIdentity, seq: number):
   const ended = await endedWaysBack(app);
   await secureStore.rotationNews.save(JSON.stringify(ended));
   const owed: KeysOwed = {
-    ...{ seq, sent: {}, told: false, from: toBase64(old.signingPub) },
+    seq,
+    sent: {},
+    told: false,
+    from: toBase64(old.signingPub),
     web: ended.webSignIn,
   };
   await secureStore.rotationKeysOwed.save(JSON.stringify(owed));

@@ -53,8 +53,12 @@ export class FormerKeys extends Family {
     const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
     const code = lostCode(old);
     return {
-      ...{ seq, signing: toBase64(old.signingPub), fp: shareFp(old), echo: toBase64(old.echoKey()) },
-      ...{ lost: lostProof(code, account), deleted: deletionProof(code, account) },
+      seq,
+      signing: toBase64(old.signingPub),
+      fp: shareFp(old),
+      echo: toBase64(old.echoKey()),
+      lost: lostProof(code, account),
+      deleted: deletionProof(code, account),
       ballot: toBase64(old.ballotKey()),
       backups: old.isHolder ? await readKeysOfWords(secureStore, old.phrase) : [],
       done: false,

@@ -34,7 +34,8 @@ test("when the device that asked is lost, the new words typed on another bring a
   timeout: 240_000,
 }, async () => {
   const [a, f] = await phones(2, { registered: true });
-  const [b, c] = [await a.another(), await a.another()];
+  const b = await a.another();
+  const c = await a.another();
   const old = a.app.onboarding.recoveryPhrase.join(" ");
   await settledIn(a);
   await a.app.contacts.addContact("", "", f.app.relayAccountId ?? "");
@@ -87,7 +88,8 @@ test("typed on two devices at once, and cut off at any write, the new words stil
   timeout: 240_000,
 }, async () => {
   const [a] = await phones(1, { registered: true });
-  const [b, c] = [await a.another(), await a.another()];
+  const b = await a.another();
+  const c = await a.another();
   await settledIn(a);
   for (const count of [1, 2, 4, 6, 8, 10, 12]) {
     const words = await moveAndVanish(a, [b, c]);
@@ -109,7 +111,8 @@ test("typed on two devices at once, and cut off at any write, the new words stil
     ]);
     const right = [a.app.identity?.fingerprint, true, false];
     expect({ count, words: a.app.onboarding.recoveryPhrase.join(" "), states }).toEqual({
-      ...{ count, words },
+      count,
+      words,
       states: [right, right, right],
     });
   }

@@ -84,7 +84,10 @@ export function RotateWordsScreen({ close }: PageProps) {
         )}
         {choice && checks && (
           <Check
-            {...{ choice, asked, typed, setTyped }}
+            choice={choice}
+            asked={asked}
+            typed={typed}
+            setTyped={setTyped}
             back={() => setChecks(false)}
             close={() => close()}
           />

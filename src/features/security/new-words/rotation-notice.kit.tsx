@@ -7,7 +7,8 @@ const day = 86_400_000;
 
 export function RotationNotices() {
   const now = useAppState().clock.now();
-  const [tomorrow, thisWeek] = [now + 5.2 * 3_600_000, now + 2.5 * day];
+  const tomorrow = now + 5.2 * 3_600_000;
+  const thisWeek = now + 2.5 * day;
   const news: RotationNews[] = [
     { pending: { mine: true, acked: false, commitAt: tomorrow } },
     { pending: { mine: false, acked: false, commitAt: thisWeek } },

@@ -3,7 +3,8 @@ import { openWindow } from "#test/window.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { type RotationNews, rotationLeft, rotationMessage } from "./rotation-news.ts";
 
-const [hour, day] = [3_600_000, 86_400_000];
+const hour = 3_600_000;
+const day = 86_400_000;
 const lang = new Lang();
 const mine = { mine: true, acked: false, commitAt: hour };
 const done = { passkeyStale: false, trustedTaken: true, webSignInOff: false };

@@ -38,16 +38,21 @@ export function inForceFrom({ at, commit_at, lane, verifier }: RotationRecord): 
 /** Nothing for what can't be read. */
 export function readRotationRecord(stored: string | undefined): RotationRecord | undefined {
   const json = readJsonObject(stored ?? "");
-  const [mnemonic, verifier] = [asText(json?.mnemonic), asText(json?.verifier)];
+  const mnemonic = asText(json?.mnemonic);
+  const verifier = asText(json?.verifier);
   if (!json || !mnemonic) return undefined;
-  const [id, commitAt] = [asText(json.id), asText(json.commit_at)];
+  const id = asText(json.id);
+  const commitAt = asText(json.commit_at);
   const pins = Object.entries(asObject(json.pins) ?? {}).flatMap(([now, next]) => {
     const text = asText(next);
     return text ? [[now, text] as const] : [];
   });
   return {
-    ...{ mnemonic, verifier, lane: asText(json.lane) ?? "slow" },
-    ...{ seq: asInteger(json.seq) ?? 0, at: asInteger(json.at) ?? 0 },
+    mnemonic,
+    verifier,
+    lane: asText(json.lane) ?? "slow",
+    seq: asInteger(json.seq) ?? 0,
+    at: asInteger(json.at) ?? 0,
     pins: Object.fromEntries(pins),
     ...(id && { id }),
     ...(commitAt && { commit_at: commitAt }),

@@ -5,7 +5,8 @@ import { phones } from "#test/phone.ts";
 const [known, chosen] = ["246813", "161803"] as const;
 
 /** Between its 4th and 7th day, a new computer may change the PIN, and the move from there still waits. */
-const [isOnInBetween, isOffUntilTheEnd] = [[4, 4], [8]];
+const isOnInBetween = [4, 4];
+const isOffUntilTheEnd = [8];
 
 test.each([
   ["reports the laptop, asks for new words and chooses a new PIN", isOnInBetween],

@@ -40,9 +40,11 @@ export async function takeRotationKeys(app: AppState, text: string): Promise<"do
   const json = readJsonObject(text);
   if (!json) return refuse("shape");
   if (json.v !== 1 || json.account !== account || json.device !== deviceId) return refuse("not_mine");
-  const [seq, store] = [asInteger(json.seq), asText(json.store)];
+  const seq = asInteger(json.seq);
+  const store = asText(json.store);
   const kept = readJsonObject(store ?? "");
-  const [signing, identityKey] = [asText(kept?.signing_key), asText(kept?.identity_key)];
+  const signing = asText(kept?.signing_key);
+  const identityKey = asText(kept?.identity_key);
   const isWhole = seq !== undefined && seq > 0 && store !== undefined && typeof json.sig === "string";
   if (!isWhole || kept?.account !== account || !signing || !identityKey) return refuse("shape");
   if (signing === toBase64(identity.signingPub)) return "done";

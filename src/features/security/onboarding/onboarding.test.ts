@@ -83,7 +83,8 @@ test("whoever closed the window before the relay had answered their words has th
 test("whoever turns away from the question for their PIN finds back to it, and then has their name and their backup", async () => {
   const [a] = await phones(1, { registered: true });
   const { accountPin, backups, handles, onboarding } = a.app;
-  const [name, words] = [handles.myHandle, onboarding.recoveryPhrase.join(" ")];
+  const name = handles.myHandle;
+  const words = onboarding.recoveryPhrase.join(" ");
   await accountPin.setVelmuraPin("314159");
   await backups.places.addBackupPlace("cloud", { region: "eu" });
   await backups.snapshot.maybeUploadProfileSnapshot();

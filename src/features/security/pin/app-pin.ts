@@ -63,7 +63,8 @@ async function makeRecord(pin: string, iterations: number, jobs: PinStretcher): 
 
 function decodeRecord(record = "") {
   const { v, kdf, it, salt: saltText, h } = readJsonObject(record) ?? {};
-  const [salt, hash] = [readBase64(saltText), readBase64(h)];
+  const salt = readBase64(saltText);
+  const hash = readBase64(h);
   if (v !== 1 || kdf !== "pbkdf2-sha256" || salt?.length !== 16 || hash?.length !== 32) return undefined;
   return Number.isSafeInteger(it) && Number(it) > 0 ? { hash, iterations: Number(it), salt } : undefined;
 }

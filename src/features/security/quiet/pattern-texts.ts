@@ -16,7 +16,8 @@ export function stageOf(isRecording: boolean, steps: Take, first: Take | undefin
 }
 
 export function statusOf(stage: Stage, steps: Take): Words {
-  const [taps, spots] = [tapsOf(steps), steps.length];
+  const taps = tapsOf(steps);
+  const spots = steps.length;
   switch (stage) {
     case "recording":
       return "Recording. Go anywhere in the app and tap your spot — or spots — the way you will do it for real. Press Done on the pill at the top when you have finished.";
@@ -40,7 +41,8 @@ export function statusOf(stage: Stage, steps: Take): Words {
 }
 
 export function pillTextOf(steps: Take): Words {
-  const [taps, spots] = [tapsOf(steps), steps.length];
+  const taps = tapsOf(steps);
+  const spots = steps.length;
   if (taps === 0) return "Recording — tap your pattern";
   if (taps === 1) return "1 tap on 1 spot";
   return spots === 1 ? ["{0} taps on 1 spot", taps] : ["{0} taps on {1} spots", taps, spots];

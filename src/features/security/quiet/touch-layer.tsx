@@ -2,7 +2,8 @@ import { useEffect } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
 
 /** The window is divided into so many cells. */
-const [columns, rows] = [4, 7];
+const columns = 4;
+const rows = 7;
 
 /** Anything longer, in milliseconds, or wider, in pixels, is no tap. */
 const longestTap = 350;
@@ -28,7 +29,8 @@ export function DuressTouchLayer() {
       down = undefined;
       if (up.type === "pointercancel" || !isTap(began, up) || isOnPinPad(up)) return;
       if (app.quiet.duressRecording && up.clientY < pillZone) return;
-      const [column, row] = [cellOf(up.clientX, innerWidth, columns), cellOf(up.clientY, innerHeight, rows)];
+      const column = cellOf(up.clientX, innerWidth, columns);
+      const row = cellOf(up.clientY, innerHeight, rows);
       const touch = app.program.awake().then(({ quiet }) => quiet.duressTouch(column, row));
       app.aside("tap_fail", touch);
     }

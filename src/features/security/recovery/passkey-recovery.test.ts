@@ -5,7 +5,8 @@ import { type Phone, phones } from "#test/phone.ts";
 import { Credentials } from "#test/servers/credentials.ts";
 import type { PinReply } from "../pin/asking/pin-ask.ts";
 
-const [pin, newPin] = ["314159", "271828"];
+const pin = "314159";
+const newPin = "271828";
 
 async function withPin(): Promise<[Phone, Credentials]> {
   const user = new Credentials();

@@ -76,7 +76,8 @@ export class PasskeyRecovery extends Family {
       if (!prf) {
         return "This passkey provider does not support the key extension Velmura needs (PRF). Try a different passkey manager.";
       }
-      const [cred, tag] = [b64u(made.credId), passkeySeal.ownerTag(prf)];
+      const cred = b64u(made.credId);
+      const tag = passkeySeal.ownerTag(prf);
       await this.#turns.run(async () => {
         // Should any of this fail or be cut off, the relay may have the words, and nobody would know which to delete.
         await this.#owe({ key: passkeySeal.blobKey(made.credId), tag });
@@ -251,7 +252,8 @@ export class PasskeyRecovery extends Family {
 
   async #park({ credId, isOnlyHere }: PasskeyResult, prf: Uint8Array, words: string): Promise<void> {
     const { blobKey, ownerTag, seal } = passkeySeal;
-    const [key, blob] = [blobKey(credId), seal(prf, words)];
+    const key = blobKey(credId);
+    const blob = seal(prf, words);
     // First, since what is kept here takes the place of what the relay has.
     await this.app.secureStore.passkeyParked.save(new Map([[key, blob]]));
     await this.app.relay.putRecoveryBlob(key, ownerTag(prf), blob);

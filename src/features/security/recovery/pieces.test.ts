@@ -54,7 +54,9 @@ function wordsOf(holders: readonly Phone[]): (string | undefined)[] {
 }
 
 test("only enough pieces of one set give words", () => {
-  const [set, again, foreign] = [sharesOf(words, 3, 2), sharesOf(words, 3, 2), sharesOf(otherWords, 3, 2)];
+  const set = sharesOf(words, 3, 2);
+  const again = sharesOf(words, 3, 2);
+  const foreign = sharesOf(otherWords, 3, 2);
   const rebuilt = (...pieces: (RecoveryShare | undefined)[]) => mnemonicFromShares(pieces as RecoveryShare[]);
   expect(rebuilt(set[2], set[2], foreign[1], set[0])).toBe(words);
   // One that was replaced doesn't keep the good ones from fitting.

@@ -346,7 +346,9 @@ export class Pieces extends Family {
   ): Promise<void> {
     const { book, clock, controls, devices, handles, log, outbox, secureStore } = this.app;
     // One that arrives while this goes on isn't taken back by it.
-    const [fp, name, last] = [this.#ownFp(), handles.myHandle, this.#lastSet()];
+    const fp = this.#ownFp();
+    const name = handles.myHandle;
+    const last = this.#lastSet();
     // It also tells the sets apart, so no two may have the same.
     const at = Math.max(clock.now(), ...before.map((one) => one.at + 1));
     const pieces = words && people.length > 0 ? sharesOf(words, people.length, t) : [];

@@ -133,7 +133,8 @@ test("the piece of an older set doesn't keep the others from giving the words", 
   await button(page, "I already use Velmura").click();
   await page.getByRole("button", { name: "Restore my account" }).click();
   await button(page, "Trusted contacts").click();
-  const [[outdated], [, ...others]] = [sharesOf(words, 3, 2), sharesOf(words, 3, 2)];
+  const [outdated] = sharesOf(words, 3, 2);
+  const [, ...others] = sharesOf(words, 3, 2);
   const add = async (piece: RecoveryShare | undefined) => {
     await page.getByRole("textbox", { name: "Recovery piece" }).fill(piece ? encodeShare(piece) : "");
     await button(page, "Add this piece").click();

@@ -95,6 +95,8 @@ function entryOf(words: string): string {
 
 function read(text: string): VaultSeed | undefined {
   const kept = readJsonObject(text);
-  const [words, handle, bioKey] = [asText(kept?.words)?.trim(), asText(kept?.handle), asText(kept?.bioKey)];
+  const words = asText(kept?.words)?.trim();
+  const handle = asText(kept?.handle);
+  const bioKey = asText(kept?.bioKey);
   return words && bioKey && isValidMnemonic(words) ? { words, handle, bioKey } : undefined;
 }

@@ -22,7 +22,8 @@ import styles from "./recovery-screens.module.css";
 import { thresholdFor } from "./recovery-share.ts";
 import { HeadedCard } from "./screen-parts.tsx";
 
-const [fewest, most] = [3, 5];
+const fewest = 3;
+const most = 5;
 
 /** Who holds a piece of the user's key, and the choice of a new set. */
 export function TrustedContactsScreen() {

@@ -44,10 +44,8 @@ test("whose account the relay has lost begins anew or erases it, as they choose"
 test("a window without the words is led to a code at the other relay, and is there once that was scanned", {
   timeout: 120_000,
 }, async () => {
-  const [relay, other] = [
-    await startRelay({ folder: await emptyFolder() }),
-    await startRelay({ folder: await emptyFolder() }),
-  ];
+  const relay = await startRelay({ folder: await emptyFolder() });
+  const other = await startRelay({ folder: await emptyFolder() });
   const holder = await somebody(relay);
   const scan = async (code: string) => {
     const request = parseLinkQr(code) ?? expect.fail("no code");

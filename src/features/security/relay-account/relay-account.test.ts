@@ -43,7 +43,8 @@ test("a relay that only says that an account was deleted erases nothing, and may
 
 test("an account that was deleted everywhere leaves devices of every kind, also one that was off and signed out", async () => {
   const [a] = await phones(1, { registered: true });
-  const [linked, away] = [await linkedTo(a), await a.another()];
+  const linked = await linkedTo(a);
+  const away = await a.another();
   await away.stop();
   await a.clock.jump(hours(73));
   expect(await a.app.accountPin.setVelmuraPin("314159")).toBeUndefined();

@@ -3,7 +3,8 @@ import { inChat, inWindow } from "#test/at-home.ts";
 
 test("two friends see the same 60 digits, and one marks them as compared", { timeout: 90_000 }, async () => {
   const { friend, page } = await inChat();
-  const [user = "", peer = ""] = [friend.chat.contact.accountId, friend.app.relayAccountId];
+  const user = friend.chat.contact.accountId ?? "";
+  const peer = friend.app.relayAccountId ?? "";
   // The number changes once more when they learn each other's post-quantum keys, soon after they have met.
   await expect.poll(() => friend.app.peerKeys.peerPqSigningKeys.has(user)).toBe(true);
   await page.waitForFunction((peer) => window.velmura?.app.peerKeys.peerPqSigningKeys.has(peer), peer);

@@ -50,7 +50,8 @@ function Timer({ inForce, set }: { inForce: number; set: (seconds: number) => vo
     <div className={styles.field}>
       <Text aria-hidden="true">{name}</Text>
       <TextField
-        {...{ name, testId }}
+        name={name}
+        testId={testId}
         value={typed[part]}
         onChange={(text) => setTyped({ ...typed, [part]: text })}
         limit={(_, text) => text.replace(/\D/g, "")}

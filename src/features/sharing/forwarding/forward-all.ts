@@ -23,7 +23,8 @@ export async function forwardAll(
   extra: Extra = {},
 ): Promise<void> {
   const { app } = here;
-  const [forwarded, reached] = [new Set<Source>(), new Set<Conversation>()];
+  const forwarded = new Set<Source>();
+  const reached = new Set<Conversation>();
   const reasons: string[] = [];
   const onNotice = (notice: string) => reasons.push(notice);
   // The user is asked once about each picture, however many chats it goes to.

@@ -121,7 +121,8 @@ test("what wasn't placed is never called forwarded", async () => {
   await sendPicture(a, b);
   await sendPicture(a, b, { viewOnce: true });
   await sendFile(a, b, { perms: noForward });
-  const [from, to] = [chatOf(b, a), chatOf(b, c)];
+  const from = chatOf(b, a);
+  const to = chatOf(b, c);
   const [text, photo, once, forbidden] = written(from) as [Message, Message, Message, Message];
   await b.app.media.files.mediaBytes(photo);
   await rm(photo.mediaPath ?? "");
@@ -151,7 +152,8 @@ test("what wasn't placed is never called forwarded", async () => {
 
 test("what isn't loaded goes as it stands when the chats are picked: not after an unsend, and with its edit", async () => {
   const { a, b, c } = await chain();
-  const [unsent, edited] = [await say(a, b, "https://unsent.example"), await say(a, b, "a slip")];
+  const unsent = await say(a, b, "https://unsent.example");
+  const edited = await say(a, b, "a slip");
   await a.app.cards.sendContactShare(chatOf(a, b), idOf(a), "Ada");
   await a.clock.settle();
   const from = chatOf(b, a);
@@ -257,10 +259,8 @@ test("a forwarded picture passes a group's rule, and goes elsewhere only when th
   await sendPicture(b, a, { bytes: png(900, 10) });
   await publishSafetyModel(a.relay);
   await a.app.program.mediaGuard.ensure();
-  const [strict, open] = [
-    groupChat(a, await makeGroup(a, [b])),
-    groupChat(a, await makeGroup(a, [b], "Open")),
-  ];
+  const strict = groupChat(a, await makeGroup(a, [b]));
+  const open = groupChat(a, await makeGroup(a, [b], "Open"));
   await a.app.groups.admin.groupSetNoExplicitMedia(strict, true);
 
   expect(await forward(a, atA, [strict])).toBe(
@@ -285,7 +285,8 @@ test("all that is forwarded goes, though the lock closes meanwhile", async () =>
     return { isVideo: true, readCopy, size: bytes.length, name: "clip.mp4", contentType: "video/mp4" };
   });
   await a.app.media.albums.sendMediaBatch(chatOf(a, b), items, "");
-  const [film, paper] = [noise(900), noise(800)];
+  const film = noise(900);
+  const paper = noise(800);
   await sendVideo(a, b, { bytes: film });
   await sendFile(a, b, { bytes: paper });
   const done = forward(b, chatOf(b, a), [chatOf(b, c)]);

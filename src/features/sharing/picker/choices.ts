@@ -29,7 +29,9 @@ export function choicesAmong(
     handles: people.map(choiceOf),
     groups: targets.filter(({ group }) => group).map(choiceOf),
     circles: circles.circlesSorted.map(({ id, name }) => ({
-      ...{ id, name, handle: "" },
+      id,
+      name,
+      handle: "",
       chats: circles.circleMembers(id, people).map(({ contact }) => contact.id),
     })),
   };

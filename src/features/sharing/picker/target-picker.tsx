@@ -131,7 +131,14 @@ export function VelmuraTargetPicker(props: TargetPickerProps) {
             {(choice, tabIndex) => {
               const Row = tab === "circles" ? CircleRow : ChatRow;
               const ticked = allPicked(picks, choice.chats);
-              return <Row {...{ choice, tabIndex, ticked }} onToggle={() => toggle(choice.chats)} />;
+              return (
+                <Row
+                  choice={choice}
+                  tabIndex={tabIndex}
+                  ticked={ticked}
+                  onToggle={() => toggle(choice.chats)}
+                />
+              );
             }}
           </RowsInSight>
         )}

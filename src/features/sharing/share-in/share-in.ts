@@ -82,7 +82,8 @@ export class ShareIn extends Family {
   }
 
   pollShareIn(): void {
-    const [before, pending] = [this.#queue, this.app.sharing.waiting.pending()];
+    const before = this.#queue;
+    const pending = this.app.sharing.waiting.pending();
     if (pending.length === before.length && pending.every(({ id }, at) => id === before[at]?.id)) return;
     this.#queue = pending;
     this.app.log("share_in", "pending", { n: pending.length });

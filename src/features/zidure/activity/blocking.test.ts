@@ -9,7 +9,8 @@ import { threadOf } from "../thread/thread-rows.ts";
 
 test("somebody who is blocked on one computer is silent on all of them, until another one lets them in again", async () => {
   const [a, d] = await publicPhones("ana", "dan");
-  const [home, dan] = [profileOf(a).id, d.app.zidure];
+  const home = profileOf(a).id;
+  const dan = d.app.zidure;
   granted(await a.app.zidure.posting.postPublic(home, "Hello", { form: "clip" }));
   const laptop = await a.another();
   await a.clock.skip(minutes(1));
@@ -54,7 +55,8 @@ test("somebody who is blocked on one computer is silent on all of them, until an
 
 test("somebody who is blocked asks in vain to join the user's community, and comes in with a code", async () => {
   const [a, d] = await publicPhones("ana", "dan");
-  const [{ communities, inbox }, { joining, memberships }] = [a.app.zidure, d.app.zidure.communities];
+  const { communities, inbox } = a.app.zidure;
+  const { joining, memberships } = d.app.zidure.communities;
   const id = await communityOf(a);
   const { link = "" } = await communities.invites.newInvite(id);
   const { info = expect.fail("no community") } = await joining.byInvite(link);

@@ -11,13 +11,22 @@ import { showBroadcastSheet, showBusinessPortalSheet } from "./show-sheets.ts";
 const shop = { id: "shop", handle: "shop", title: "The shop", kind: "voice", pav: "paw:0" };
 
 const broadcast = Broadcast.fromJson({
-  ...{ id: "bread", pn: "AbCdEfGhIjKl", body: "Fresh bread, every morning from six.", echo: shop },
+  id: "bread",
+  pn: "AbCdEfGhIjKl",
+  body: "Fresh bread, every morning from six.",
+  echo: shop,
   broadcast: { id: "bread", by: "The shop at the corner", until: 9_999_999_999, kind: "topic", ctx: "food" },
 });
 
 const booking = {
-  ...{ id: "one", post: "bread", kind: "topic", ctx: "food", words: "Fresh bread, every morning from six." },
-  ...{ from: 1_800_000_000, until: 1_800_600_000, ceiling: 500 },
+  id: "one",
+  post: "bread",
+  kind: "topic",
+  ctx: "food",
+  words: "Fresh bread, every morning from six.",
+  from: 1_800_000_000,
+  until: 1_800_600_000,
+  ceiling: 500,
 };
 const bookings = [
   { status: "draft" },
@@ -34,7 +43,7 @@ export function Bookings() {
   return (
     <div className={kit.columns}>
       {bookings.map((booking) => (
-        <BookingCard key={booking.id} {...{ booking }} floor={10} working={false} onAct={() => {}} />
+        <BookingCard key={booking.id} booking={booking} floor={10} working={false} onAct={() => {}} />
       ))}
     </div>
   );

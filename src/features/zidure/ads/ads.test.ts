@@ -6,7 +6,9 @@ import { Broadcast, withBroadcast } from "./broadcast.ts";
 import { BroadcastBooking } from "./broadcast-booking.ts";
 
 const offer = (id = "bread", { post = {}, ...more }: Record<string, unknown> & { post?: object } = {}) => ({
-  ...{ id: "post", echo: { id: `echo-${id}`, handle: "shop" }, ...post },
+  id: "post",
+  echo: { id: `echo-${id}`, handle: "shop" },
+  ...post,
   broadcast: { id, by: " Shop ", until: 9_999_999_999, kind: "topic", ctx: "food", ...more },
 });
 
@@ -42,7 +44,11 @@ test("an offer or a booking that isn't sound is never shown", () => {
     ceiling: 5,
   };
   expect(BroadcastBooking.fromJson({ ...booking, reach: -1, note: " " })).toEqual({
-    ...{ ...booking, words: "", refunded: 0, reach: undefined, note: undefined },
+    ...booking,
+    words: "",
+    refunded: 0,
+    reach: undefined,
+    note: undefined,
   });
   for (const wrong of [
     { ceiling: 0 },

@@ -58,7 +58,9 @@ export function BroadcastBookings({ echo }: { echo: PublicEcho }) {
       title: "Confirm this Broadcast?",
       body: [
         "Shown on {0}, {1}, to at most {2} devices. That many are taken from your credit when Velmura approves it, and what it does not reach comes back.",
-        ...[broadcastContextLabel(lang, kind, ctx), windowOf(booking, lang), ceiling],
+        broadcastContextLabel(lang, kind, ctx),
+        windowOf(booking, lang),
+        ceiling,
       ],
       extra: (
         <Text as="p" verbatim maxLines={4} className={styles.words} data-testid="booking-confirm-words">
@@ -90,7 +92,8 @@ export function BroadcastBookings({ echo }: { echo: PublicEcho }) {
       {list?.map((booking) => (
         <BookingCard
           key={booking.id}
-          {...{ booking, floor }}
+          booking={booking}
+          floor={floor}
           working={working === booking.id}
           onAct={working === undefined ? (confirms) => void run(booking, confirms) : undefined}
         />

@@ -35,15 +35,26 @@ export const BroadcastBooking = {
       const number = json[name];
       return typeof number === "number" && number >= 0 ? Math.trunc(number) : undefined;
     };
-    const [id, post, ctx] = [part("id"), part("post"), part("ctx")];
-    const [from, until, ceiling] = [whole("from"), whole("until"), whole("ceiling")];
+    const id = part("id");
+    const post = part("post");
+    const ctx = part("ctx");
+    const from = whole("from");
+    const until = whole("until");
+    const ceiling = whole("ceiling");
     const kind = json.kind === "topic" || json.kind === "tag" ? json.kind : undefined;
     const status = statuses.find((one) => one === json.status);
     if (!id || id.length > 64 || !post || !ctx || !kind || !status) return undefined;
     if (from === undefined || until === undefined || until <= from || !ceiling || ceiling < 0)
       return undefined;
     return {
-      ...{ id, post, kind, ctx, status, from, until, ceiling },
+      id,
+      post,
+      kind,
+      ctx,
+      status,
+      from,
+      until,
+      ceiling,
       words: asText(json.words) ?? "",
       note: asText(json.note)?.trim() || undefined,
       reach: count("reach"),

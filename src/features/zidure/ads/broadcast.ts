@@ -22,7 +22,9 @@ export const Broadcast = {
   /** Nothing for whatever isn't one. */
   fromJson(value: unknown): Broadcast | undefined {
     const json = asObject(asObject(value)?.broadcast) ?? {};
-    const [id, by, ctx] = [asText(json.id), withoutBidi(asText(json.by))?.trim(), asText(json.ctx)];
+    const id = asText(json.id);
+    const by = withoutBidi(asText(json.by))?.trim();
+    const ctx = asText(json.ctx);
     const { kind, until } = json;
     const card = orNone(() => WaveCard.fromJson(value));
     if (!id || !idForm.test(id) || !by || !ctx || typeof until !== "number") return undefined;

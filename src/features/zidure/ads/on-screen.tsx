@@ -41,8 +41,10 @@ export function OnScreen({ onSeen, children }: { onSeen: () => void; children: R
 
 function isBeforeEyes(element: HTMLElement): boolean {
   const { bottom, height, left, right, top, width } = element.getBoundingClientRect();
-  const [from, to] = [Math.max(0, top), Math.min(window.innerHeight, bottom)];
-  const [start, end] = [Math.max(0, left), Math.min(window.innerWidth, right)];
+  const from = Math.max(0, top);
+  const to = Math.min(window.innerHeight, bottom);
+  const start = Math.max(0, left);
+  const end = Math.min(window.innerWidth, right);
   if (width <= 0 || height <= 0 || to <= from || end - start < width / 2) return false;
   if (to - from < Math.min(height, window.innerHeight) / 2) return false;
   // Whatever lies over it, such as a sheet, is found in its place.

@@ -28,7 +28,7 @@ export function EchoAuthor({ tag, voice, size, met, still = false, ...mark }: Ec
   const testId = `voice-author-${id}`;
   const inside = (
     <>
-      <VoiceAvatar {...{ pav, id, avatar, tag, size }} />
+      <VoiceAvatar pav={pav} id={id} avatar={avatar} tag={tag} size={size} />
       <Text verbatim maxLines={1} className={styles.name} style={{ fontSize: size / 2 }}>
         {VoiceRef.nameOf(voice)}
       </Text>

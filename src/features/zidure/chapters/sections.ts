@@ -75,7 +75,8 @@ function preview(text: string): { cut: boolean; shown: string } {
   const end = endOfPreview(whole);
   if (end === undefined) return { cut: false, shown: whole };
   const start = whole.slice(0, end);
-  const [paragraph, word] = [start.lastIndexOf("\n\n"), start.search(/\s\S*$/)];
+  const paragraph = start.lastIndexOf("\n\n");
+  const word = start.search(/\s\S*$/);
   let shown = start;
   if (paragraph > Math.floor(end / 2)) shown = start.slice(0, paragraph);
   else if (word > Math.floor((end * 3) / 5)) shown = start.slice(0, word);
@@ -87,7 +88,8 @@ function preview(text: string): { cut: boolean; shown: string } {
 /** Nothing when all of it fits. */
 function endOfPreview(text: string): number | undefined {
   if (text.length <= longestPreview) return undefined;
-  let [count, last] = [0, 0];
+  let count = 0;
+  let last = 0;
   for (const { index } of new Intl.Segmenter().segment(text.slice(0, longestSegmented))) {
     if (count++ === longestPreview) return index;
     last = index;
@@ -103,7 +105,8 @@ export interface Selection {
 /** Begins a new section where the cursor is. Gives the text, and where the user goes on writing. */
 export function insertSection(text: string, { end, start }: Selection): { text: string; cursor: number } {
   const at = start >= 0 && end >= 0 && start <= text.length ? start : text.length;
-  const [before, after] = [text.slice(0, at), text.slice(at)];
+  const before = text.slice(0, at);
+  const after = text.slice(at);
   const lead = before === "" || before.endsWith("\n\n") ? "" : before.endsWith("\n") ? "\n" : "\n\n";
   const head = `${before}${lead}## `;
   const trail = after === "" || after.startsWith("\n") ? "" : "\n";

@@ -32,7 +32,7 @@ export function VideoCard({ item }: ShelfCardProps<WaveCard>) {
         </span>
       </span>
       <span className={styles.below}>
-        <VoiceAvatar {...{ avatar, id, pav }} tag={EchoPost.tag(post)} size={34} />
+        <VoiceAvatar avatar={avatar} id={id} pav={pav} tag={EchoPost.tag(post)} size={34} />
         <Words item={item} />
       </span>
     </Card>

@@ -87,7 +87,8 @@ test("a ban ends what somebody reads, with one new key although two of the staff
 test("strangers read what was posted while a community was open, and only meanwhile", async () => {
   const [a, b] = await publicPhones("ana", "");
   const id = await communityOf(a);
-  const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  const ana = a.app.zidure.communities;
+  const ben = b.app.zidure.communities;
   const turn = async (hidden: boolean) => {
     expect(await ana.settings.updateSettings(id, { hidden })).toBeUndefined();
   };
@@ -112,7 +113,8 @@ test.each([
 ])("$who gets to a post by its link, and by reading on, after many newer ones", async ({ hidden }) => {
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a, hidden ? [b] : [], { hidden });
-  const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  const ana = a.app.zidure.communities;
+  const ben = b.app.zidure.communities;
   const fill = (from: number, to: number) => fillUp(a, from, to);
   expect(await ana.posting.postToCommunity(id, "First")).toBeUndefined();
   const [first] = ana.memberships.mine.get(id)?.posts ?? [];
@@ -170,7 +172,8 @@ test("the likes of an old post are no news when its author reads on to it", asyn
 test("whoever has read on doesn't keep what is removed, and misses nothing that came while they were away", async () => {
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a, [b]);
-  const [{ memberships, posting }, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  const { memberships, posting } = a.app.zidure.communities;
+  const ben = b.app.zidure.communities;
   for (const words of ["First", "Rude", "Mistaken"])
     expect(await posting.postToCommunity(id, words)).toBeUndefined();
   const remove = async (words: string) => {
@@ -211,7 +214,8 @@ test("whoever has read on doesn't keep what is removed, and misses nothing that 
 test("a thread has all of its replies, also where those of the whole community are too long for one answer", async () => {
   const [a, b] = await publicPhones("", "");
   const id = await communityOf(a, [b]);
-  const [{ memberships, posting }, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  const { memberships, posting } = a.app.zidure.communities;
+  const ben = b.app.zidure.communities;
   for (const words of ["One", "Two"]) expect(await posting.postToCommunity(id, words)).toBeUndefined();
   fillUp(a, 1, 24);
   const { store } = a.relay.zidure;
@@ -305,7 +309,8 @@ test("a community stays its founder's when the connection comes back while it is
 
 test("an answer that is lost neither founds, joins, renames nor posts twice", async () => {
   const [a, b] = await publicPhones("", "");
-  const [ana, ben] = [a.app.zidure.communities, b.app.zidure.communities];
+  const ana = a.app.zidure.communities;
+  const ben = b.app.zidure.communities;
   const form = { title: "T", blurb: "", rules: "", topics: ["food"], prices: {}, hidden: true, adult: false };
   const found = (changes = {}) => ana.settings.createCommunity({ ...form, ...changes, handle: "cooks" });
   const open = { title: "Everybody", hidden: false };

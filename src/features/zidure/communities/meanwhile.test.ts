@@ -45,7 +45,8 @@ test("what was written for members alone isn't sent once anybody could read it, 
     draft.begin();
     return draft;
   };
-  const [withPhoto, reply] = [open(b), open(c, root?.id)];
+  const withPhoto = open(b);
+  const reply = open(c, root?.id);
   withPhoto.choose({ title: "Our faces" });
   await withPhoto.media.addPictures([async () => png(4, 3)]);
   reply.write("Nobody else may know");
@@ -61,7 +62,8 @@ test("what was written for members alone isn't sent once anybody could read it, 
       ?.posts.map(({ text, title }) => title ?? text);
   expect(seen()).toEqual([]);
   expect([withPhoto.title, withPhoto.media.isEmpty, reply.text]).toEqual([
-    ...["Our faces", false],
+    "Our faces",
+    false,
     "Nobody else may know",
   ]);
   expect([await withPhoto.post(), await reply.post()]).toEqual([true, true]);
@@ -257,7 +259,13 @@ test("a relay that makes a key of its own, invents posts and strips signatures c
     store.run(
       `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status, epoch, fc, open)
         VALUES (?, ?, ?, ?, ?, '', 'sealed', 'clip', '', '', '', '', ?, 'live', 99, ?, 0)`,
-      ...[id, post, of(b).marks.in(id) ?? "", sig, sealed64, a.clock.now(), b64u(fc)],
+      id,
+      post,
+      of(b).marks.in(id) ?? "",
+      sig,
+      sealed64,
+      a.clock.now(),
+      b64u(fc),
     );
   };
   for (const member of communities.roster.in(id, "active"))

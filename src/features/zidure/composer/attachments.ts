@@ -165,7 +165,8 @@ export class Attachments {
   async clipOf(path: string, durationMs: number, id = newId()): Promise<AttachedClip> {
     const { files, videos } = this.here.app.program.platform;
     const drawn = videos.poster(await files.addressOf(path, "video/mp4")).catch(() => undefined);
-    const [ms, seconds] = [Math.round(durationMs), Math.ceil(durationMs / 1000)];
+    const ms = Math.round(durationMs);
+    const seconds = Math.ceil(durationMs / 1000);
     return { kind: "video", id, path, poster: admitPicture(await drawn, "chosen"), ms, seconds };
   }
 

@@ -54,7 +54,11 @@ export abstract class KeptDraft extends PostDraft {
   toDraft(): EchoDraft {
     const attached = this.media.all.flatMap(({ id }) => this.#files.get(id) ?? []);
     return {
-      ...{ id: this.id, title: "", text: this.text, target: "public", at: this.here.app.clock.now() },
+      id: this.id,
+      title: "",
+      text: this.text,
+      target: "public",
+      at: this.here.app.clock.now(),
       ...(this.only && { form: this.only }),
       media: [...attached, ...this.#unopened],
     };

@@ -22,7 +22,8 @@ async function chooser(...files: ChosenFile[]) {
   const draft = new PublicDraft(here, {});
   draft.write("Words");
   return {
-    ...{ app, draft },
+    app,
+    draft,
     async take(tool: typeof addGif) {
       const taken = tool(here, draft);
       await app.until(() => app.pages.stack.length > 0);
@@ -43,7 +44,8 @@ test.each([
 
 test("of a large choice, all pictures that can be read are taken, and a video that can't be opened leaves no copy", async () => {
   const clip = sample("clip.mp4");
-  const [one, two] = [file("one.png", png(4, 3)), file("two.png", png(4, 3))];
+  const one = file("one.png", png(4, 3));
+  const two = file("two.png", png(4, 3));
   const moved = { ...file("moved.png", png(4, 3)), read: () => Promise.reject(new Error("it was moved")) };
   const { app, draft, take } = await chooser(one, moved, file("a.mp4", clip), two, file("b.mov", clip));
   // Without a window there is nothing that could read it.

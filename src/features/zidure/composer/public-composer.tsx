@@ -41,7 +41,8 @@ export function V4PublicComposer({ close, ...options }: PublicDraftOptions & Pag
           <div className={styles.writing}>
             {me && <VoiceAvatar {...me} size={38} />}
             <BodyField
-              {...{ draft, field }}
+              draft={draft}
+              field={field}
               hint={quote ? "Add a note" : "What's happening?"}
               testId="v4-post-body"
             />

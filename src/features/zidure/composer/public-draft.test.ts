@@ -35,7 +35,9 @@ async function writer(options: PublicDraftOptions = {}) {
     if (snacks.shown) told = partsOf(snacks.shown.message).join("|");
   });
   return {
-    ...{ a, draft, open },
+    a,
+    draft,
+    open,
     add: (count: number) => draft.media.addPictures(Array(count).fill(async () => png(4, 3))),
     async addClip() {
       vi.spyOn(a.platform.files, "addressOf").mockResolvedValue("/shown");

@@ -63,7 +63,8 @@ export class PublicDraft extends KeptDraft {
     const home = homeOf(this.here);
     if (!home) return false;
     // What is typed from now on belongs to no post.
-    const [body, form] = [this.text.trim(), this.form];
+    const body = this.text.trim();
+    const form = this.form;
     return this.during("", () => this.#send(home, body, form));
   }
 

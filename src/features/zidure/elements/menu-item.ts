@@ -17,7 +17,9 @@ export function v4MenuItem<Value>(
   { checked, danger = false, testId }: V4MenuItemOptions = {},
 ): MenuItem<Value> {
   return {
-    ...{ value, icon, label },
+    value,
+    icon,
+    label,
     weight: checked ? 800 : 500,
     ...(danger && { tone: "danger" }),
     ...(checked !== undefined && { chosen: checked }),

@@ -35,7 +35,15 @@ function PublicPost({ card, full, onOpen, opens, tabIndex, watchSeen }: Shown & 
     () => (onOpen ? onOpen(card) : void openPublicPost(here, echo.id, post.id)),
     [here, card, echo.id, post.id, onOpen],
   );
-  return <V4PublicPost {...{ card, full, watchSeen, tabIndex }} onOpen={opens ? open : undefined} />;
+  return (
+    <V4PublicPost
+      card={card}
+      full={full}
+      watchSeen={watchSeen}
+      tabIndex={tabIndex}
+      onOpen={opens ? open : undefined}
+    />
+  );
 }
 
 function PostOfCommunity({ post, onOpen, opens, ...shown }: Shown & { post: CommunityPost }) {
@@ -56,7 +64,8 @@ function PostOfCommunity({ post, onOpen, opens, ...shown }: Shown & { post: Comm
     ) : null;
   return (
     <V4CommunityPost
-      {...{ membership, post }}
+      membership={membership}
+      post={post}
       {...shown}
       onComment={open}
       onOpenFull={opens ? tap : undefined}

@@ -76,7 +76,14 @@ export function V4Home({ form, onRefresh, withFlashes = true }: V4HomeProps) {
                 {isBroadcast(item) ? (
                   <BroadcastTile broadcast={item} tabIndex={tabIndex} />
                 ) : (
-                  <FeedPost item={item} tone={tones.get(item)} watchSeen {...{ opens, onOpen, tabIndex }} />
+                  <FeedPost
+                    item={item}
+                    tone={tones.get(item)}
+                    watchSeen
+                    opens={opens}
+                    onOpen={onOpen}
+                    tabIndex={tabIndex}
+                  />
                 )}
                 <V4Band />
               </>

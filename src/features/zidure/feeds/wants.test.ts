@@ -6,7 +6,8 @@ import { isOfCommunity } from "./feed-item.ts";
 
 test("whoever is blocked is silent everywhere, and there again once they are unblocked", async () => {
   const [a, b] = await publicPhones("ana", "ben");
-  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const ana = a.app.zidure;
+  const ben = b.app.zidure;
   const home = profileOf(a).id;
   a.screen.allowed = true;
   expect(await ana.posting.postPublic(home, "Hello")).toBeUndefined();
@@ -33,7 +34,8 @@ test("whoever is blocked is silent everywhere, and there again once they are unb
 
 test("of somebody whose post was only liked and answered, no more is news than what answers the user", async () => {
   const [a, b] = await publicPhones("ana", "ben");
-  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const ana = a.app.zidure;
+  const ben = b.app.zidure;
   const { id: home } = profileOf(b);
   expect(await ben.posting.postPublic(home, "Hello", { form: "clip" })).toBeUndefined();
   const [card] = (await ana.feeds.wavesFeed("clip")).cards;
@@ -77,7 +79,9 @@ test("a post and its repost are one in the feed, and the post stays there when t
 
 test("whoever is blocked is silent under each of their @handles, whoever takes the old one is heard, and unblocking brings all back", async () => {
   const [a, b, c] = await publicPhones("ana", "ben", "");
-  const [ana, ben, other] = [a.app.zidure, b.app.zidure, c.app.zidure];
+  const ana = a.app.zidure;
+  const ben = b.app.zidure;
+  const other = c.app.zidure;
   const home = profileOf(a).id;
   granted(await ana.posting.postPublic(home, "Look", { form: "clip" }));
   const community = await communityOf(a, [b]);

@@ -48,7 +48,9 @@ export function flashbackOf({ body, created, expiresMs, id, media, voice }: Flas
 export function statsOf(answer: Readonly<Record<string, unknown>>): FlashStats {
   const count = (name: string) => Math.max(0, asInteger(answer[name]) ?? 0);
   return {
-    ...{ views: count("views"), amp: count("amp"), replies: count("replies") },
+    views: count("views"),
+    amp: count("amp"),
+    replies: count("replies"),
     expires: asInteger(answer.expires),
     removed: answer.removed === true,
     status: asText(answer.status) ?? "live",

@@ -17,7 +17,7 @@ interface FlashRingProps {
 export function FlashRing({ of: { avatar, id, pav }, ring }: FlashRingProps) {
   return (
     <span className={styles.ring} data-ring={ring} data-testid={`v4-flash-ring-${ring}`}>
-      <VoiceAvatar {...{ avatar, id, pav, size }} />
+      <VoiceAvatar avatar={avatar} id={id} pav={pav} size={size} />
     </span>
   );
 }

@@ -27,7 +27,8 @@ async function post(phone: Phone, words: string): Promise<string> {
 
 test("a Vazad reaches followers for a day, its author learns the numbers, and only the Flashback stays", async () => {
   const [a, b] = await publicPhones("ana", "");
-  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const ana = a.app.zidure;
+  const ben = b.app.zidure;
   const home = profileOf(a).id;
   const id = await post(a, "By the #sea");
   await follow(b, "ana");
@@ -74,7 +75,8 @@ test("a Vazad reaches followers for a day, its author learns the numbers, and on
 
 test("what was taken down doesn't come back with a slow answer, and those who were muted or blocked are gone at once", async () => {
   const [a, b] = await publicPhones("ana", "ben");
-  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const ana = a.app.zidure;
+  const ben = b.app.zidure;
   const slip = await post(a, "A slip");
   await post(a, "Meant");
   await follow(b, "ana");

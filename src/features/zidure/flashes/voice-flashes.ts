@@ -46,7 +46,10 @@ export class VoiceFlashes extends Family {
       if (id === mine) continue;
       const { newest = 0, unseen = false } = authors.get(id) ?? {};
       authors.set(id, {
-        ...{ id, handle, pav, avatar },
+        id,
+        handle,
+        pav,
+        avatar,
         newest: Math.max(newest, flash.created),
         unseen: unseen || this.flashUnseen(flash),
       });
@@ -82,7 +85,8 @@ export class VoiceFlashes extends Family {
       const asked = voices.slice(0, mostVoices);
       const mine = profile.ownVoice?.id;
       // Asked for together, the user's own would tell whose marks use the same connection.
-      const [own, others] = [asked.filter((id) => id === mine), asked.filter((id) => id !== mine)];
+      const own = asked.filter((id) => id === mine);
+      const others = asked.filter((id) => id !== mine);
       const answers = [this.#ask(access.voiceApi, own), this.#ask(access.echoApi, others)];
       const read = (await Promise.all(answers)).flat();
       // A later one was answered, the user has changed something meanwhile, or the lock has come.

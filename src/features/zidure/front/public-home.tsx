@@ -86,7 +86,7 @@ export function PublicHome() {
             ([one, page]) =>
               isMeasured &&
               opened.includes(one) && (
-                <V4DeskTab key={one} tab={one} shown={one === tab} {...{ page, wide, sides }} />
+                <V4DeskTab key={one} tab={one} shown={one === tab} page={page} wide={wide} sides={sides} />
               ),
           )}
         </div>

@@ -6,7 +6,9 @@ import { addresses } from "../service/echo-api.ts";
 
 test("what a post carries arrives as it is, and whatever is none is refused with its words", async () => {
   const [a, b] = await publicPhones("ana", "");
-  const [ana, bob, home] = [a.app.zidure, b.app.zidure, profileOf(a)];
+  const ana = a.app.zidure;
+  const bob = b.app.zidure;
+  const home = profileOf(a);
   const { uploads } = ana;
   const idOf = (uploaded: Awaited<ReturnType<typeof uploads.uploadPublicMedia>>) =>
     "id" in uploaded ? uploaded.id : expect.fail(uploaded.err);
@@ -50,7 +52,9 @@ test("what a post carries arrives as it is, and whatever is none is refused with
   expect(shared).toEqual({ bytes: sample("photo.jpg"), mime: "image/jpeg", name: "velmura-post.jpg" });
   expect(await bob.files.publicPostFile(home.id, second)).toMatchObject({ name: "velmura-post.gif" });
   expect(await bob.files.publicPostFile(home.id, third)).toEqual({
-    ...{ bytes: sample("clip.mp4"), mime: "video/mp4", name: "velmura-post.mp4" },
+    bytes: sample("clip.mp4"),
+    mime: "video/mp4",
+    name: "velmura-post.mp4",
   });
   expect(await bob.files.publicAudioBytes(home.id, note)).toEqual(sample("note.m4a"));
 

@@ -181,7 +181,8 @@ export class PublicUploads extends Family {
         (proof) => key.ask((api, token) => send(api, token, { pn: key.pub, sig, proof })),
         key.api,
       );
-      const [id, ms] = [asText(answer.id), asInteger(answer.duration_ms)];
+      const id = asText(answer.id);
+      const ms = asInteger(answer.duration_ms);
       if (!id) throw new EchoApiError("no_id", 502);
       this.app.log("echo", event, { kb: file.length >> 10, ...(ms !== undefined && { ms }) });
       return { id };

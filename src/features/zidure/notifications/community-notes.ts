@@ -143,7 +143,9 @@ function newsNote({ id: community }: Membership, news: CommunityNews): NotifFoun
     entryAt: (at) => ({
       id: `cupdate-${community}-${tag}-${at}`,
       kind: "update",
-      ...{ at, title, body },
+      at,
+      title,
+      body,
       face: { icon, danger },
       target: tag === "low" ? { to: "wallet" } : { to: "community", community },
       testId: `v4-notif-cupdate-${community}-${tag}`,

@@ -112,7 +112,7 @@ export function V4Notifications() {
     <PageScaffold appBar={bar}>
       <V4Pull busy={refresh.busy} onRefresh={refresh.run} />
       <div className={styles.list} data-testid="notif-list">
-        {filter === "requests" ? <Requests /> : <Entries {...{ answer, filter }} />}
+        {filter === "requests" ? <Requests /> : <Entries answer={answer} filter={filter} />}
       </div>
     </PageScaffold>
   );

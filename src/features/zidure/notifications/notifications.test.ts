@@ -26,7 +26,9 @@ function shownBy({ program, zidure }: Phone["app"]): string[] {
 test("what others did is new for one visit, and what was deleted comes back only with something new", async () => {
   const [a, b, c] = await publicPhones("ana", "ben", "cleo");
   const { id } = profileOf(a);
-  const [ana, ben, cleo] = [a.app.zidure, b.app.zidure, c.app.zidure];
+  const ana = a.app.zidure;
+  const ben = b.app.zidure;
+  const cleo = c.app.zidure;
   granted(await ana.posting.postPublic(id, "Look", { form: "clip" }));
   expect(await listOf(a)).toEqual([]);
   const [card] = (await ben.feeds.wavesFeed("clip")).cards;

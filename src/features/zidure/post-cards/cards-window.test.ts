@@ -68,7 +68,8 @@ test("what a stranger puts into a Chapter runs nothing, loads nothing and stops 
 test("what a stranger has answered in a profile is nowhere its owner's, whoever reposts it, files it or passes it on", async () => {
   const { friend, page, relay } = await atZidure({ handle: "ana" });
   const bea = friend.app.zidure.profile.myVoice ?? expect.fail("there is no profile");
-  const [eve, stranger] = [await somebody(relay), await somebody(relay)];
+  const eve = await somebody(relay);
+  const stranger = await somebody(relay);
   await publicSideOf(eve, "eve");
   await publicSideOf(stranger);
   expect(await friend.app.zidure.posting.postPublic(bea.id, "High tide", { form: "clip" })).toBeUndefined();

@@ -13,7 +13,11 @@ import { showV4ReportSheet } from "./sheets/report-sheet.tsx";
 import { WaveTile } from "./wave-tile.tsx";
 
 const bea = PublicEcho.fromJson({
-  ...{ id: "bea", handle: "bea", title: "Bea", kind: "voice", pav: "paw:0" },
+  id: "bea",
+  handle: "bea",
+  title: "Bea",
+  kind: "voice",
+  pav: "paw:0",
   topics: ["nature", "travel"],
 });
 const gardeners = PublicEcho.fromJson({ id: "gardeners", handle: "gardeners", kind: "echo" });

@@ -79,7 +79,8 @@ export function EchoPostCard({
       <header className={styles.head}>
         {voice || tag ? (
           <EchoAuthor
-            {...{ tag, voice }}
+            tag={tag}
+            voice={voice}
             size={26}
             pav={node.pav}
             badge={node.badge}
@@ -201,7 +202,8 @@ function Carried({ node, onQuote }: { node: ThreadNode; onQuote: (() => void) | 
     <>
       {quote && <EchoQuoteCard quote={quote} onTap={onQuote} />}
       <EchoMediaCarousel
-        {...{ images, clip }}
+        images={images}
+        clip={clip}
         height={260}
         onOpen={(initial) => openPicturesAt(here, images, initial)}
         onPlay={(chosen) => openClipAt(here, chosen)}

@@ -65,7 +65,9 @@ export function PostFrame({
     </div>
   );
   const drawn = full ? (
-    <V4FullPost {...{ header, footer, testId }}>{body}</V4FullPost>
+    <V4FullPost header={header} footer={footer} testId={testId}>
+      {body}
+    </V4FullPost>
   ) : (
     // biome-ignore lint/a11y/useKeyWithClickEvents: its "Reply" does the same for the keyboard
     <article

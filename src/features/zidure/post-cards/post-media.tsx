@@ -19,7 +19,9 @@ export function PostMedia({ card, carried, height = 260 }: PostMediaProps) {
   return (
     <>
       <EchoMediaCarousel
-        {...{ images, clip, height }}
+        images={images}
+        clip={clip}
+        height={height}
         onOpen={(image) => openV4PublicMedia(here, card, image)}
         onPlay={(chosen) => openV4PublicClip(here, card, chosen)}
       />

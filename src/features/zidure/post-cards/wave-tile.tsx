@@ -55,7 +55,8 @@ export function WaveTile({ card, busy = false, onOpen, onLike }: WaveTileProps) 
         {busy && <ProgressRing size={14} />}
       </button>
       <EchoPostCard
-        {...{ node, onLike }}
+        node={node}
+        onLike={onLike}
         likes={facts.likes}
         liked={facts.liked}
         reposts={facts.reposts}

@@ -32,7 +32,9 @@ test("what waits for review is kept over a restart, and its author hears of the 
   const [waiting] = ana.pending.reviewQueue.get(id) ?? [];
   const decide = (approve: boolean) => ana.moderation.reviewPublic(id, waiting?.id ?? "", approve);
   expect([await decide(false), await decide(true), await decide(false)]).toEqual([
-    ...[undefined, "Somebody else has decided on this post already.", undefined],
+    undefined,
+    "Somebody else has decided on this post already.",
+    undefined,
   ]);
   expect(ana.pending.reviewQueue.get(id)).toEqual([]);
   await ben.refreshes.refreshHome();
@@ -151,7 +153,8 @@ test("of a long thread only the latest is kept in memory, until somebody opens i
   a.relay.test.answer(path, 200, { posts: [mine, { id: "answer", parent: "mine" }, ...thread] });
   expect(await posts.refreshOnePublic(id)).toBe(true);
   expect(posts.of(id).map((post) => post.id)).toEqual([
-    ...["mine", "answer"],
+    "mine",
+    "answer",
     ...thread.slice(401, 501).map((post) => post.id),
     ...thread.slice(-100).map((post) => post.id),
   ]);
@@ -172,7 +175,8 @@ test("of a long thread only the latest is kept in memory, until somebody opens i
 test("of a long profile only what has changed is fetched, until somebody opens it, and the answers to the user are never missing", async () => {
   const [a, b, c] = await publicPhones("ana", "", "");
   const home = profileOf(a);
-  const [ana, cem] = [a.app.zidure, c.app.zidure];
+  const ana = a.app.zidure;
+  const cem = c.app.zidure;
   const post = (body: string, parent?: string) =>
     ana.posting.postPublic(home.id, body, { form: "clip", parent });
   await post("First");
@@ -271,7 +275,8 @@ function multiply({ relay }: Phone, body: string, count: number): void {
   store.run(
     `INSERT INTO posts (id, ${columns}) WITH RECURSIVE count (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM count LIMIT ?)
       SELECT i, ${columns} FROM posts, count WHERE body = ?`,
-    ...[count, body],
+    count,
+    body,
   );
 }
 

@@ -90,7 +90,8 @@ export class PendingPosts extends Keeper {
   /** Fetches what waits for the user's decision. Gives what went wrong, if anything did. */
   async loadPendingPublic(id: string): Promise<string | undefined> {
     const { activity, follows } = this.app.zidure;
-    const [echo, mark] = [follows.attuned.get(id), this.app.zidure.as(id, { voice: false })];
+    const echo = follows.attuned.get(id);
+    const mark = this.app.zidure.as(id, { voice: false });
     if (!echo || !mark) return notOnline;
     if (!activity.isModOf(echo)) return noModerator;
     const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);

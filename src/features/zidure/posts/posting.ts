@@ -76,8 +76,14 @@ export class Posting extends Family {
     if (!name) return notOnline;
 
     const content = {
-      ...{ body, title, media, parent, ref },
-      ...{ tags: EchoText.tagsOf(body), at: EchoText.mentionsOf(body), kind: flash ? "flash" : undefined },
+      body,
+      title,
+      media,
+      parent,
+      ref,
+      tags: EchoText.tagsOf(body),
+      at: EchoText.mentionsOf(body),
+      kind: flash ? "flash" : undefined,
       form: parent || flash ? undefined : form,
     };
     try {
@@ -104,7 +110,10 @@ export class Posting extends Family {
     const og = await this.echoOriginTag(originTag.echoPostHash(echo, id, unb64u(sig)));
     if (!og) throw new EchoApiError("untagged", 0);
     const post = {
-      ...{ id, pn: name.pub, sig, body },
+      id,
+      pn: name.pub,
+      sig,
+      body,
       ...(kind && { kind }),
       ...(form && { form }),
       og,

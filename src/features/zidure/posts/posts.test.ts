@@ -15,7 +15,8 @@ async function givenUp<Result>({ clock }: Phone, request: Promise<Result>): Prom
 test("after an answer is lost, trying again makes no second post and spends no second ticket", async () => {
   const [a, b] = await publicPhones("ana", "");
   const { id } = profileOf(a);
-  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const ana = a.app.zidure;
+  const ben = b.app.zidure;
   const post = () => ana.posting.postPublic(id, "Once", { form: "clip" });
   a.relay.test.withholdReply(`/api/echo/${id}/posts`);
   expect(await givenUp(a, post())).toBe("Could not reach the relay — try again.");
@@ -111,7 +112,8 @@ test("a like shows while its author is being followed, and a second tap takes it
 test("likes and reposts show at once, and end as the service has them", async () => {
   const [a, b] = await publicPhones("ana", "ben");
   const { id } = profileOf(a);
-  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const ana = a.app.zidure;
+  const ben = b.app.zidure;
   await ana.posting.postPublic(id, "Look", { form: "clip" });
   const [card] = (await ben.feeds.wavesFeed("clip")).cards;
   if (!card) throw new Error("there is no post");
@@ -251,7 +253,8 @@ test.each([
 
 test("a profile shows what its owner has answered elsewhere, and nothing from under their mark", async () => {
   const [a, b] = await publicPhones("ana", "bea");
-  const [{ posting, posts, profile }, bea] = [a.app.zidure, b.app.zidure];
+  const { posting, posts, profile } = a.app.zidure;
+  const bea = b.app.zidure;
   const { id } = profileOf(a);
   expect(await posting.postPublic(id, "High tide", { form: "clip" })).toBeUndefined();
   const parent = posts.of(id)[0]?.id;

@@ -350,7 +350,8 @@ export class PublicPosts extends Keeper {
 
   /** Answers may overtake each other: an earlier one mustn't bring back what was deleted since. */
   #joined(echo: string, { answer, before, held }: Fetched): { posts: readonly EchoPost[]; held: Held } {
-    const [posts, last] = [this.of(echo), this.#held.get(echo)];
+    const posts = this.of(echo);
+    const last = this.#held.get(echo);
     const isLate = last !== undefined && answer.until < last.until;
     if (answer.isNews && last)
       return isLate

@@ -20,7 +20,8 @@ export class ShareCards extends Family {
   /** For a link that leads into the public side; undefined at once for any other. */
   cardBehind(link: string): Promise<LinkPreview | undefined> | undefined {
     const host = this.app.program.build.hosts.web;
-    const [post, profile] = [VelmuraPostLink.tryParse(link, host), VelmuraProfileLink.tryParse(link, host)];
+    const post = VelmuraPostLink.tryParse(link, host);
+    const profile = VelmuraProfileLink.tryParse(link, host);
     const card = post ? this.#postBehind(post) : profile && this.#cardOf(profile.handle);
     // The user may have written it in another way, and a card belongs to the link in its text.
     return card?.then((found) => found && { ...found, url: link });
@@ -67,7 +68,8 @@ export class ShareCards extends Family {
   async #postBehind({ echoId, postId }: VelmuraPostLink): Promise<LinkPreview | undefined> {
     const { posts } = this.app.zidure;
     const atHand = () => {
-      const [echo, post] = [posts.publicEchoOf(echoId), posts.find(echoId, postId)];
+      const echo = posts.publicEchoOf(echoId);
+      const post = posts.find(echoId, postId);
       return echo && post && { echo, post };
     };
     let card = atHand();

@@ -179,7 +179,10 @@ function Post({ varo, found, canPost, onSeen }: PostProps) {
       liked={me !== undefined && post.reactionsBy.get(me) === amplified}
       replies={answers.map((answer) => ({ node: answer, likes: amplitudeOf(answer.source) }))}
       replyCount={replyCount}
-      {...{ reposts: 0, reposted: false, views: 0, pending: false }}
+      reposts={0}
+      reposted={false}
+      views={0}
+      pending={false}
       enabled={canPost}
       onOpen={() => openPrivateThread(here, varo.contact.id, node.id)}
       onLike={() => attempt(here, () => app.zidure.privateVaros.amplify(varo, post))}

@@ -18,7 +18,8 @@ test("whoever holds the key follows, reads and answers, and nobody gets a chat o
   const gid = await plantVaro(a.app, [idOf(b)]);
   await a.clock.settle();
   const key = keyAt(a, gid);
-  const [conductor, guest] = [a.app.zidure.privateVaros, c.app.zidure.privateVaros];
+  const conductor = a.app.zidure.privateVaros;
+  const guest = c.app.zidure.privateVaros;
 
   expect(await guest.attuneWithKey({ ...key, k: "guessed" })).toBeUndefined();
   await c.clock.settle();

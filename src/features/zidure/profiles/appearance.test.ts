@@ -6,7 +6,9 @@ import { addresses } from "../service/echo-api.ts";
 
 test("others see the picture and the face that somebody has chosen, and nobody sets them for another", async () => {
   const [a, b] = await publicPhones("ana", "bob");
-  const [ana, bob, home] = [a.app.zidure, b.app.zidure, profileOf(a)];
+  const ana = a.app.zidure;
+  const bob = b.app.zidure;
+  const home = profileOf(a);
   const photo = sample("photo.jpg");
   expect(await ana.appearance.setVoicePhoto(new Uint8Array(150_001))).toBe(
     "That picture is too large after resizing — try another.",
@@ -42,7 +44,9 @@ test("others see the picture and the face that somebody has chosen, and nobody s
 
 test("a profile is verified by people, and everybody is told", async () => {
   const [a, b] = await publicPhones("ana", "bob");
-  const [ana, bob, home] = [a.app.zidure, b.app.zidure, profileOf(a)];
+  const ana = a.app.zidure;
+  const bob = b.app.zidure;
+  const home = profileOf(a);
   const page = " https://ana.example/me ";
   expect((await bob.verification.verifyAsk(home, "person", page)).err).toBe(
     "Only this profile's own device can ask.",

@@ -37,7 +37,8 @@ export class Appearance extends Keeper {
   /** The picture of an echo that the user conducts. */
   async setPublicAvatar(id: string, picture: Uint8Array): Promise<string | undefined> {
     const { activity, follows, posts } = this.app.zidure;
-    const [echo, key] = [follows.attuned.get(id), this.app.zidure.as(id, { voice: false })];
+    const echo = follows.attuned.get(id);
+    const key = this.app.zidure.as(id, { voice: false });
     if (!echo || !key) return notOnline;
     if (!activity.isConductorOf(echo)) return onlyConductor;
     if (picture.length > mostInFace) return tooLarge;

@@ -55,7 +55,8 @@ export class FollowLists extends Family {
     const before = this.#changes;
     try {
       const answer = await this.app.zidure.access.apiIn(voice).v4Get(pathOf`/api/echo/${voice}/follows`);
-      const [followers, following] = [asInteger(answer.followers) ?? 0, asInteger(answer.following) ?? 0];
+      const followers = asInteger(answer.followers) ?? 0;
+      const following = asInteger(answer.following) ?? 0;
       const isPublic = answer.public !== false;
       const isMine = voice === this.app.zidure.profile.myVoice?.id;
       if (isMine && before === this.#changes) this.#keep(isPublic);

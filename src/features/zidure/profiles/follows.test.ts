@@ -42,7 +42,8 @@ test("whoever answers or likes without a name isn't among the followers, until t
 
 test("a follow whose answer was lost is withdrawn, also by somebody who was out of reach then", async () => {
   const [a, b] = await publicPhones("ana", "bea");
-  const [{ follows, refreshes }, bea] = [a.app.zidure, profileOf(b)];
+  const { follows, refreshes } = a.app.zidure;
+  const bea = profileOf(b);
   const followers = () => b.app.zidure.followLists.followCounts(bea.id);
   a.relay.test.withholdReply(`/api/echo/${bea.id}/follow`);
   expect(await follows.attunePublic(bea)).toBeUndefined();
@@ -97,7 +98,8 @@ test("whoever was followed or unfollowed just before the end stays so, though th
 
 test("whoever was followed anew stays so when the first try fails late", async () => {
   const [a, b] = await publicPhones("ana", "bea");
-  const [{ follows }, bea] = [a.app.zidure, profileOf(b)];
+  const { follows } = a.app.zidure;
+  const bea = profileOf(b);
   a.relay.test.withholdReply(`/api/echo/${bea.id}`);
   const first = follows.attunePublic(bea);
   await a.clock.settle();
@@ -109,7 +111,8 @@ test("whoever was followed anew stays so when the first try fails late", async (
 
 test("a late answer names nobody who has unfollowed and then liked without a name", async () => {
   const [a, b] = await publicPhones("ana", "bea");
-  const [{ follows }, bea] = [a.app.zidure, profileOf(b)];
+  const { follows } = a.app.zidure;
+  const bea = profileOf(b);
   const release = a.relay.test.holdRequests(`/api/echo/${bea.id}`);
   const first = follows.attunePublic(bea);
   await a.clock.settle();

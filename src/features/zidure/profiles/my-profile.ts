@@ -166,7 +166,11 @@ export class MyProfile extends Keeper {
     const boxed = { ...look, box: voiceBox };
     const sign = (text: string) => EchoPublicCrypto.sign(voice.pair, text);
     const body = {
-      ...{ kind: "voice", id: voice.id, handle: name, title: look.title, blurb: look.blurb },
+      kind: "voice",
+      id: voice.id,
+      handle: name,
+      title: look.title,
+      blurb: look.blurb,
       conductor_pub: voice.pub,
       sig: sign(EchoPublicCrypto.voiceCreateMessage(voice.id, name, boxed)),
       box: voiceBox,
@@ -256,9 +260,13 @@ export class MyProfile extends Keeper {
     const day = EchoPublicCrypto.utcDay(this.app.connection.toldByRelay);
     const sign = (text: string) => EchoPublicCrypto.sign(voice.pair, text);
     const body = {
-      ...{ title, blurb, box: voiceBox },
+      title,
+      blurb,
+      box: voiceBox,
       box_sig: sign(EchoPublicCrypto.voiceBoxMessage(myVoice.id, voiceBox)),
-      ...{ pav: look.pav, dm, day },
+      pav: look.pav,
+      dm,
+      day,
       sig: sign(EchoPublicCrypto.voiceProfileMessage(myVoice.id, { ...look, dm }, day)),
     };
     const updated = await access.voiceApi.voiceProfile(myVoice.id, body).catch(async (error) => {

@@ -17,14 +17,18 @@ test("times lie between a minute and a week from now, and differ", () => {
 test("with new words, somebody keeps their handle, and stays muted where they were", async () => {
   // The third phone is the second one's user after a change of words.
   const [a, b, c] = await publicPhones("ana", "bob", "");
-  const [ana, bob, home, his] = [a.app.zidure, b.app.zidure, profileOf(a), profileOf(b)];
+  const ana = a.app.zidure;
+  const bob = b.app.zidure;
+  const home = profileOf(a);
+  const his = profileOf(b);
   await ana.posting.postPublic(home.id, "Hello");
   await bob.follows.attunePublic(home);
   const parent = ana.posts.of(home.id)[0]?.id;
   await bob.posting.postPublic(home.id, "Hi", { parent });
   await ana.moderation.moderatePublic(home.id, "mute", { target: bob.keys.in(home.id)?.pub ?? "" });
 
-  const [old, next] = [bob.keys.echoSecret, c.app.zidure.keys.echoSecret];
+  const old = bob.keys.echoSecret;
+  const next = c.app.zidure.keys.echoSecret;
   if (!old || !next) throw new Error("no identity");
   await bob.successions.queueVoiceMove(old, next);
   await bob.successions.queueEchoSuccessions(old, next);
@@ -61,7 +65,8 @@ test.each([
 ])("whoever is blocked stays so with %s", async (_, earlier) => {
   // The last two are the second one's user after changes of words.
   const [a, b, c, d] = await publicPhones("ana", "bob", "", "");
-  const [ana, moved] = [a.app.zidure, d.app.zidure];
+  const ana = a.app.zidure;
+  const moved = d.app.zidure;
   await ana.posting.postPublic(profileOf(a).id, "Hello");
   expect(await ana.profile.updateVoice(true)).toBeUndefined();
   for (const [moves, [from, to]] of (
@@ -75,7 +80,8 @@ test.each([
       // That is so on this device alone, and the block holds on all of them.
       ana.v4.toggleMuteHandle(profileOf(from).id);
     }
-    const [bob, next] = [from.app.zidure, to.app.zidure];
+    const bob = from.app.zidure;
+    const next = to.app.zidure;
     if (!bob.keys.echoSecret || !next.keys.echoSecret) throw new Error("no identity");
     await bob.successions.queueVoiceMove(bob.keys.echoSecret, next.keys.echoSecret);
     for (const wait of [hours(1), hours(72)]) {
@@ -101,7 +107,10 @@ test.each([
 test("a nameless reply stays its author's with new words, also where they don't follow any more, and on a new computer", async () => {
   // The third phone is the second one's user after a change of words.
   const [a, b, c] = await publicPhones("ana", "", "");
-  const [ana, bob, moved, home] = [a.app.zidure, b.app.zidure, c.app.zidure, profileOf(a)];
+  const ana = a.app.zidure;
+  const bob = b.app.zidure;
+  const moved = c.app.zidure;
+  const home = profileOf(a);
   await ana.posting.postPublic(home.id, "Hello");
   await bob.follows.attunePublic(home);
   const parent = ana.posts.of(home.id)[0]?.id;
@@ -112,7 +121,8 @@ test("a nameless reply stays its author's with new words, also where they don't 
   await importFile(anew, await b.app.backups.archives.exportBackupToFile());
   await b.stop();
 
-  const [old, next] = [anew.app.zidure.keys.echoSecret, moved.keys.echoSecret];
+  const old = anew.app.zidure.keys.echoSecret;
+  const next = moved.keys.echoSecret;
   if (!old || !next) throw new Error("no identity");
   await anew.app.zidure.successions.queueEchoSuccessions(old, next);
   await a.clock.jump(hours(7 * 24));
@@ -186,7 +196,8 @@ test("whoever has new words twice in three days still gets their handle, in a wi
   const [first, second, third] = await publicPhones("bob", "", "");
   const { id } = profileOf(first);
   const move = async (from: Phone, to: Phone) => {
-    const [old, next] = [from.app.zidure.keys.echoSecret, to.app.zidure.keys.echoSecret];
+    const old = from.app.zidure.keys.echoSecret;
+    const next = to.app.zidure.keys.echoSecret;
     if (!old || !next) throw new Error("no identity");
     const { publicDocument, successions } = from.app.zidure;
     await successions.queueVoiceMove(old, next);
@@ -245,7 +256,10 @@ test("while the handle is on its way to new words, what it has posted stays the 
   const [card] = zidure.feeds.homeFeed();
   if (!card) throw new Error("there is no post");
   expect(v4PublicPostItems(a.app, card).map(({ value }) => value)).toEqual([
-    ...["link", "save", "counts", "delete"],
+    "link",
+    "save",
+    "counts",
+    "delete",
   ]);
   expect(await zidure.moderation.removeOwnPublic(id, card.post)).toMatch(/is moving/);
   expect(zidure.keys.isMine(id, card.post.pn)).toBe(true);

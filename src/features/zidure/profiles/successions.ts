@@ -9,7 +9,8 @@ import { logError } from "#platform/log-error.ts";
 import type { Former } from "#records/former-keys.ts";
 
 const minute = 60_000;
-const [soonest, latest] = [minute, 360 * minute];
+const soonest = minute;
+const latest = 360 * minute;
 const week = 7 * 24 * 60 * minute;
 /** So long at most does one that is late wait again. */
 const putOffFor = 3 * 24 * 60 * minute;
@@ -68,7 +69,8 @@ export class Successions extends Family {
     const { lastVoice, voiceMove } = zidure.profile;
     if (!lastVoice) return;
     try {
-      const [from, to] = [voiceKeyPair(old), voiceKeyPair(next)];
+      const from = voiceKeyPair(old);
+      const to = voiceKeyPair(next);
       const link = succession(lastVoice.id, from, to);
       const isFirst = link.old === lastVoice.conductor;
       // One that is still on its way to the old words goes on from there.

@@ -71,7 +71,7 @@ function WaitingPost({ echo, post }: { echo: PublicEcho; post: EchoPost }) {
   return (
     <article className={styles.waits} data-testid={`waiting-${post.id}`}>
       <header className={styles.head}>
-        <EchoAuthor {...{ tag, voice, pav, badge, photo }} size={22} />
+        <EchoAuthor tag={tag} voice={voice} pav={pav} badge={badge} photo={photo} size={22} />
         <Text className={styles.quiet}>{post.parent ? "Reply" : "Post"}</Text>
         <time>
           <Text verbatim>{time}</Text>
@@ -84,7 +84,8 @@ function WaitingPost({ echo, post }: { echo: PublicEcho; post: EchoPost }) {
       )}
       {body.trim() && <EchoMarkdown text={body} size={15} />}
       <EchoMediaCarousel
-        {...{ images, clip }}
+        images={images}
+        clip={clip}
         height={200}
         onOpen={(initial) => openPicturesAt(here, images, initial)}
         onPlay={(chosen) => openClipAt(here, chosen)}

@@ -61,7 +61,8 @@ export function VaroMenu({ echo, onRefresh, onUnfollowed }: VaroMenuProps) {
 
   function entries(): MenuItem<() => unknown>[] {
     const { activity, portal } = zidure;
-    const [conducts, moderates] = [activity.isConductorOf(echo), activity.isModOf(echo)];
+    const conducts = activity.isConductorOf(echo);
+    const moderates = activity.isModOf(echo);
     const isVoice = echo.kind === "voice";
     const { label } = reviewModeOf(echo.review);
     return [

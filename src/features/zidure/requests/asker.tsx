@@ -11,7 +11,7 @@ export function AskerAvatar({ request, size }: { request: VoiceRequest; size: nu
   const tag = VoiceRequest.tag(request);
   if (request.kind === "mark") return <WaveMark mark={tag} size={size} />;
   const { avatar, id, pav } = request.voice ?? {};
-  return <VoiceAvatar {...{ avatar, id, pav, tag }} size={size} />;
+  return <VoiceAvatar avatar={avatar} id={id} pav={pav} tag={tag} size={size} />;
 }
 
 export function AskerName({

@@ -220,7 +220,8 @@ export class ReceivedRequests extends Keeper {
   async #check(id: string, blob: string, at: number): Promise<VoiceRequest | "later" | undefined> {
     const { formerKeys, zidure } = this.app;
     const { access, inbox, keys, profile } = zidure;
-    const [voice, secret] = [profile.myVoiceId, keys.echoSecret];
+    const voice = profile.myVoiceId;
+    const secret = keys.echoSecret;
     if (!voice || !secret) return "later";
     const sealed = orNone(() => unb64u(blob));
     if (!sealed || sealed.length > longestBlob) return undefined;

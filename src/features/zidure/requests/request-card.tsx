@@ -17,7 +17,8 @@ export function RequestCard({ here, request }: { here: Place; request: VoiceRequ
   const { answer, busy } = useAnswer(here, request);
   const press = useLongPress(busy ? undefined : () => void answer("block"));
   const time = useApp(({ clock }) => formatTime(request.at, clock.now(), lang));
-  const [line, note] = [askerLine(request), request.note.trim()];
+  const line = askerLine(request);
+  const note = request.note.trim();
   return (
     <div className={styles.card} data-testid={`request-${request.id}`}>
       <button

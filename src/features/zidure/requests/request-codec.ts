@@ -65,7 +65,8 @@ function decode(to: string, opened: Uint8Array, at: number, id: string): VoiceRe
 function senderOf(
   from: Readonly<Record<string, unknown>>,
 ): Pick<VoiceRequest, "kind" | "handle" | "echo"> | undefined {
-  const [handle, echo] = [asText(from.handle), asText(from.echo)];
+  const handle = asText(from.handle);
+  const echo = asText(from.echo);
   if (from.kind === "voice" && handle !== undefined && handleForm.test(handle))
     return { kind: "voice", handle, echo: undefined };
   const isMark = from.kind === "mark" && (from.handle ?? null) === null;

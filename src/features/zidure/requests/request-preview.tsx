@@ -20,7 +20,8 @@ export function EchoRequestPreviewScreen({ close, request }: { request: VoiceReq
   const { handle, voice } = request;
   const { answer, busy } = useAnswer(here, request, { onPage: true });
   const time = useApp(({ clock }) => formatTime(request.at, clock.now(), lang));
-  const [line, note] = [askerLine(request), request.note.trim()];
+  const line = askerLine(request);
+  const note = request.note.trim();
   const back = <BackButton data-testid="preview-back" onClick={() => close()} />;
   const foot = (
     <div className={styles.foot} data-testid="preview-bar">

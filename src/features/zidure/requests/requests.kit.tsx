@@ -9,14 +9,27 @@ import { EchoRequestsRow } from "./requests-row.tsx";
 import type { VoiceRequest } from "./voice-request.ts";
 
 const ana: VoiceRequest = {
-  ...{ id: "r1", at: 0, kind: "voice", pub: "AbCdEfGhIjKl", handle: "ana", echo: undefined, invite: "" },
+  id: "r1",
+  at: 0,
+  kind: "voice",
+  pub: "AbCdEfGhIjKl",
+  handle: "ana",
+  echo: undefined,
+  invite: "",
   note: "We met at the harbour last summer. Shall we sail again before the autumn storms come, or is the boat ashore?",
   voice: { id: "ana", handle: "ana", title: "Ana of the lighthouse", pav: "paw:0", avatar: undefined },
   echoHandle: undefined,
 };
 const gardener: VoiceRequest = {
-  ...{ ...ana, id: "r2", kind: "mark", pub: "MnOpQrStUvWx", handle: undefined, voice: undefined, note: "" },
-  ...{ echo: "gardeners", echoHandle: ":::gardeners" },
+  ...ana,
+  id: "r2",
+  kind: "mark",
+  pub: "MnOpQrStUvWx",
+  handle: undefined,
+  voice: undefined,
+  note: "",
+  echo: "gardeners",
+  echoHandle: ":::gardeners",
 };
 
 export function RequestsToTalk() {

@@ -25,7 +25,8 @@ export const VoiceRequest = {
   /** Fails for whatever isn't one. */
   fromJson(value: unknown): VoiceRequest | undefined {
     const json = new PublicFields(value);
-    const [kind, handle] = [json.get("kind"), asText(json.get("handle"))];
+    const kind = json.get("kind");
+    const handle = asText(json.get("handle"));
     if (kind !== "mark" && (kind !== "voice" || handle === undefined)) return undefined;
     return {
       id: json.text("id"),
@@ -43,10 +44,14 @@ export const VoiceRequest = {
 
   toJson({ at, echo, echoHandle, handle, id, invite, kind, note, pub, voice }: VoiceRequest) {
     return {
-      ...{ id, at, kind, pub },
+      id,
+      at,
+      kind,
+      pub,
       ...(handle !== undefined && { handle }),
       ...(echo !== undefined && { echo }),
-      ...{ note, invite },
+      note,
+      invite,
       ...(voice && { voice: VoiceRef.toJson(voice) }),
       ...(echoHandle !== undefined && { echo_handle: echoHandle }),
     };

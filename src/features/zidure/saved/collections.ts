@@ -76,7 +76,8 @@ export class Collections extends Family {
   }
 
   renameFocus(id: string, typed: string): boolean {
-    const [collection, name] = [this.get(id), typed.trim()];
+    const collection = this.get(id);
+    const name = typed.trim();
     if (!collection || !this.#isFree(name, id)) return false;
     this.#put({ ...collection, name });
     return true;

@@ -14,7 +14,8 @@ export function v4RankMatches(posts: readonly CommunityPost[], query: string, no
   for (const post of posts) {
     const name = `${post.community}/${post.id}`;
     if (post.text === undefined || post.removed || post.parent || found.has(name)) continue;
-    const [title, body] = [(post.title ?? "").toLowerCase(), post.text.toLowerCase()];
+    const title = (post.title ?? "").toLowerCase();
+    const body = post.text.toLowerCase();
     const all = `${title}\n${body}`;
     if (!words.every((word) => all.includes(word))) continue;
     const places = words.map((word) => (title.includes(word) ? 2 : 0) + (body.includes(word) ? 1 : 0));

@@ -268,7 +268,7 @@ function Person({ echo }: { echo: PublicEcho }) {
           className={styles.known}
           onClick={() => void here.app.zidure.ways.openProfile(here, handle, { seed: VoiceRef.of(echo) })}
         >
-          <VoiceAvatar {...{ avatar, id, pav }} size={44} />
+          <VoiceAvatar avatar={avatar} id={id} pav={pav} size={44} />
           <span className={styles.names}>
             <Text verbatim as="strong" maxLines={1}>
               {title || handle}

@@ -64,7 +64,10 @@ export const echoCalls = {
       "succession",
       {
         to: pathOf`POST /api/echo/${echo}/succession`,
-        ...{ token, body, ok: [200, 202, 404, 409], mayBeEmpty: true },
+        token,
+        body,
+        ok: [200, 202, 404, 409],
+        mayBeEmpty: true,
       },
       (_, { status }) => status,
     ),

@@ -19,7 +19,9 @@ export const mediaCalls = {
       "media",
       {
         to: pathOf`POST /api/echo/${echo}/media`,
-        ...{ token, ok: [201], limit: 60_000 },
+        token,
+        ok: [201],
+        limit: 60_000,
         body: { b64, pn, sig, ...(proof && { pow: proof }) },
       },
       ({ id }) => asText(id),
@@ -30,7 +32,9 @@ export const mediaCalls = {
       "audio",
       {
         to: pathOf`POST /api/echo/${echo}/audio`,
-        ...{ token, ok: [201], limit: "paced" },
+        token,
+        ok: [201],
+        limit: "paced",
         form: [...fieldsOf(by), ["audio", audio, "voice.m4a", "audio/mp4"]],
       },
       whole,
@@ -41,7 +45,9 @@ export const mediaCalls = {
       "video",
       {
         to: pathOf`POST /api/echo/${echo}/video`,
-        ...{ token, ok: [201], limit: 180_000 },
+        token,
+        ok: [201],
+        limit: 180_000,
         form: [
           ...fieldsOf(by),
           ["video", video, "clip.mp4", "video/mp4"],
@@ -63,7 +69,9 @@ export const mediaCalls = {
       "sealed_media",
       {
         to: pathOf`POST /api/echo/${community}/sealed_media`,
-        ...{ token, ok: [201], limit: 120_000 },
+        token,
+        ok: [201],
+        limit: 120_000,
         form: [...fieldsOf(by), ["kind", kind], ["file", sealed, "sealed.bin", "application/octet-stream"]],
       },
       ({ id }) => asText(id),

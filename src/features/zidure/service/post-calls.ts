@@ -46,7 +46,8 @@ export const postCalls = {
       {
         to: pathOf`GET /api/echo/${echo}/posts`,
         query: { since: `${since}`, latest: latest?.toString(), post: opened?.join() },
-        ...{ token, limit: "paced" },
+        token,
+        limit: "paced",
       },
       (answer): FetchedPosts => ({
         posts: readAll(answer.posts, EchoPost.fromJson),

@@ -182,7 +182,9 @@ export class ZidureAccess extends Keeper {
       return client.send(request);
     };
     return echoApi({
-      ...{ client: { send }, clock, relayUrl },
+      client: { send },
+      clock,
+      relayUrl,
       get ended() {
         return ended();
       },

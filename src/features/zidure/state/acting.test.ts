@@ -4,7 +4,8 @@ import { addresses } from "../service/echo-api.ts";
 
 test("no connection and no token is shared by an @handle and a mark of the same person", async () => {
   const [a, b] = await publicPhones("ana", "bea");
-  const [mine, theirs] = [profileOf(a), profileOf(b)];
+  const mine = profileOf(a);
+  const theirs = profileOf(b);
   const { feeds, flashes, follows, inbox, keys, likes, pictures, posting, posts, profile, refreshes } =
     a.app.zidure;
   await b.app.zidure.posting.postPublic(theirs.id, "Hello");
@@ -29,7 +30,8 @@ test("no connection and no token is shared by an @handle and a mark of the same 
   const byVoice = (sent: string) =>
     sent.includes(`"pn":"${keys.voice?.pub}"`) || sent.includes(`/api/echo/${mine.id}/inbox`);
   const byMark = (sent: string) => sent.includes(`"pn":"${keys.in(theirs.id)?.pub}"`);
-  const [voices, marks] = [connections.filter(byVoice), connections.filter(byMark)];
+  const voices = connections.filter(byVoice);
+  const marks = connections.filter(byMark);
   expect([voices.length > 0, marks.length > 0]).toEqual([true, true]);
   expect(voices.filter((sent) => marks.includes(sent))).toEqual([]);
   expect(marks.filter((sent) => sent.includes(mine.id) || sent.includes("/voice/ana"))).toEqual([]);

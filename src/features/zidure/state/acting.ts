@@ -23,7 +23,9 @@ export function actingAs(
   const isOwn = voice || echo === profile.ownVoice?.id;
   const api = isOwn ? access.voiceApi : access.echoApi;
   return {
-    ...{ pair: key.pair, pub: key.pub, api },
+    pair: key.pair,
+    pub: key.pub,
+    api,
     ask: (request) => tokens.withAttune(echo, (token) => request(api, token), { voice: isOwn }),
   };
 }

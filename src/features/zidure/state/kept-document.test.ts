@@ -114,7 +114,8 @@ test.runIf(process.platform !== "win32").each(["as it was", "damaged"])(
     await zidure.v4Document.saved();
     const folder = storage.dirFor("zidure");
     const name = (await readdir(folder)).find((one) => one.startsWith("v4-"));
-    const [file, away] = [`${folder}/${name}`, `${folder}/away`];
+    const file = `${folder}/${name}`;
+    const away = `${folder}/away`;
     await appLock.close();
     // The disk is slow: whoever reads a pipe waits until something was written into it.
     await rename(file, away);

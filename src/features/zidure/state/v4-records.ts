@@ -88,8 +88,11 @@ export function focusOf(stored: unknown): EchoFocus {
 export function draftOf(stored: unknown): EchoDraft {
   const json = new JsonObject(stored);
   const topic = json.textOrNone("topic");
-  const [shots, saves] = [json.get("shots"), json.get("saves")];
-  const [form, media, place] = [json.get("form"), json.get("media"), json.textOrNone("place")];
+  const shots = json.get("shots");
+  const saves = json.get("saves");
+  const form = json.get("form");
+  const media = json.get("media");
+  const place = json.textOrNone("place");
   return {
     id: json.text("id"),
     text: json.textOrNone("text") ?? "",

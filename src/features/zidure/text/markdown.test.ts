@@ -86,7 +86,8 @@ test("an endless text loses nothing, and none of its paragraphs is so long that 
 });
 
 function measured(pieces: readonly Piece[]): [count: number, depth: number] {
-  let [count, deepest] = [pieces.length, 1];
+  let count = pieces.length;
+  let deepest = 1;
   for (const piece of pieces) {
     if (typeof piece === "string") continue;
     const [inside, depth] = measured(piece.pieces);

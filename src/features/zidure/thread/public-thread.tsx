@@ -58,7 +58,8 @@ export function PublicThread({
   );
   useEchoInFront(echoId);
   const answer = useFresh(() => posts.fetchPublicPosts(echoId));
-  const [isRead, refusal] = [answer !== undefined, answer?.problem];
+  const isRead = answer !== undefined;
+  const refusal = answer?.problem;
   useEffect(() => {
     if (!isRead) return;
     // What is at hand can be read, though its latest replies may be missing.

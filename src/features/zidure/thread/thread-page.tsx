@@ -142,7 +142,11 @@ export function ThreadPage<Node extends ThreadNode>({
   ) : (
     <div ref={composer}>
       <ReplyComposer
-        {...{ rootId, post, myTag, home, waiting }}
+        rootId={rootId}
+        post={post}
+        myTag={myTag}
+        home={home}
+        waiting={waiting}
         autofocus={writes}
         onSend={thenShow(onSend)}
         postAs={postAs && { ...postAs, send: thenShow(postAs.send) }}

@@ -150,7 +150,8 @@ function Content({
         ))}
       {quote && <EchoQuoteCard quote={quote} onTap={onOpenQuote && (() => onOpenQuote(quote))} />}
       <EchoMediaCarousel
-        {...{ images, clip }}
+        images={images}
+        clip={clip}
         height={240}
         onOpen={(initial) => openPicturesAt(here, images, initial)}
         onPlay={(chosen) => openClipAt(here, chosen)}

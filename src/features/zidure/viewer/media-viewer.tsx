@@ -34,7 +34,7 @@ export function V4MediaViewer({ images, initial, postBar, close }: V4MediaViewer
       footer={postBar?.(close)}
     >
       <div style={{ height: "100%" }} data-testid="v4-media-viewer" {...fling}>
-        <PagerStage count={images.length} {...{ index, turned, go, zoomed }}>
+        <PagerStage count={images.length} index={index} turned={turned} go={go} zoomed={zoomed}>
           {(at, current) => ({
             key: String(at),
             label: "Photo",

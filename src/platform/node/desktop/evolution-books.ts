@@ -42,7 +42,8 @@ export class EvolutionBooks {
         .filter((name) => name.startsWith(`${family}.${kind}`) && /\d$/.test(name))
         .sort((a, b) => a.localeCompare(b, "en", { numeric: true }))
         .at(-1);
-    const [sources, books] = [newest("Sources"), newest("AddressBook")];
+    const sources = newest("Sources");
+    const books = newest("AddressBook");
     return sources && books ? new EvolutionBooks(machine, sources, books) : undefined;
   }
 
@@ -52,7 +53,8 @@ export class EvolutionBooks {
     )) as [Map<string, Map<string, Map<string, string>>>];
     const all = [...found].flatMap(([path, interfaces]) => {
       const facts = interfaces.get(`${family}.Source`);
-      const [uid = "", data = ""] = [facts?.get("UID"), facts?.get("Data")];
+      const uid = facts?.get("UID") ?? "";
+      const data = facts?.get("Data") ?? "";
       if (!/^\[Address Book\]/m.test(data)) return [];
       return [{ path, uid, isEnabled: !/^Enabled=false/m.test(data) }];
     });

@@ -3,7 +3,8 @@ import type { BusObject } from "./bus.ts";
 import { Machine, patiently, within } from "./machine.ts";
 
 const service = "net.reactivated.Fprint";
-const [manager, device] = [`${service}.Manager`, `${service}.Device`];
+const manager = `${service}.Manager`;
+const device = `${service}.Device`;
 
 /** For the user that this program runs as. */
 const thisUser = "";

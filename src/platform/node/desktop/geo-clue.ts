@@ -3,7 +3,8 @@ import { PlatformError } from "../../platform.ts";
 import { type Machine, patiently } from "./machine.ts";
 
 const service = "org.freedesktop.GeoClue2";
-const [client, manager] = [`${service}.Client`, `${service}.Manager`];
+const client = `${service}.Client`;
+const manager = `${service}.Manager`;
 const set = "org.freedesktop.DBus.Properties.Set";
 
 /** By which the service knows a program: the name of its entry in the menu. */

@@ -25,7 +25,8 @@ export async function xClipboard(
   const { client, screen } = await connect();
   try {
     const atom = (name: string) => promisify(client.InternAtom).call(client, false, name);
-    const [clipboard, wanted] = [await atom("CLIPBOARD"), await atom(type)];
+    const clipboard = await atom("CLIPBOARD");
+    const wanted = await atom(type);
     // It is never shown, but only a window can be given anything.
     const window = client.AllocID();
     client.CreateWindow(window, screen[0].root, 0, 0, 1, 1);

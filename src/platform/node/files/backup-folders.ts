@@ -128,7 +128,8 @@ export class NodeBackupFolders implements BackupFolders {
 
   fetch(folder: BackupFolder, name: string, to: string, onProgress?: OnCopied): Promise<void> {
     return this.#in(folder, async (path) => {
-      const [source, place] = [placeOf(path, name), this.files.place(to)];
+      const source = placeOf(path, name);
+      const place = this.files.place(to);
       await this.#bringDown(source);
       await fs.rm(place, { force: true });
       if (await link(await fs.realpath(source), place, onProgress)) return;

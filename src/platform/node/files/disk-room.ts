@@ -4,7 +4,8 @@ import { join } from "node:path";
 import { keptRoom } from "../../database.ts";
 
 /** Bytes for deleting: what waits beside a file to be written into it takes up to 4 MiB, and a deletion some more. */
-const [leastRoom, mostRoom] = [4.5 * 1024 * 1024, 6 * 1024 * 1024];
+const leastRoom = 4.5 * 1024 * 1024;
+const mostRoom = 6 * 1024 * 1024;
 
 /** How much room a disk has, by what `statfs` says of it. Some disks in a network don't tell, and aren't taken for full. */
 export function freeBytes({ bavail, blocks, bsize }: StatsFs): number {

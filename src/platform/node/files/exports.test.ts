@@ -11,7 +11,8 @@ import { NodeFiles } from "./files.ts";
 
 async function machine(size = 10) {
   const folder = await emptyFolder();
-  const [desktop, files] = [new UserHome({ folder }), new NodeFiles(folder)];
+  const desktop = new UserHome({ folder });
+  const files = new NodeFiles(folder);
   await files.prepare();
   const path = `${files.documents}/copy`;
   await files.write(path, new Uint8Array(size));

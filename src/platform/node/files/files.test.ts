@@ -63,7 +63,8 @@ test("nothing outside the folder can be named", async () => {
 });
 
 test("no symbolic link is followed out of the folder, which may itself be reached through one", async () => {
-  const [elsewhere, home] = [await emptyFolder(), await emptyFolder()];
+  const elsewhere = await emptyFolder();
+  const home = await emptyFolder();
   symlinkSync(await emptyFolder(), `${home}/data`);
   const files = await openFiles(`${home}/data`);
   const { documents } = files;

@@ -55,7 +55,10 @@ function placeIn({ mappings, sources }: SourceMap, line: number, column: number)
   // Each place is told by how far it lies from the one before: column, source, line and column there, and a name.
   const at = new Int32Array(5);
   let found: { source: number; line: number } | undefined;
-  let [row, field, value, shift] = [0, 0, 0, 0];
+  let row = 0;
+  let field = 0;
+  let value = 0;
+  let shift = 0;
   for (let index = 0; index <= mappings.length && row <= line; index++) {
     const letter = mappings[index] ?? ";";
     if (letter !== "," && letter !== ";") {

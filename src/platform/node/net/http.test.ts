@@ -30,7 +30,8 @@ async function serve(answer: RequestListener) {
 
 test("a large body goes out from a file and comes back into one", async () => {
   const { files, http, url } = await serve((request, response) => request.pipe(response));
-  const [from, to] = [`${files.documents}/from`, `${files.documents}/to`];
+  const from = `${files.documents}/from`;
+  const to = `${files.documents}/to`;
   await files.write(from, new Uint8Array(300_000).fill(7));
   const sent: number[] = [];
   const answer = await http.send({

@@ -17,11 +17,9 @@ test.skipIf(!hasServers)(
     const files = new NodeFiles(await emptyFolder());
     await files.prepare();
     const account = `${files.documents}/velmura`;
-    const [chats, log, plain] = [
-      `${files.support}/chats.db`,
-      `${account}/diagnostics/log`,
-      `${account}/tmp/plain`,
-    ];
+    const chats = `${files.support}/chats.db`;
+    const log = `${account}/diagnostics/log`;
+    const plain = `${account}/tmp/plain`;
     const open = async () => NodeSecrets.open(files, await machineKey(files, true));
 
     await rings.use("first");

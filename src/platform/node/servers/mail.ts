@@ -23,14 +23,21 @@ export async function sendMail(
   try {
     socket = await net.dial({ host, port, secure: ssl, limit, until });
     const transport = nodemailer.createTransport({
-      ...{ host, port, secure: ssl, requireTLS: !ssl, auth: { user, pass: password } },
-      ...{ connection: socket.raw, secured: ssl },
+      host,
+      port,
+      secure: ssl,
+      requireTLS: !ssl,
+      auth: { user, pass: password },
+      connection: socket.raw,
+      secured: ssl,
       tls: { servername: host, ca: net.authorityOf(host) },
       // Nothing in a letter may name a file or an address to fetch.
-      ...{ disableFileAccess: true, disableUrlAccess: true },
+      disableFileAccess: true,
+      disableUrlAccess: true,
     });
     await transport.sendMail({
-      ...{ subject, text },
+      subject,
+      text,
       // As objects, since a text could hold several addresses.
       from: { name: "", address: from },
       to: { name: "", address: to },

@@ -48,7 +48,8 @@ export class ArchiveThreads implements Archives {
     const running = this.#run(async (archives) => {
       const archive = await archives.openForeign({ ...job, signal: this.#until(job.signal) });
       opened({
-        ...{ opened: archive.opened, chats: archive.chats },
+        opened: archive.opened,
+        chats: archive.chats,
         messages: (chat) => archive.messages(chat),
         async close() {
           over.abort();

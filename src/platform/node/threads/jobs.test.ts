@@ -26,7 +26,8 @@ test("large files are sealed, checked and opened in threads beside them", async 
   await jobs.openFile({ sealed: at("sealed"), plain: at("opened"), key });
   expect(await jobs.digestFile({ path: at("opened") })).toBe(digest);
 
-  const [first, second] = [sealed.slice(0, sealedChunk), sealed.slice(sealedChunk, 2 * sealedChunk)];
+  const first = sealed.slice(0, sealedChunk);
+  const second = sealed.slice(sealedChunk, 2 * sealedChunk);
   sealed.set(second);
   sealed.set(first, sealedChunk);
   await files.write(at("swapped"), sealed);

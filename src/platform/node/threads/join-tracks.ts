@@ -28,8 +28,10 @@ interface Tracks {
 export async function joinTracks({ joined, pictures, signal, sound }: Tracks): Promise<void> {
   const film = await inputOf(pictures).getPrimaryVideoTrack();
   const tape = await inputOf(sound).getPrimaryAudioTrack();
-  const [filmCodec, tapeCodec] = [await film?.getCodec(), await tape?.getCodec()];
-  const [filmConfig, tapeConfig] = [await film?.getDecoderConfig(), await tape?.getDecoderConfig()];
+  const filmCodec = await film?.getCodec();
+  const tapeCodec = await tape?.getCodec();
+  const filmConfig = await film?.getDecoderConfig();
+  const tapeConfig = await tape?.getDecoderConfig();
   if (!film || !tape || !filmCodec || !tapeCodec || !filmConfig || !tapeConfig)
     throw new PlatformError("damaged", "there are no two tracks to join");
 
@@ -38,14 +40,17 @@ export async function joinTracks({ joined, pictures, signal, sound }: Tracks): P
     format: new Mp4OutputFormat({ fastStart: false }),
     target: new StreamTarget(new WritableStream({ write }), { chunked: true, chunkSize: 1 << 20 }),
   });
-  const [shown, heard] = [new EncodedVideoPacketSource(filmCodec), new EncodedAudioPacketSource(tapeCodec)];
+  const shown = new EncodedVideoPacketSource(filmCodec);
+  const heard = new EncodedAudioPacketSource(tapeCodec);
   output.addVideoTrack(shown);
   output.addAudioTrack(heard);
   await output.start();
 
   // By their times, since players read both tracks from the same place in the file.
-  const [frames, sounds] = [packetsOf(film), packetsOf(tape)];
-  let [frame, piece] = [await frames.next(), await sounds.next()];
+  const frames = packetsOf(film);
+  const sounds = packetsOf(tape);
+  let frame = await frames.next();
+  let piece = await sounds.next();
   while (!frame.done || !piece.done) {
     signal?.throwIfAborted();
     if (!frame.done && (piece.done || frame.value.timestamp <= piece.value.timestamp)) {

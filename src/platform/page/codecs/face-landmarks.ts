@@ -24,14 +24,29 @@ export async function findLandmarks(photo: ImageData): Promise<Record<string, un
   servePackagedModels();
   const off = { enabled: false };
   const detector = new Human({
-    ...{ backend: "cpu", modelBasePath: "/models/", warmup: "none" },
-    ...{ cacheModels: false, cacheSensitivity: 0, debug: false, async: false },
-    ...{ filter: off, body: off, hand: off, gesture: off, object: off, segmentation: off },
+    backend: "cpu",
+    modelBasePath: "/models/",
+    warmup: "none",
+    cacheModels: false,
+    cacheSensitivity: 0,
+    debug: false,
+    async: false,
+    filter: off,
+    body: off,
+    hand: off,
+    gesture: off,
+    object: off,
+    segmentation: off,
     face: {
       enabled: true,
       detector: { rotation: false, maxDetected: 1 },
       mesh: { enabled: true },
-      ...{ iris: off, emotion: off, description: off, antispoof: off, liveness: off, attention: off },
+      iris: off,
+      emotion: off,
+      description: off,
+      antispoof: off,
+      liveness: off,
+      attention: off,
     },
   });
   const { error, face } = await detector.detect(photo);

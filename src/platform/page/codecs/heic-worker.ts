@@ -25,7 +25,8 @@ const jobs = {
     const { HeifDecoder }: Decoder = await start();
     const images = new HeifDecoder().decode(file);
     const image = images.find((one) => one.is_primary()) ?? images[0];
-    const [width, height] = [image?.get_width() ?? 0, image?.get_height() ?? 0];
+    const width = image?.get_width() ?? 0;
+    const height = image?.get_height() ?? 0;
     if (!image || !(width * height > 0 && width * height <= mostPixels))
       throw new PlatformError("damaged", `there is no such photo of ${width} × ${height}`);
     const header = new TextDecoder("latin1").decode(file.subarray(0, 1 << 16));

@@ -81,7 +81,8 @@ function blurred(plane: Float32Array, width: number, height: number, radius: num
 
 const reach = 3;
 const spread = Array.from({ length: (2 * reach + 1) ** 2 }, (_, at) => {
-  const [x, y] = [(at % 7) - reach, Math.floor(at / 7) - reach];
+  const x = (at % 7) - reach;
+  const y = Math.floor(at / 7) - reach;
   return Math.exp(-(x * x + y * y) / 11.52);
 });
 /** By how far the three channels of two colours lie apart. */
@@ -93,12 +94,19 @@ function smooth({ data, height, width }: Pixels): void {
   for (let y = 0; y < height; y++)
     for (let x = 0; x < width; x++) {
       const at = (y * width + x) * 4;
-      const [red, green, blue] = [from[at] as number, from[at + 1] as number, from[at + 2] as number];
-      let [sum, r, g, b] = [0, 0, 0, 0];
+      const red = from[at] as number;
+      const green = from[at + 1] as number;
+      const blue = from[at + 2] as number;
+      let sum = 0;
+      let r = 0;
+      let g = 0;
+      let b = 0;
       for (let dy = Math.max(-reach, -y); dy <= Math.min(reach, height - 1 - y); dy++)
         for (let dx = Math.max(-reach, -x); dx <= Math.min(reach, width - 1 - x); dx++) {
           const near = at + (dy * width + dx) * 4;
-          const [nr, ng, nb] = [from[near] as number, from[near + 1] as number, from[near + 2] as number];
+          const nr = from[near] as number;
+          const ng = from[near + 1] as number;
+          const nb = from[near + 2] as number;
           const apart = Math.abs(nr - red) + Math.abs(ng - green) + Math.abs(nb - blue);
           const weight = (spread[(dy + reach) * 7 + dx + reach] as number) * (alike[apart] as number);
           sum += weight;
@@ -113,7 +121,8 @@ function smooth({ data, height, width }: Pixels): void {
 /** More saturation, and a little more contrast. */
 function enliven(data: Uint8ClampedArray, at: number): void {
   const rgb = [data[at] as number, data[at + 1] as number, data[at + 2] as number];
-  const [most, least] = [Math.max(...rgb), Math.min(...rgb)];
+  const most = Math.max(...rgb);
+  const least = Math.min(...rgb);
   const saturation = most > 0 ? (most - least) / most : 0;
   const factor = saturation > 0 ? Math.min(1.3, 1 / saturation) : 1;
   const [red = 0, green = 0, blue = 0] = rgb.map(
@@ -141,8 +150,10 @@ function paletteOf(data: Uint8ClampedArray): Colour[] {
     const at = pixel * 4;
     const apart = ({ colour }: (typeof network)[number]) =>
       colour.reduce((sum, one, channel) => sum + Math.abs(one - (data[at + channel] as number)), 0);
-    let [winner, learner] = [network[0] as (typeof network)[number], network[0] as (typeof network)[number]];
-    let [closest, best] = [Infinity, Infinity];
+    let winner = network[0] as (typeof network)[number];
+    let learner = network[0] as (typeof network)[number];
+    let closest = Infinity;
+    let best = Infinity;
     for (const neuron of network) {
       const distance = apart(neuron);
       if (distance < closest) [closest, winner] = [distance, neuron];
@@ -160,7 +171,8 @@ function paletteOf(data: Uint8ClampedArray): Colour[] {
 }
 
 function nearest(palette: readonly Colour[], data: Uint8ClampedArray, at: number): number {
-  let [best, least] = [0, Infinity];
+  let best = 0;
+  let least = Infinity;
   for (const [index, colour] of palette.entries()) {
     let apart = 0;
     for (let channel = 0; channel < 3; channel++)

@@ -32,15 +32,18 @@ const jobs = {
     const input = await inputAt(address);
     const track = await videoTrackOf(input);
     const seconds = (await input.getDurationFromMetadata()) ?? (await input.computeDuration());
-    const [width, height] = [await track.getDisplayWidth(), await track.getDisplayHeight()];
+    const width = await track.getDisplayWidth();
+    const height = await track.getDisplayHeight();
     return { durationMs: Math.round(seconds * 1000), width, height };
   },
 
   async frames(address: string, count: number, longest: number): Promise<Uint8Array[]> {
     const track = await decodable(await videoTrackOf(await inputAt(address)));
-    const [wide, high] = [await track.getDisplayWidth(), await track.getDisplayHeight()];
+    const wide = await track.getDisplayWidth();
+    const high = await track.getDisplayHeight();
     const scale = Math.min(1, longest / Math.max(wide, high));
-    const [width, height] = [Math.ceil(wide * scale), Math.ceil(high * scale)];
+    const width = Math.ceil(wide * scale);
+    const height = Math.ceil(high * scale);
     const first = Math.max(0, await track.getFirstTimestamp());
     // Finding the end may take reading the whole file, which a poster shouldn't wait for.
     const step = count > 1 ? ((await track.computeDuration()) - first) / count : 0;
@@ -71,7 +74,8 @@ const jobs = {
   async smaller(address: string): Promise<Uint8Array> {
     const input = await inputAt(address);
     const track = await decodable(await videoTrackOf(input));
-    const [wide, high] = [await track.getDisplayWidth(), await track.getDisplayHeight()];
+    const wide = await track.getDisplayWidth();
+    const high = await track.getDisplayHeight();
     const scale = Math.min(1, 1280 / Math.max(wide, high), 720 / Math.min(wide, high));
     // The codec wants even sides.
     const [width, height] = [wide, high].map((side) => Math.max(2, 2 * Math.round((side * scale) / 2))) as [

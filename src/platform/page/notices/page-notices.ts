@@ -71,11 +71,16 @@ export class PageNotices implements Notices {
     const opening = actions.filter(({ opens }) => opens).map(({ id }) => id);
     const options = {
       // Without `renotify`, a notification that replaces another one makes no sound and shows no banner.
-      ...{ tag: id, body, silent, renotify: !silent, requireInteraction: stays },
+      tag: id,
+      body,
+      silent,
+      renotify: !silent,
+      requireInteraction: stays,
       ...(picture && { icon: `data:image/png;base64,${toBase64(picture)}` }),
       data: { page: this.#page, payload, slot, typed, opening } satisfies NoticeData,
       actions: actions.map(({ id, title, input }) => ({
-        ...{ action: id, title },
+        action: id,
+        title,
         ...(input && { type: "text", placeholder: input }),
       })),
     };

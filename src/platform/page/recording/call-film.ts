@@ -79,7 +79,8 @@ export class PageFilm implements CallFilm {
       const frame = new OffscreenCanvas(width, height);
       frame.getContext("2d")?.putImageData(picture, 0, 0);
       const scale = Math.min(wide / width, high / height);
-      const [across, down] = [width * scale, height * scale];
+      const across = width * scale;
+      const down = height * scale;
       this.#paint.fillStyle = "black";
       this.#paint.fillRect(0, 0, wide, high);
       this.#paint.drawImage(frame, (wide - across) / 2, (high - down) / 2, across, down);

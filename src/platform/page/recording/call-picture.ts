@@ -44,8 +44,10 @@ function cover(
   mirrored = false,
 ): void {
   const scale = Math.max(box.width / picture.width, box.height / picture.height);
-  const [width, height] = [box.width / scale, box.height / scale];
-  const [left, top] = [(picture.width - width) / 2, (picture.height - height) / 2];
+  const width = box.width / scale;
+  const height = box.height / scale;
+  const left = (picture.width - width) / 2;
+  const top = (picture.height - height) / 2;
   paint.save();
   paint.translate(box.left + box.width / 2, box.top + box.height / 2);
   if (mirrored) paint.scale(-1, 1);

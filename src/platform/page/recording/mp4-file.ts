@@ -88,14 +88,16 @@ async function addTrack(
   track: InputTrack,
 ): Promise<(packet: EncodedPacket) => Promise<void>> {
   if (track instanceof InputAudioTrack) {
-    const [codec, config] = [await track.getCodec(), await track.getDecoderConfig()];
+    const codec = await track.getCodec();
+    const config = await track.getDecoderConfig();
     if (!codec || !config) throw new Error("the browser has recorded no sound");
     const source = new EncodedAudioPacketSource(codec);
     output.addAudioTrack(source);
     return (packet) => source.add(packet, { decoderConfig: config });
   }
   const film = await track.input.getPrimaryVideoTrack();
-  const [codec, config] = [await film?.getCodec(), await film?.getDecoderConfig()];
+  const codec = await film?.getCodec();
+  const config = await film?.getDecoderConfig();
   if (!codec || !config) throw new Error("the browser has recorded no pictures");
   const source = new EncodedVideoPacketSource(codec);
   output.addVideoTrack(source);

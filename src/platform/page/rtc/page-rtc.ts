@@ -127,6 +127,7 @@ function wishFor({ width, height, frameRate }: CameraFormat): MediaTrackConstrai
 }
 
 function tracksOf(stream: MediaStream): Capture {
-  const [[microphone], [camera]] = [stream.getAudioTracks(), stream.getVideoTracks()];
+  const [microphone] = stream.getAudioTracks();
+  const [camera] = stream.getVideoTracks();
   return { microphone: microphone && new PageTrack(microphone), camera: camera && new PageTrack(camera) };
 }

@@ -5,8 +5,15 @@ import { Membership } from "./membership.ts";
 
 test("a membership comes back from its stored form, and what the service says of the moment isn't stored", () => {
   const info = CommunityInfo.fromJson({
-    ...{ id: "c", handle: "sea", listing: "hidden", join: "paid", prices: { month: 20.7, year: "odd" } },
-    ...{ key_epoch: 3, pins: ["p"], code_days: 30, member_cap: 50 },
+    id: "c",
+    handle: "sea",
+    listing: "hidden",
+    join: "paid",
+    prices: { month: 20.7, year: "odd" },
+    key_epoch: 3,
+    pins: ["p"],
+    code_days: 30,
+    member_cap: 50,
   });
   expect([CommunityInfo.isHidden(info), info.prices.month, info.codeDays]).toEqual([true, 20, 30]);
   const member = Membership.of(info, { r: 2 });

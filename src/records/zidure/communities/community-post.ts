@@ -55,7 +55,8 @@ export const SealedFile = {
   /** Nothing for whatever isn't one. */
   fromJson(value: unknown): SealedFile | undefined {
     const json = asObject(value);
-    const [id, k] = [asText(json?.id), asText(json?.k)];
+    const id = asText(json?.id);
+    const k = asText(json?.k);
     if (id === undefined || k === undefined) return undefined;
     const kind = kinds.find((one) => one === json?.kind) ?? "image";
     return { id, k, kind, ms: asInteger(json?.ms) };

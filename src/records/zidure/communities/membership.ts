@@ -57,37 +57,39 @@ const keyLength = 32;
 export const Membership = {
   of(info: CommunityInfo, { id = info.id, r = 0 } = {}): Membership {
     return {
-      ...{
-        id,
-        r,
-        own: undefined,
-        info,
-        role: "member",
-        state: "requested",
-        plan: undefined,
-        until: undefined,
-      },
-      ...{ lapsed: false, refundable: false, paid: undefined, muted: false, seen: 0 },
-      ...{
-        keys: new Map(),
-        posts: [],
-        since: Number.POSITIVE_INFINITY,
-        pendingRequests: 0,
-        named: undefined,
-        rev: 0,
-      },
+      id,
+      r,
+      own: undefined,
+      info,
+      role: "member",
+      state: "requested",
+      plan: undefined,
+      until: undefined,
+      lapsed: false,
+      refundable: false,
+      paid: undefined,
+      muted: false,
+      seen: 0,
+      keys: new Map(),
+      posts: [],
+      since: Number.POSITIVE_INFINITY,
+      pendingRequests: 0,
+      named: undefined,
+      rev: 0,
     };
   },
 
   /** Nothing for whatever isn't one. Its keys can't be had again, so an odd value elsewhere doesn't lose them. */
   fromJson(stored: unknown): Membership | undefined {
     const json = asObject(stored);
-    const [id, info] = [asText(json?.id), asObject(json?.info)];
+    const id = asText(json?.id);
+    const info = asObject(json?.info);
     if (!json || !id || !info) return undefined;
     const description = orNone(() => CommunityInfo.fromJson(info)) ?? CommunityInfo.fromJson({ id });
     const membership = Membership.of(description, { id, r: asInteger(json.r) ?? 0 });
     for (const [name, text] of asMap(json.keys, asText)) {
-      const [epoch, key] = [readInteger(name), orNone(() => unb64u(text))];
+      const epoch = readInteger(name);
+      const key = orNone(() => unb64u(text));
       if (epoch !== undefined && key?.length === keyLength) membership.keys.set(epoch, key);
     }
     return Object.assign(membership, {
@@ -106,10 +108,15 @@ export const Membership = {
   toJson(membership: Membership): Record<string, unknown> {
     const { id, info, keys, muted, named, own, plan, r, role, seen, state, until } = membership;
     return {
-      ...{ id, r, role, state },
+      id,
+      r,
+      role,
+      state,
       ...(plan !== undefined && { plan }),
       ...(until !== undefined && { until }),
-      ...{ muted, seen, info: CommunityInfo.toJson(info) },
+      muted,
+      seen,
+      info: CommunityInfo.toJson(info),
       keys: Object.fromEntries([...keys].map(([epoch, key]) => [epoch, b64u(key)])),
       ...(named !== undefined && { named }),
       ...(own && { own: { r: own.r, mark: b64u(own.mark), box: b64u(own.box) } }),
@@ -146,7 +153,8 @@ export const Membership = {
 function ownOf(stored: unknown): OwnKeys | undefined {
   if (stored === undefined) return undefined;
   const json = new JsonObject(stored);
-  const [mark, box] = [unb64u(json.text("mark")), unb64u(json.text("box"))];
+  const mark = unb64u(json.text("mark"));
+  const box = unb64u(json.text("box"));
   return mark.length === keyLength && box.length === keyLength
     ? { r: json.integer("r"), mark, box }
     : undefined;

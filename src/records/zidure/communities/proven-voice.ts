@@ -10,6 +10,7 @@ export interface ProvenVoice {
 
 export function provenVoiceFromJson(value: unknown): ProvenVoice | undefined {
   const json = asObject(value);
-  const [profile, until] = [asText(json?.profile), asInteger(json?.until)];
+  const profile = asText(json?.profile);
+  const until = asInteger(json?.until);
   return profile === undefined || until === undefined ? undefined : { profile, until };
 }

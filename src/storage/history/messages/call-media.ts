@@ -11,7 +11,9 @@ export function mediaSentBetween(db: Database, conversation: string, from: numbe
     db,
     `WHERE contact_id = ? AND sent_ts BETWEEN ? AND ? AND media_kind IN (${attachableKinds})
      AND deleted = 0 AND system = 0`,
-    ...[conversation, from, to],
+    conversation,
+    from,
+    to,
   );
 }
 
@@ -23,7 +25,9 @@ export function callCardsAmong(db: Database, conversation: string, newest: numbe
      AND sent_ts >= (SELECT min(sent_ts) FROM (SELECT sent_ts FROM messages WHERE contact_id = ?
                                                ORDER BY sent_ts DESC LIMIT ?))
      ORDER BY sent_ts DESC`,
-    ...[conversation, conversation, newest],
+    conversation,
+    conversation,
+    newest,
   );
 }
 

@@ -43,7 +43,8 @@ export function deletionsAmong(db: Database, wires: readonly string[]): Deletion
   return db.all<Deletion>(
     `SELECT wire, author, ahead FROM sync_tombs WHERE ${named}
       UNION ALL SELECT wire, author, 0 FROM disappeared WHERE ${named}`,
-    ...[all, all],
+    all,
+    all,
   );
 }
 
@@ -132,7 +133,9 @@ function expiredUnread(db: Database, now: number): ReadonlyMap<string, number> {
         `SELECT COUNT(*) AS n FROM (SELECT rowid AS unread FROM messages
           WHERE contact_id = ? AND mine = 0 AND system = 0 AND deleted = 0 ORDER BY ts DESC LIMIT ?)
           WHERE unread IN (${firstExpired})`,
-        ...[id, unread, now],
+        id,
+        unread,
+        now,
       ),
     )?.n ?? 0;
   return new Map(chats.map((chat) => [chat.id, countIn(chat)]));
@@ -146,7 +149,8 @@ function markDeletions(db: Database, now: number, which: string, ...values: SqlV
   db.run(
     `INSERT OR REPLACE INTO sync_tombs (wire, at, author) SELECT wire_id, ?, ${authorOfMessage} FROM messages
       WHERE ${which} AND wire_id <> ''`,
-    ...[now, ...values],
+    now,
+    ...values,
   );
 }
 
@@ -158,12 +162,16 @@ export function noteTakenBack(db: Database, wire: string, author: string, now: n
   db.run(
     `INSERT INTO sync_tombs (wire, at, author, ahead, taken_back) VALUES (?, ?, ?, 1, 1)
       ON CONFLICT (wire, author) DO UPDATE SET taken_back = 1`,
-    ...[wire, now, author],
+    wire,
+    now,
+    author,
   );
   db.run(
     `DELETE FROM sync_tombs WHERE author = ? AND ahead = 1 AND rowid <= (SELECT rowid FROM sync_tombs
       WHERE author = ? AND ahead = 1 ORDER BY rowid DESC LIMIT 1 OFFSET ?)`,
-    ...[author, author, mostAhead],
+    author,
+    author,
+    mostAhead,
   );
 }
 
@@ -188,7 +196,11 @@ function noteInAlbums(db: Database, which: string, ...values: SqlValue[]): void 
     db.run(
       `UPDATE messages SET album_gone = COALESCE(album_gone, 0) | ?
         WHERE album_id = ? AND contact_id = ? AND mine = ? AND sender_id IS ?`,
-      ...[gone, album, chat, mine, sender],
+      gone,
+      album,
+      chat,
+      mine,
+      sender,
     );
 }
 

@@ -79,7 +79,11 @@ export function newestFirst(
     db,
     { most },
     `WHERE ${which} AND ts <= ? AND (ts, contact_id, id) < (?, ?, ?) ORDER BY ts DESC, contact_id DESC, id DESC`,
-    ...[...values, ts, ts, conversation, id],
+    ...values,
+    ts,
+    ts,
+    conversation,
+    id,
   );
   const last = complete ? undefined : found.at(-1);
   return { found, next: last && { ts: last[1].ts, conversation: last[0], id: last[1].id } };

@@ -59,7 +59,11 @@ export function setTimerSince(
       `UPDATE messages SET expires_at = IIF(mine AND status = 0, -?, ?)
       WHERE contact_id = ? AND sent_ts > ? AND expires_at = 0 AND NOT system
         AND media_kind IN (SELECT value FROM json_each(?)) RETURNING id`,
-      ...[lasts, now + lasts, conversation, setAt, JSON.stringify(kinds)],
+      lasts,
+      now + lasts,
+      conversation,
+      setAt,
+      JSON.stringify(kinds),
     )
     .map(({ id }) => id);
 }
@@ -91,7 +95,10 @@ export function upgradeStatusByWire(
   db.run(
     `UPDATE messages SET status = ?${times.map((time) => `, ${time} = COALESCE(${time}, ?)`).join("")}
     WHERE ${which} AND status < ?`,
-    ...[index, ...times.map(() => now), ...values, index],
+    index,
+    ...times.map(() => now),
+    ...values,
+    index,
   );
 }
 
@@ -124,7 +131,12 @@ export function dateNoLater(db: Database, now: number, lead: number): Dated[] {
         )
       )
     ) WHERE messages.rowid = "row" AND sent_ts > ? RETURNING contact_id AS chat, id, sent_ts AS "sentAt"`,
-    ...[latest, now, lead, lead, latest, latest],
+    latest,
+    now,
+    lead,
+    lead,
+    latest,
+    latest,
   );
 }
 
@@ -148,7 +160,10 @@ export function addDeliveredBy(db: Database, wires: readonly string[], member: s
     WHERE wire_id IN (SELECT value FROM json_each(?)) AND mine = 1
       AND +contact_id IN (SELECT 'g:' || gid FROM group_members WHERE account_id = ?)
       AND NOT EXISTS (SELECT 1 FROM json_each(delivered_by) WHERE value = ?)`,
-    ...[member, JSON.stringify(wires), member, member],
+    member,
+    JSON.stringify(wires),
+    member,
+    member,
   );
 }
 
@@ -162,7 +177,9 @@ export interface NamedChange {
 function noteTime(db: Database, conversation: string, id: string, { at, name }: NamedChange): void {
   db.run(
     `UPDATE messages SET changed_at = json_patch(COALESCE(changed_at, '{}'), ?) WHERE ${one}`,
-    ...[JSON.stringify({ [name]: at }), conversation, id],
+    JSON.stringify({ [name]: at }),
+    conversation,
+    id,
   );
 }
 
@@ -177,7 +194,8 @@ export function setReactionBy(
 ): void {
   const row = db.get<{ all: string | null }>(
     `SELECT reactions_by AS "all" FROM messages WHERE ${one}`,
-    ...[conversation, id],
+    conversation,
+    id,
   );
   const reactions = mapOf(row?.all ?? undefined);
   putReaction(reactions, member, reaction);
@@ -272,6 +290,8 @@ export function addMessagePerms(
 export function migrateNoSaveWires(db: Database, wires: string[]): number {
   return db.run(
     "UPDATE messages SET perms = perms | ? WHERE wire_id IN (SELECT value FROM json_each(?)) AND perms & ? = 0",
-    ...[noSave, JSON.stringify(wires), noSave],
+    noSave,
+    JSON.stringify(wires),
+    noSave,
   ).changes;
 }

@@ -104,7 +104,10 @@ function findText(
     db,
     from,
     `WHERE ${older} AND (ts, rowid) >= (?, ?) AND ${visible} AND ${says.sql} ORDER BY ts DESC, rowid DESC`,
-    ...[...values, end.ts, end.row, ...says.values],
+    ...values,
+    end.ts,
+    end.row,
+    ...says.values,
   );
 }
 
@@ -135,7 +138,8 @@ export function messagesWithLabel(db: Database, label: string, conversation: str
   return findInChats(
     db,
     `WHERE contact_id = ? AND ${visible} AND labels IS NOT NULL AND labels LIKE ? ESCAPE '\\' ORDER BY ts DESC LIMIT 400`,
-    ...[conversation, `%${likeLiteral(JSON.stringify(label))}%`],
+    conversation,
+    `%${likeLiteral(JSON.stringify(label))}%`,
   );
 }
 
@@ -185,7 +189,8 @@ export function loadChanged(db: Database, conversation: string, most: number): M
     db,
     `WHERE contact_id = ? AND changed_at IS NOT NULL AND deleted = 0 AND wire_id <> ''
       ORDER BY ts DESC, id DESC LIMIT ?`,
-    ...[conversation, most],
+    conversation,
+    most,
   );
 }
 
@@ -237,7 +242,9 @@ export function lastSentFrom(
     db,
     `SELECT MAX(COALESCE(sent_ts, ts)) AS time FROM messages
       WHERE contact_id = ? AND ${isTheirs} AND COALESCE(sent_ts, ts) <= ?`,
-    ...[conversation, sender, until],
+    conversation,
+    sender,
+    until,
   );
 }
 
@@ -252,7 +259,10 @@ export function writtenBetween(
   return findMessages(
     db,
     `WHERE contact_id = ? AND sent_ts >= ? AND sent_ts < ? AND system = 0 AND ${authorOfMessage} = ?`,
-    ...[conversation, from, to, author],
+    conversation,
+    from,
+    to,
+    author,
   );
 }
 
@@ -279,7 +289,8 @@ export function largestNumber(db: Database, words: string[]): number {
   const largest = (table: string, word: string) =>
     db.get<{ largest: number | null }>(
       `SELECT MAX(${idNumber}) AS largest FROM ${table} WHERE ${idWord} = ? AND ${idNumber} < ?`,
-      ...[word, countable],
+      word,
+      countable,
     )?.largest ?? 0;
   return Math.max(
     0,

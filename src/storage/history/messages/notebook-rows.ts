@@ -22,7 +22,10 @@ function fileEntry(db: Database, notebook: string, entry: Message): Filed {
   const { filedFromAccount = null, filedFromChat = null, id, refWire = null } = entry;
   const isFiled = db.get(
     `SELECT 1 FROM messages WHERE filed_from_chat = ? AND ref_wire = ? AND filed_from_account IS ? AND +contact_id = ?`,
-    ...[filedFromChat, refWire, filedFromAccount, notebook],
+    filedFromChat,
+    refWire,
+    filedFromAccount,
+    notebook,
   );
   if (isFiled) return "filed";
   if (!db.get("SELECT 1 FROM contacts WHERE id = ?", notebook)) return "gone";

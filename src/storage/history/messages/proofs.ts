@@ -24,12 +24,17 @@ export function keepFrank(
 ): void {
   db.run(
     "INSERT OR REPLACE INTO franks (wire, contact_id, sender, data, ts) VALUES (?, ?, ?, ?, ?)",
-    ...[wire, conversation, sender, JSON.stringify(record), now],
+    wire,
+    conversation,
+    sender,
+    JSON.stringify(record),
+    now,
   );
   db.run(
     `DELETE FROM franks WHERE rowid IN
       (SELECT rowid FROM franks WHERE contact_id = ? AND sender = ? ORDER BY ts DESC LIMIT -1 OFFSET ${mostFranks})`,
-    ...[conversation, sender],
+    conversation,
+    sender,
   );
 }
 
@@ -43,7 +48,9 @@ export function franksByWire(
   const rows = db.all<{ wire: string; data: string }>(
     `SELECT wire, data FROM franks WHERE contact_id = ? AND sender = ?
       ${only === undefined ? "" : "AND wire = ?"} AND EXISTS (${franked})`,
-    ...[conversation, sender, ...(only === undefined ? [] : [only])],
+    conversation,
+    sender,
+    ...(only === undefined ? [] : [only]),
   );
   const records = new Map<string, Record<string, unknown>>();
   for (const { wire, data } of rows) {
@@ -69,7 +76,12 @@ export function keepOrigin(
 ): void {
   db.run(
     "INSERT OR REPLACE INTO origins (contact_id, wire, author, og, h, ts) VALUES (?, ?, ?, ?, ?, ?)",
-    ...[conversation, wire, author, og, h, now],
+    conversation,
+    wire,
+    author,
+    og,
+    h,
+    now,
   );
 }
 
@@ -81,7 +93,9 @@ export function originOf(
 ): Origin | undefined {
   return db.get<Origin>(
     "SELECT og, h FROM origins WHERE contact_id = ? AND wire = ? AND author = ?",
-    ...[conversation, wire, author],
+    conversation,
+    wire,
+    author,
   );
 }
 

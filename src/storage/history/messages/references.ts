@@ -18,8 +18,17 @@ export interface Listeners {
 
 /** The columns that a reference keeps a copy of. Text and link card aren't among them: see `shown`. */
 const mirrored = [
-  ...["edited", "media_kind", "media_path", "media_key", "media_name"],
-  ...["media_size", "content_type", "media_gone", "blob_id", "perms", "expires_at"],
+  "edited",
+  "media_kind",
+  "media_path",
+  "media_key",
+  "media_name",
+  "media_size",
+  "content_type",
+  "media_gone",
+  "blob_id",
+  "perms",
+  "expires_at",
 ];
 
 /** Wire ids can be guessed, so a reference means only the message of the author that it was filed from. */

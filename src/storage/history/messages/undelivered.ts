@@ -37,7 +37,9 @@ export function loadForgotten(
   return db.all(
     `${own} AND status < 2 AND +contact_id = ? AND (status = 1 AND ts <= ? OR status = 0 AND wire_id IN (SELECT value FROM json_each(?)))
       ORDER BY ts, id`,
-    ...[conversation, before, JSON.stringify(wires)],
+    conversation,
+    before,
+    JSON.stringify(wires),
   );
 }
 
@@ -46,7 +48,9 @@ export function loadUnconfirmed(db: Database, group: string, member: string, sin
   return db.all(
     `${own} AND contact_id = ? AND status > 0 AND sent_ts >= ?
       AND NOT EXISTS (SELECT 1 FROM json_each(COALESCE(delivered_by, '[]')) WHERE value = ?) ORDER BY sent_ts, id`,
-    ...[group, since, member],
+    group,
+    since,
+    member,
   );
 }
 
@@ -71,7 +75,8 @@ export function loadDelivered(db: Database, conversation: string, since: number)
     db,
     `WHERE contact_id = ? AND sent_ts >= ? AND mine = 1 AND status >= 2 AND deleted = 0 AND wire_id <> ''
     ORDER BY sent_ts DESC, id DESC LIMIT ${mostDelivered}`,
-    ...[conversation, since],
+    conversation,
+    since,
   ).reverse();
 }
 

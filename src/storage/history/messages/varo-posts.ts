@@ -55,7 +55,8 @@ export function loadVaroPosts(
     { most },
     `WHERE contact_id = ? AND parent_wire IS NULL AND ${posted} ${after ? "AND (sent_ts, id) < (?, ?)" : ""}
     ORDER BY sent_ts DESC, id DESC`,
-    ...[conversation, ...valuesOf(after)],
+    conversation,
+    ...valuesOf(after),
   );
   const posts = messagesOf(page).map((post) => {
     const wire = post.wireId ?? "";
@@ -73,7 +74,9 @@ function bestReplies(db: Database, conversation: string, wire: string, like: str
     db,
     `WHERE contact_id = ? AND parent_wire = ? AND deleted = 0 AND ${posted}
     ORDER BY ${likes} DESC, sent_ts LIMIT ${mostReplies}`,
-    ...[conversation, wire, like],
+    conversation,
+    wire,
+    like,
   );
   return found.map((reply) => ({ ...reply, text: reply.text.slice(0, longestPreview) }));
 }
@@ -91,7 +94,10 @@ export function loadVaroThread(
     { most: longestThread },
     `WHERE +contact_id = ? AND ${posted} AND wire_id IN (${thread} SELECT wire FROM thread)
     ${after ? "AND (+sent_ts, id) > (?, ?)" : ""} ORDER BY +sent_ts, id`,
-    ...[conversation, root, conversation, ...valuesOf(after)],
+    conversation,
+    root,
+    conversation,
+    ...valuesOf(after),
   );
   return { messages: messagesOf(page), complete: page.complete };
 }
@@ -109,12 +115,14 @@ export function varoStats(db: Database, conversation: string, like: string, sinc
   const counts = db.get<Pick<VaroStats, "posts" | "replies" | "recent">>(
     `SELECT COUNT(*) - COUNT(parent_wire) AS posts, COUNT(parent_wire) AS replies,
       COUNT(CASE WHEN ts > ? THEN 1 END) AS recent FROM messages WHERE ${written}`,
-    ...[since, conversation],
+    since,
+    conversation,
   );
   const likes = db.get<{ n: number }>(
     `SELECT COUNT(*) AS n FROM messages, json_each(CASE WHEN json_valid(reactions_by) THEN reactions_by END)
     WHERE ${written} AND value = ?`,
-    ...[conversation, like],
+    conversation,
+    like,
   );
   const none = { posts: 0, replies: 0, recent: 0, first: null, last: null };
   return { amplitude: likes?.n ?? 0, ...none, ...counts, ...times };

@@ -35,7 +35,7 @@ export function heeded(db: Database, damaged: () => void): Database {
     ...db,
     all: heed(all) as typeof all,
     get: heed(get) as typeof get,
-    ...{ lists: heed(lists) },
+    lists: heed(lists),
     run: heed(run),
     walk: heed(walk),
   };

@@ -34,7 +34,8 @@ test("an earlier version's history opens where the program opens it, with its ch
   const first = toBase64(new Uint8Array(32).fill(7));
   file.run(
     "UPDATE sessions SET state = json_set(json_remove(state, '$.tk'), '$.ck0', ?) WHERE account_id LIKE ?",
-    ...[first, `gk:i:${gid}|${idOf(a)}|%`],
+    first,
+    `gk:i:${gid}|${idOf(a)}|%`,
   );
   file.run("DELETE FROM schema_steps WHERE name = 'received-chains'");
   file.close();

@@ -22,7 +22,10 @@ export function floatAt(
       crossAxis: /^(top|bottom)/.test(placement) ? pointer.x : pointer.y,
     })),
     flip({
-      ...{ padding, crossAxis: false, flipAlignment: false, fallbackStrategy: "initialPlacement" },
+      padding,
+      crossAxis: false,
+      flipAlignment: false,
+      fallbackStrategy: "initialPlacement",
       fallbackAxisSideDirection: "end",
     }),
     shift({ padding, crossAxis: true }),

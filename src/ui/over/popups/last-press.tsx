@@ -56,7 +56,8 @@ function spotOf({ clientX, clientY }: MouseEvent): VirtualElement {
 
 /** Also once the element has gone, which isn't kept from that. */
 function placeOf(element: Element): VirtualElement {
-  const [before, pressed] = [element.getBoundingClientRect(), new WeakRef(element)];
+  const before = element.getBoundingClientRect();
+  const pressed = new WeakRef(element);
   const now = () =>
     pressed.deref()?.getClientRects().length ? pressed.deref()?.getBoundingClientRect() : undefined;
   return { getBoundingClientRect: () => now() ?? before };

@@ -102,7 +102,8 @@ test("a menu lies whole at the pointer, and is a sheet in a narrow window", {
   }
   await said.click({ button: "right" });
   await menu.waitFor();
-  const [text, lies] = [await said.boundingBox(), await menu.boundingBox()];
+  const text = await said.boundingBox();
+  const lies = await menu.boundingBox();
   if (!text || !lies) throw new Error("not in sight");
   const isBeside = text.x + text.width <= lies.x || lies.x + lies.width <= text.x;
   const isAboveOrBelow = text.y + text.height <= lies.y || lies.y + lies.height <= text.y;
@@ -120,7 +121,8 @@ test("a menu lies beside a long message, as high as the pointer", { timeout: 120
   await page.mouse.click(600, 540, { button: "right" });
   const menu = page.getByRole("dialog", { name: "Message menu" });
   await menu.waitFor({ timeout: 30_000 });
-  const [text, lies] = [await said.boundingBox(), await menu.boundingBox()];
+  const text = await said.boundingBox();
+  const lies = await menu.boundingBox();
   if (!text || !lies) throw new Error("not in sight");
   expect(lies.x + lies.width).toBeLessThan(text.x);
   expect(lies.y + lies.height).toBeGreaterThan(540);

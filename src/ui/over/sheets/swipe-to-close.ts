@@ -19,7 +19,8 @@ export function useSwipeToClose(close: (() => void) | undefined) {
     const finger = touches[0];
     if (!close || !finger || touches.length > 1) return;
     const at = touch.current;
-    const [right, down] = [finger.clientX - at.x, finger.clientY - at.y];
+    const right = finger.clientX - at.x;
+    const down = finger.clientY - at.y;
     at.sideways ??= Math.abs(right) > Math.abs(down);
     if (at.sideways) return;
     at.x = finger.clientX;

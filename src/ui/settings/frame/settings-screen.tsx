@@ -99,7 +99,9 @@ function TappedRow({ icon, Leading, danger = false, run, testId, ...row }: Actio
   const trailing = useLive(row.trailing);
   return (
     <PanelRow
-      {...{ icon, danger, testId }}
+      icon={icon}
+      danger={danger}
+      testId={testId}
       title={useLive(row.title)}
       subtitle={useLive(row.subtitle)}
       dot={useLive(row.dot ?? false)}
@@ -113,7 +115,8 @@ function TappedRow({ icon, Leading, danger = false, run, testId, ...row }: Actio
 
 function Switch({ danger = false, isOn, turn, testId, ...row }: SwitchRow) {
   const here = usePlace();
-  const [icon, enabled] = [useLive(row.icon), useLive(row.enabled ?? true)];
+  const icon = useLive(row.icon);
+  const enabled = useLive(row.enabled ?? true);
   const asked = useRef<boolean>(undefined);
   /** It may ask the user or the relay before it shows anything, and a second tap isn't to do it twice. */
   async function change(on: boolean): Promise<void> {

@@ -68,10 +68,12 @@ async function drive(trouble: () => number | undefined = () => undefined) {
 keepsItsPromises("a Drive", async () => {
   const { destination, files, phone, wire } = await drive();
   return {
-    ...{ phone, destination },
+    phone,
+    destination,
     stored: async () => Array.from(files.values(), ({ name }) => name).sort(),
     leave: async (name) => void files.set(name, { name, content: Buffer.alloc(1) }),
-    ...{ cut: () => wire.cut(), mend: () => wire.mend() },
+    cut: () => wire.cut(),
+    mend: () => wire.mend(),
   };
 });
 

@@ -105,7 +105,8 @@ export class DriveDestination implements BackupDestination {
     const folder = await this.#folder();
     const total = (await this.platform.files.stat(path))?.size ?? 0;
     const address = await this.#openUpload(name, folder, total);
-    let [offset, tries] = [0, 0];
+    let offset = 0;
+    let tries = 0;
     /** Waits longer each time, and asks how much has arrived. */
     const again = async (giveUp: BackupDestError) => {
       if (++tries > mostTries) throw giveUp;
@@ -203,7 +204,9 @@ export class DriveDestination implements BackupDestination {
     const length = Math.min(chunkSize, total - from);
     const range = total === 0 ? "bytes */0" : `bytes ${from}-${from + length - 1}/${total}`;
     const answer = await this.platform.http.send({
-      ...{ method: "PUT", url: address, limits: uploadLimits },
+      method: "PUT",
+      url: address,
+      limits: uploadLimits,
       headers: { ...(await this.#auth()), "content-range": range, "content-length": String(length) },
       file: { path, from, length },
     });

@@ -129,7 +129,8 @@ export class FtpDestination implements BackupDestination {
 
   /** Each try has a name of its own, and a server would fill up with what was cut off. Where it doesn't tell times, those of others stay. */
   async #removeAbandoned(session: FtpSession): Promise<void> {
-    const [now, own] = [this.platform.clock.now(), this.#ownChains];
+    const now = this.platform.clock.now();
+    const own = this.#ownChains;
     for (const name of await session.names(this.#dir, { hidden: true })) {
       if (!BackupNames.isUnfinished(name)) continue;
       const { code, text } = await session.cmd(`MDTM ${this.#path(name)}`);

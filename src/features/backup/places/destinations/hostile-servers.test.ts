@@ -50,8 +50,13 @@ async function ftp(transfer: (data: Socket) => void, more: Record<string, string
   await once(data, "listening");
   onTestFinished(() => void data.close());
   const replies: Record<string, string> = {
-    ...{ USER: "230 in", TYPE: "200 ok", EPSV: `229 (|||${(data.address() as AddressInfo).port}|)` },
-    ...{ NLST: "150 here", STOR: "150 go", MKD: "257 ok", ...more },
+    USER: "230 in",
+    TYPE: "200 ok",
+    EPSV: `229 (|||${(data.address() as AddressInfo).port}|)`,
+    NLST: "150 here",
+    STOR: "150 go",
+    MKD: "257 ok",
+    ...more,
   };
   return (socket: Socket) => {
     socket.write("220 hello\r\n");

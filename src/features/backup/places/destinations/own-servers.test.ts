@@ -49,12 +49,15 @@ async function reached({ ca, folder, kind, names, port, s, secret }: Server) {
       { platform: phone.platform, secret, ownChains, ...given },
     );
   const place: PlaceToTry = {
-    ...{ phone, destination: () => open(), stored: () => names(s.dir ?? "") },
+    phone,
+    destination: () => open(),
+    stored: () => names(s.dir ?? ""),
     leave: async (name) => {
       await mkdir(join(folder, s.dir ?? ""), { recursive: true });
       await writeFile(join(folder, s.dir ?? "", name), "");
     },
-    ...{ cut: () => wire.cut(), mend: () => wire.mend() },
+    cut: () => wire.cut(),
+    mend: () => wire.mend(),
   };
   return { open, phone, place };
 }

@@ -9,7 +9,8 @@ export function rangeOf(start: number, end: number): Record<string, string> {
 export async function bytesBetween(answer: HttpAnswer, start: number, end: number): Promise<Uint8Array> {
   if (answer.status === 206) return answer.bytes({ most: end - start });
   const bytes = new Uint8Array(end - start);
-  let [at, kept] = [0, 0];
+  let at = 0;
+  let kept = 0;
   const enough = new Error("that was enough");
   await answer
     .pieces((piece) => {

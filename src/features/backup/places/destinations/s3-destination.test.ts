@@ -24,7 +24,9 @@ test.each([
   ],
   [
     {
-      ...{ method: "PUT", path: "/test$file.text", payloadHash: sha("Welcome to Amazon S3.") },
+      method: "PUT",
+      path: "/test$file.text",
+      payloadHash: sha("Welcome to Amazon S3."),
       headers: { Date: "Fri, 24 May 2013 00:00:00 GMT", "x-amz-storage-class": " REDUCED_REDUNDANCY " },
     },
     "98ad721746da40c64f1a55b78f14c238d841ea1380cd77a1b5971af0ece108bd",
@@ -50,10 +52,12 @@ async function place(prefix = "Büro + Heim/") {
 keepsItsPromises("a bucket", async () => {
   const { destination, hidden, objects, phone, prefix, wire } = await place();
   return {
-    ...{ phone, destination: () => destination() },
+    phone,
+    destination: () => destination(),
     stored: async () => [...objects.keys(), ...hidden.keys()].sort(),
     leave: async (name) => void objects.set(prefix + name, Buffer.alloc(1)),
-    ...{ cut: () => wire.cut(), mend: () => wire.mend() },
+    cut: () => wire.cut(),
+    mend: () => wire.mend(),
   };
 });
 

@@ -167,10 +167,12 @@ export class S3Destination implements BackupDestination {
 
   /** An upload in parts that was cut off stays in the bucket, unseen and paid for. */
   async #endAbandoned(): Promise<void> {
-    const [now, own] = [this.platform.clock.now(), this.#ownChains];
+    const now = this.platform.clock.now();
+    const own = this.#ownChains;
     const reply = await this.#ask("GET", "", { query: { uploads: "", prefix: this.#prefix } });
     for (const upload of elementsOf(reply, "Upload")) {
-      const [key = "", uploadId = ""] = [textIn(upload, "Key"), textIn(upload, "UploadId")];
+      const key = textIn(upload, "Key") ?? "";
+      const uploadId = textIn(upload, "UploadId") ?? "";
       const isOurs = key.startsWith(this.#prefix) && BackupNames.isOurs(key.slice(this.#prefix.length));
       if (!isOurs || !uploadId) continue;
       const times = [textIn(upload, "Initiated"), ...(await this.#partTimes(key, uploadId))];
@@ -267,14 +269,19 @@ export class S3Destination implements BackupDestination {
     if (!this.#pathStyle) url.hostname = `${this.#bucket}.${url.hostname}`;
     const path = this.#pathStyle ? `/${this.#bucket}/${key}` : `/${key}`;
     const signed = this.#signer.sign({
-      ...{ method, path, query, payloadHash: hash, time: this.platform.clock.now() },
+      method,
+      path,
+      query,
+      payloadHash: hash,
+      time: this.platform.clock.now(),
       // As it will be sent: an address says nothing of a port that is the usual one.
       headers: { host: url.host, ...headers },
     });
     const { host: _, ...rest } = signed;
     const asked = Object.keys(query).length > 0 ? `?${SigV4.canonicalQuery(query)}` : "";
     return this.platform.http.send({
-      ...{ method, headers: { ...rest, ...unsignedHeaders } },
+      method,
+      headers: { ...rest, ...unsignedHeaders },
       url: `${url.protocol}//${url.host}${SigV4.encode(path, true)}${asked}`,
       limits: file ? uploadLimits : limits,
       ...(file ? { file } : body && { body }),

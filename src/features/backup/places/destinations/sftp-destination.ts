@@ -120,7 +120,11 @@ export class SftpDestination implements BackupDestination {
     try {
       return await inWords({ ...sentences, untrusted: ["host_key", untrusted] }, async () => {
         const session = await this.platform.servers.sftp({
-          ...{ host, port: Number.parseInt(port, 10) || 22, user, trusts, limits },
+          host,
+          port: Number.parseInt(port, 10) || 22,
+          user,
+          trusts,
+          limits,
           password: this.#secrets.get("pw"),
           privateKey,
           passphrase: this.#secrets.get("pass"),
@@ -152,7 +156,8 @@ export class SftpDestination implements BackupDestination {
 
   /** Each try has a name of its own, and a server would fill up with what was cut off. */
   async #removeAbandoned(session: SftpSession): Promise<void> {
-    const [now, own] = [this.platform.clock.now(), this.#ownChains];
+    const now = this.platform.clock.now();
+    const own = this.#ownChains;
     for (const { modifiedAt: writtenAt, name } of await session.list(this.#dir))
       if (BackupNames.isUnfinished(name) && BackupNames.isAbandoned(name, { now, own, writtenAt }))
         await session.remove(`${this.#dir}/${name}`);

@@ -37,8 +37,12 @@ export class SigV4 {
     const inOrder = [...signed].sort(([a], [b]) => (a < b ? -1 : 1));
     const names = inOrder.map(([name]) => name).join(";");
     const request = [
-      ...[method, SigV4.encode(path, true), SigV4.canonicalQuery(query)],
-      ...[inOrder.map(([name, value]) => `${name}:${value}\n`).join(""), names, payloadHash],
+      method,
+      SigV4.encode(path, true),
+      SigV4.canonicalQuery(query),
+      inOrder.map(([name, value]) => `${name}:${value}\n`).join(""),
+      names,
+      payloadHash,
     ].join("\n");
     const scope = `${day}/${this.region}/${this.service}/aws4_request`;
     const text = ["AWS4-HMAC-SHA256", stamp, scope, shaHex(request)].join("\n");

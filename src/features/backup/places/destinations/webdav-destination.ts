@@ -177,7 +177,9 @@ export class WebDavDestination implements BackupDestination {
     const status = await inWords(sending, async () => {
       const answer = await this.#send("PUT", url, {
         headers: { "content-type": "application/octet-stream", ...headers },
-        ...{ file, onSent, limits: uploadLimits },
+        file,
+        onSent,
+        limits: uploadLimits,
       });
       await answer.close();
       return answer.status;
@@ -232,7 +234,8 @@ export class WebDavDestination implements BackupDestination {
 
   /** Each try has a name of its own, and a server would fill up with what was cut off. */
   async #removeAbandoned(folder = this.#folder): Promise<void> {
-    const [now, own] = [this.platform.clock.now(), this.#ownChains];
+    const now = this.platform.clock.now();
+    const own = this.#ownChains;
     try {
       for (const { created: writtenAt, name } of await this.#files(folder))
         if (BackupNames.isUnfinished(name) && BackupNames.isAbandoned(name, { now, own, writtenAt }))
@@ -264,7 +267,10 @@ export class WebDavDestination implements BackupDestination {
   ): Promise<HttpAnswer> {
     const { http } = this.platform;
     return http.send({
-      ...{ method, url, limits, ...more },
+      method,
+      url,
+      limits,
+      ...more,
       headers: { authorization: this.#authorization, ...headers },
     });
   }

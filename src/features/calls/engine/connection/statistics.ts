@@ -27,7 +27,8 @@ export function videoFramesEncoded(reports: readonly RtcReport[]): number {
 export function meshFiguresOf(reports: readonly RtcReport[]) {
   const incoming = reports.filter(({ type }) => type === "inbound-rtp");
   const losses = incoming.map((report) => {
-    const [lost, received] = [total([report], "packetsLost") ?? 0, total([report], "packetsReceived") ?? 0];
+    const lost = total([report], "packetsLost") ?? 0;
+    const received = total([report], "packetsReceived") ?? 0;
     return lost + received > 0 ? (lost * 100) / (lost + received) : 0;
   });
   const trips = numbers(reports.filter(isPathInUse), "currentRoundTripTime");

@@ -29,7 +29,8 @@ test.each([
     await pickUp(b);
     expect(callOf(a)).toMatchObject({
       phase: "active",
-      ...{ cameraOn: false, cameraTrouble },
+      cameraOn: false,
+      cameraTrouble,
       remoteVideoTrack: expect.anything(),
     });
     expect([callOf(b).peerCamOn, a.rtc.connection.sending.has("video")]).toEqual([false, true]);
@@ -81,7 +82,9 @@ test.each(["asks for", "agrees to"])(
     await (role === "asks for" ? askForVideo(b, a, true) : askForVideo(a, b, true));
     expect([a.rtc.connection.signalling, callOf(a).peerCamOn, sent(a)]).toEqual(["stable", false, "camera"]);
     expect(callOf(b)).toMatchObject({
-      ...{ video: true, cameraOn: false, cameraTrouble: "failed" },
+      video: true,
+      cameraOn: false,
+      cameraTrouble: "failed",
       remoteVideoTrack: expect.anything(),
     });
   },

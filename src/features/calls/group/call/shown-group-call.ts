@@ -54,7 +54,14 @@ export function shownGroupCall(call: GroupCall) {
   };
   return {
     ...common,
-    ...{ cid, gid, askNoExport, consentGiven, paused, pauseWhy, recordError, roundOpen },
+    cid,
+    gid,
+    askNoExport,
+    consentGiven,
+    paused,
+    pauseWhy,
+    recordError,
+    roundOpen,
     members: [...state.legs.keys()].map((id) => shownMember(call, id)),
     sharers: [...state.screenPeers],
     recording: state.recording,

@@ -240,7 +240,9 @@ export class Legs {
     leg.candidates.hold();
     const theirs = fresh ? call.info?.nonces.get(member) : undefined;
     leg.send({
-      ...{ kind: "offer", sdp, sn: call.nonce },
+      kind: "offer",
+      sdp,
+      sn: call.nonce,
       ...(fresh && { fresh }),
       ...(theirs && { jn: theirs }),
       ...(restart && { restart }),

@@ -27,9 +27,17 @@ function PeopleSheet({ close }: PageProps) {
   const { members, muted, recording, sharingScreen } = call;
   return (
     <ul className={styles.people}>
-      <Row label={lang.tx("You")} connected {...{ recording, muted }} sharing={sharingScreen} />
+      <Row label={lang.tx("You")} connected recording={recording} muted={muted} sharing={sharingScreen} />
       {members.map(({ id, label, up, sharing, recording, muted }) => (
-        <Row key={id} account={id} {...{ label, sharing, recording, muted }} connected={up} />
+        <Row
+          key={id}
+          account={id}
+          label={label}
+          sharing={sharing}
+          recording={recording}
+          muted={muted}
+          connected={up}
+        />
       ))}
       {members.length === 0 && (
         <li className={styles.nobody}>

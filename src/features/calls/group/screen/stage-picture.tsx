@@ -64,7 +64,8 @@ function drawVideo(paint: OffscreenCanvasRenderingContext2D, video: HTMLVideoEle
   const across = box.width / videoWidth;
   const down = box.height / videoHeight;
   const scale = video.style.objectFit === "contain" ? Math.min(across, down) : Math.max(across, down);
-  const [width, height] = [videoWidth * scale, videoHeight * scale];
+  const width = videoWidth * scale;
+  const height = videoHeight * scale;
   paint.translate(box.left + box.width / 2, box.top + box.height / 2);
   if (video.dataset.mirrored === "true") paint.scale(-1, 1);
   paint.drawImage(video, -width / 2, -height / 2, width, height);

@@ -30,7 +30,14 @@ export function Stage({ call, view, overlay, onView }: StageProps) {
   const { members } = call;
   const pinned = members.find(({ id }) => id === view.pinned);
   const tile = (member: ShownMember, compact = false) => (
-    <MemberTile key={member.id} {...{ member, view, overlay, compact, onView }} />
+    <MemberTile
+      key={member.id}
+      member={member}
+      view={view}
+      overlay={overlay}
+      compact={compact}
+      onView={onView}
+    />
   );
   if (pinned && view.fullStage) return <div className={styles.full}>{tile(pinned)}</div>;
   if (pinned) {

@@ -59,7 +59,8 @@ function readTicket(answer: Answer): { mint: string; url: string; ticket: string
   const { mint, url, ticket } = answer ?? {};
   if (typeof mint !== "string" || typeof url !== "string" || typeof ticket !== "string") return undefined;
   if (!ticket.startsWith("t1.") || !URL.canParse(mint) || !URL.canParse(url)) return undefined;
-  const [from, to] = [new URL(mint), new URL(url)];
+  const from = new URL(mint);
+  const to = new URL(url);
   const isSound = from.protocol === "https:" && to.protocol === "wss:" && from.hostname === to.hostname;
   return isSound ? { mint, url, ticket } : undefined;
 }

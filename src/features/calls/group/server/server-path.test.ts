@@ -37,7 +37,8 @@ async function members(count: number) {
     present.map((phone) =>
       present
         .flatMap((other, at) => {
-          const [own, theirs] = [links.get(phone), links.get(other)];
+          const own = links.get(phone);
+          const theirs = links.get(other);
           const leg = groupEngineOf(phone).current?.legs.get(idOf(other));
           return own && leg?.onServer && leg.up && theirs?.isReadBy(own) ? at : [];
         })

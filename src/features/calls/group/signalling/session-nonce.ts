@@ -21,6 +21,7 @@ export function nonceMs(nonce: string): number {
 
 /** One that says no time is never late. */
 export function isOlderNonce(nonce: string, known: string): boolean {
-  const [then, now] = [nonceMs(nonce), nonceMs(known)];
+  const then = nonceMs(nonce);
+  const now = nonceMs(known);
   return then !== -1 && now !== -1 && then < now;
 }

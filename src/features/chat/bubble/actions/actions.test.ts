@@ -114,7 +114,8 @@ test("a view-once text is gone from the disk before it shows, and evidence leave
   // Without the board's key, the friend's messages come without a proof.
   relay.test.answer("/api/board/abuse/key", 404);
   const home = await atHome(undefined, relay);
-  const [{ page }, friend] = [home, await friendOf(home)];
+  const { page } = home;
+  const friend = await friendOf(home);
   await page.getByTestId(`chat-${friend.chatId}`).click();
   const { choose, press, row } = handsOn(page);
   const stored = () => inWindow(page, (app, id) => app.messageStore.loadAllMessages(id), friend.chatId);

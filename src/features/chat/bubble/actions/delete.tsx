@@ -71,7 +71,7 @@ export async function deleteFlowFor(here: Place, doomed: Doomed): Promise<boolea
 function Options({ keys, close }: { keys: DeleteKey[] } & PageProps<DeleteKey>) {
   return keys.map((key) => {
     const { icon, label, danger } = deleteOptions[key];
-    return <SheetLine key={key} {...{ icon, label, danger }} onTap={() => close(key)} />;
+    return <SheetLine key={key} icon={icon} label={label} danger={danger} onTap={() => close(key)} />;
   });
 }
 

@@ -14,7 +14,8 @@ import { swipeActionOf } from "./what-applies.ts";
 test("the menu and the swipe offer what applies to a message, and the menu nothing that is switched off", async () => {
   const [{ app }] = await phones(1);
   const offer = (more: Partial<Message>, contact = person("c")) => {
-    const [conversation, message] = [chat(contact), heard("hi", app.clock.now(), more)];
+    const conversation = chat(contact);
+    const message = heard("hi", app.clock.now(), more);
     const rows = menuRowsFor(app, { conversation, message, onReply() {} });
     return `${rows.map(({ key }) => key).join(" ")} | ${swipeActionOf(message, conversation)}`;
   };

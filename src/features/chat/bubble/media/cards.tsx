@@ -29,7 +29,7 @@ export function FileBody({ conversation, message }: Item) {
     gone: fetchIt,
     coming: undefined,
   }[state];
-  return <FileCard {...{ message, state, progress, onTap }} />;
+  return <FileCard message={message} state={state} progress={progress} onTap={onTap} />;
 }
 
 /** The card has the time and the status in it, so its bubble has no footer. */

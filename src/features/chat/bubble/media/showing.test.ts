@@ -41,7 +41,8 @@ test(
     const { page, friend } = await inChat({ width: 600, height: 2400 });
     const send = mediaFrom(friend);
     const cutShort = sample("photo.jpg").subarray(0, 200);
-    const [bomb, large] = [png(30_000, 30_000), png(3000, 3000)];
+    const bomb = png(30_000, 30_000);
+    const large = png(3000, 3000);
     for (const bytes of [sample("from-camera.jpg"), png(2000, 500), large, bomb, noise(), cutShort])
       await send.photo({ bytes });
     await send.video({ bytes: noise() });
@@ -215,10 +216,14 @@ test(
   async () => {
     const { page, friend, relay } = await inChat();
     const member = async (ai: number) => ({
-      ...{ kind: "video", ab: "album", ai, an: 5 },
+      kind: "video",
+      ab: "album",
+      ai,
+      an: 5,
       ...(await uploaded(friend, sample("clip.mp4"))),
     });
-    const [fourth, fifth] = [await member(3), await member(4)];
+    const fourth = await member(3);
+    const fifth = await member(4);
     relay.test.answer("/api/b", 404, {}, { times: 3 });
     await sendMap(friend, fourth);
     await button(page, "Tap to download").click();

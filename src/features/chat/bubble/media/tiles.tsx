@@ -30,7 +30,8 @@ export function MediaThumb({ conversation, message }: Item) {
   };
   return (
     <Tile
-      {...{ conversation, message }}
+      conversation={conversation}
+      message={message}
       className={size ? styles.measured : styles.unmeasured}
       style={size && { aspectRatio: size.width / size.height }}
       decodeWidth={660}
@@ -92,8 +93,19 @@ export function Tile({
       data-testid={`media-${message.id}`}
     >
       {(isVideo || isLocal) && (
-        <SafetyVeil {...{ veil, onShow, compact }} bare={!isLocal} testId={`veil-${message.id}`}>
-          <SealedImage {...{ message, decodeWidth, onSize }} fallback={!isVideo && broken} />
+        <SafetyVeil
+          veil={veil}
+          onShow={onShow}
+          compact={compact}
+          bare={!isLocal}
+          testId={`veil-${message.id}`}
+        >
+          <SealedImage
+            message={message}
+            decodeWidth={decodeWidth}
+            onSize={onSize}
+            fallback={!isVideo && broken}
+          />
         </SafetyVeil>
       )}
       {opens && !isCovered && (
@@ -139,12 +151,7 @@ export function Sticker({ conversation, message }: Item) {
   const here = useChatPlace();
   const state = useApp(({ media }) => media.downloads.stateOf(message));
   return (
-    <div
-      className={styles.sticker}
-      data-state={state}
-      role={state === "local" ? "img" : "group"}
-      {...{ "aria-label": useLang().tx("Sticker") }}
-    >
+    <figure className={styles.sticker} data-state={state} aria-label={useLang().tx("Sticker")}>
       {state === "local" ? (
         <SealedImage
           message={message}
@@ -159,6 +166,6 @@ export function Sticker({ conversation, message }: Item) {
           onFetch={() => fetchMedia(here, conversation, message)}
         />
       )}
-    </div>
+    </figure>
   );
 }

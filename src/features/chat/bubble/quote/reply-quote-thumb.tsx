@@ -54,7 +54,7 @@ export function ReplyQuoteThumb({
       ) : thumb === "flash" ? (
         <StoryQuoteThumb id={storyIdOf(typeof quoted === "string" ? quoted : quoted.id) ?? ""} size={size} />
       ) : (
-        <Face {...{ thumb, local, size }} peer={conversation.contact.accountId} />
+        <Face thumb={thumb} local={local} size={size} peer={conversation.contact.accountId} />
       )}
     </span>
   );

@@ -56,7 +56,8 @@ export function MentionText({ message, conversation, footer }: MentionTextProps)
 
 /** Whether a text is so long that it gets its own scroll box, or it would push all other messages out of reach. */
 function isEndless(text: string): boolean {
-  const [characters, lines] = [10_000, 300];
+  const characters = 10_000;
+  const lines = 300;
   return (
     text.length > characters ||
     (text.length > lines && text.split(/[\n\r\f\v\u0085\u2028\u2029]/).length > lines)

@@ -64,7 +64,14 @@ async function user() {
     return asked();
   }
   return {
-    ...{ a, app, asked, b, copied, gates, pictures, visit },
+    a,
+    app,
+    asked,
+    b,
+    copied,
+    gates,
+    pictures,
+    visit,
     oneShot: visit.draft.oneShot,
     question: visit.conversation.messages[0] as Message,
     choose(...files: ChosenFile[]) {
@@ -457,7 +464,8 @@ test("in a chat with a timer, the user learns first that a document or a large v
 
 test("what is picked from Data goes anew, kind by kind, and leaves no plain copy", async () => {
   const { a, app, asked, b, gates, sent, tmp } = await user();
-  const [pdf, note] = [utf8("%PDF minutes"), sample("note.m4a")];
+  const pdf = utf8("%PDF minutes");
+  const note = sample("note.m4a");
   await sendPicture(b, a, { bytes: png(9, 9) });
   await sendFile(b, a, { bytes: pdf });
   await sendVoice(b, a, { bytes: note });

@@ -13,7 +13,9 @@ const entries = [
 /** What the message field needs to take photos and files from the clipboard. */
 export function usePaste() {
   const { app, conversation, draft } = useVisitState();
-  const [here, attach, showMenu] = [useChatPlace(), useAttach(), useMenu()];
+  const here = useChatPlace();
+  const attach = useAttach();
+  const showMenu = useMenu();
   if (isFocus(conversation.contact)) return {};
   return {
     /** The browser's menu takes no items of ours. It stays where there is text, since it has the spelling. */

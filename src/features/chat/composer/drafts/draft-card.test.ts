@@ -23,7 +23,12 @@ async function writing() {
   const visit = new Visit(a.app, atA, new Drafts(kept));
   const { draft } = visit;
   return {
-    ...{ a, asked, atA, draft, kept, visit },
+    a,
+    asked,
+    atA,
+    draft,
+    kept,
+    visit,
     /** How the card stands so long after this was typed. */
     async type(text: string, ms: number) {
       draft.type(text);
@@ -91,7 +96,8 @@ test("a text that waits for its card outlives the program", async () => {
 
 test("a page with nothing to show leaves no card turning, and isn't asked again", async () => {
   const { a, arrived, asked, draft, type } = await writing();
-  const [broken, blank] = [page(1, "broken"), page(1, "blank")];
+  const broken = page(1, "broken");
+  const blank = page(1, "blank");
   for (const url of [broken, blank]) {
     expect([await type(url, 600), await type(`${url} is`, 1000)]).toEqual(["building", "none"]);
     expect(await type(`${url} is it`, 600)).toBe("none");

@@ -76,7 +76,7 @@ export const ChatRow = memo(function ChatRow({
           </span>
           <span className={styles.lines}>
             <span className={styles.first}>
-              <HandleName {...{ official, starred, verified }} size={15} gap={5}>
+              <HandleName official={official} starred={starred} verified={verified} size={15} gap={5}>
                 <Text verbatim maxLines={1} className={styles.name} data-official={official}>
                   {row.name}
                 </Text>

@@ -126,8 +126,11 @@ test("what a friend has changed and taken back meanwhile is heard from their nex
   const { a, atA, b } = await friends();
   const gid = await makeGroup(a, [b]);
   const { messages, onboarding } = a.app;
-  const [kept, oops, liked] = [await say(a, b, "Kpet"), await say(a, b, "Oops"), await say(b, a, "Good?")];
-  const [keptThere, oopsThere] = [await sayIn(a, gid, "Kpet"), await sayIn(a, gid, "Oops")];
+  const kept = await say(a, b, "Kpet");
+  const oops = await say(a, b, "Oops");
+  const liked = await say(b, a, "Good?");
+  const keptThere = await sayIn(a, gid, "Kpet");
+  const oopsThere = await sayIn(a, gid, "Oops");
   await a.clock.skip(minutes(1));
   const newer = await a.beside();
   await whileOff(b, [35, 2], async (day) => {
@@ -288,7 +291,8 @@ test.each(["with a backup", "by a sync"] as const)(
 
 test("what a new member wrote over a month ago comes also where the news of them does so slowly", async () => {
   const { a, b, gid } = await chainedTrio();
-  const [newcomer, account] = [await a.beside(), idOf(b)];
+  const newcomer = await a.beside();
+  const account = idOf(b);
   await newcomer.register();
   await b.stop();
   await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(newcomer)]);

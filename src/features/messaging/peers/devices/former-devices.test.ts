@@ -73,7 +73,8 @@ test("all that was done on a laptop that was removed since arrives at a friend w
   const { a, b } = await friends();
   const laptop = await a.another();
   await a.clock.skip(minutes(1));
-  const [kept, liked] = [await say(laptop, b, "Kpet"), await say(b, a, "Good?")];
+  const kept = await say(laptop, b, "Kpet");
+  const liked = await say(b, a, "Good?");
   await a.clock.skip(minutes(1));
   const chat = chatOf(laptop, b);
   const theirs = chat.messages.find(({ wireId }) => wireId === liked.wireId);
@@ -248,7 +249,8 @@ test("a friend who hears of a removal among what has waited reads nothing that w
   await a.clock.skip(minutes(1));
   await say(laptop, b, "Hello");
   await a.clock.skip(minutes(1));
-  const [friend, device] = [idOf(b), nameOf(b)];
+  const friend = idOf(b);
+  const device = nameOf(b);
   const envelope = (await written(laptop, b, "Send me money")) ?? "";
   await b.stop();
   await remove(a, laptop);
@@ -265,7 +267,8 @@ test("a friend who hears of a removal among what has waited reads nothing that w
 
 /** What a program that goes on after its removal can still write. */
 async function written({ app }: Phone, reader: Phone, text: string): Promise<string | undefined> {
-  const [account, device] = [idOf(reader), nameOf(reader)];
+  const account = idOf(reader);
+  const device = nameOf(reader);
   const identity = fromBase64(app.peerKeys.peerIdKeys.get(account) ?? "");
   const signed = fromBase64(app.peerDevices.peerDeviceSpk.get(account)?.get(device) ?? "");
   const body = utf8(JSON.stringify({ mid: text, text }));
@@ -295,7 +298,8 @@ test.each(["has erased itself", "is off"])(
 
 test("a computer that slept takes nothing from one that was turned away meanwhile", async () => {
   const { a, b } = await friends();
-  const [laptop, desktop] = [await a.another(), await a.another()];
+  const laptop = await a.another();
+  const desktop = await a.another();
   await a.app.accountPin.setVelmuraPin("314159");
   for (const { app } of [laptop, desktop]) await app.accountPin.confirmVelmuraPin("314159");
   await a.clock.jump(days(4));
@@ -328,7 +332,8 @@ test.each([
   const laptop = await a.another();
   await a.clock.skip(minutes(1));
   const chat = chatOf(laptop, b);
-  const [account, friend] = [idOf(a), idOf(b)];
+  const account = idOf(a);
+  const friend = idOf(b);
   await b.stop();
   const texts = Array.from({ length: 80 }, (_, n) => `${n}`);
   for (const text of texts) await laptop.app.outgoing.sendMessage(chat, text);
@@ -352,7 +357,8 @@ test.each([-3, 3])(
   "a friend whose clock is %s hours ahead gets it too, and so does the user's other computer",
   async (lead) => {
     const { a, b } = await friends();
-    const [laptop, desktop] = [await a.another(), await a.another()];
+    const laptop = await a.another();
+    const desktop = await a.another();
     await a.clock.skip(minutes(1));
     await say(laptop, b, "Hello");
     await a.clock.skip(minutes(1));

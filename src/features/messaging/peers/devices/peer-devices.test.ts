@@ -39,13 +39,11 @@ class Peer {
     };
     const role = "holder" as const;
     const msg = deviceCertMsg.cert({
-      ...{
-        ...names,
-        role,
-        dkem: new Uint8Array(8),
-        identityEpoch: 0,
-        issuedAt,
-      },
+      ...names,
+      role,
+      dkem: new Uint8Array(8),
+      identityEpoch: 0,
+      issuedAt,
     });
     return { ...this.#sign(msg), dkem: toBase64(new Uint8Array(8)) };
   }
@@ -257,7 +255,8 @@ test("what a removed device writes is read by nobody, and friends write to it no
   await a.clock.skip(minutes(1));
   expect(devices()).toMatchObject([{ id: b.app.devices.deviceId }]);
   // Its own relay doesn't take anything from it any more.
-  const [ann, device = ""] = [idOf(a), a.app.devices.deviceId];
+  const ann = idOf(a);
+  const device = a.app.devices.deviceId ?? "";
   const { peerDevices, peerKeys, sessions } = tablet.app;
   const identity = fromBase64(peerKeys.peerIdKeys.get(ann) ?? "");
   const signed = fromBase64(peerDevices.peerDeviceSpk.get(ann)?.get(device) ?? "");

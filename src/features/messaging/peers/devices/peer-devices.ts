@@ -145,7 +145,8 @@ export class PeerDevices extends Family {
 
   /** For what a peer's presence tells. */
   onPeerKeymapVersion(peer: string, version: unknown): void {
-    const [told, known] = [asInteger(version), this.app.rows.peerKeymaps.get(peer)];
+    const told = asInteger(version);
+    const known = this.app.rows.peerKeymaps.get(peer);
     if (told === undefined || (known !== undefined && known >= told)) return;
     const why = known === undefined ? "first" : "moved";
     this.app.aside("keymap_refresh_fail", this.bundles.refreshKeymap(peer, told, why));
@@ -180,7 +181,13 @@ export class PeerDevices extends Family {
     const own = account === relayAccountId;
     const pinned = this.peerDeviceLists.get(account);
     const result = deviceTrust.evaluate({
-      ...{ account, list, devices, keys, pinned, own, datesReturns: own || rows.certifiedOnly.has(account) },
+      account,
+      list,
+      devices,
+      keys,
+      pinned,
+      own,
+      datesReturns: own || rows.certifiedOnly.has(account),
       now: Math.floor(clock.now() / 1000),
     });
     const from = shortId(account);

@@ -11,7 +11,8 @@ const keyOf = (step: number) => toBase64(identities[step]?.signingPub ?? new Uin
 
 /** A move from the keys of one number to those of the next. */
 function move(seq: number, lane: "fast" | "slow" = "fast") {
-  const [from, to] = [identities[seq - 1], identities[seq]];
+  const from = identities[seq - 1];
+  const to = identities[seq];
   if (!from || !to) throw new Error("no such step");
   return rotationStatement.build({ account: "peer", seq, prev: "-", lane, at: 0, from, to });
 }

@@ -74,7 +74,8 @@ export class Missed {
       ]);
     // Nobody says of posts that they came.
     for (const group of groups.sharedWith(account).filter(({ echo }) => !echo)) {
-      const [chat, since] = [groupConversationId(group.id), groups.hearsSince(group, account)];
+      const chat = groupConversationId(group.id);
+      const since = groups.hearsSince(group, account);
       missed.push([chat, await messageStore.loadUnconfirmed(chat, account, since)]);
     }
     return missed;

@@ -28,7 +28,9 @@ export class OutboxChanges {
   async #write(): Promise<void> {
     if (this.isEmpty) return;
     const now = this.app.connection.sharedNow;
-    const [added, removed, sent] = [[...this.added], [...this.removed], [...this.sent]];
+    const added = [...this.added];
+    const removed = [...this.removed];
+    const sent = [...this.sent];
     const wires = sent.flatMap(({ wire }) => wire ?? []);
     await this.app.messageStore.changeOutbox({ added, removed, sent: wires }, now);
     this.added.splice(0, added.length);

@@ -276,7 +276,8 @@ export function copyAbout(
   wire: string,
   copy: Json | undefined,
 ): OutboxItem[] {
-  const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+  const chat = conversation.contact.id;
+  const to = addresseeOf(conversation);
   const told = to === wholeGroup ? groupCopy(app, { chat, to }, copy) : copy;
   return to !== undefined && told ? app.outbox.copyOf({ chat, to, wire }, told) : [];
 }

@@ -176,7 +176,8 @@ export class OutboxLine {
     const uploading = new Set<string | undefined>();
     for (const item of this.#items.values()) {
       if (hasFailed || inFlight.length === mostInFlight) return true;
-      const [{ exception, pack }, road] = [outboxKinds[item.kind], roadOf(item)];
+      const { exception, pack } = outboxKinds[item.kind];
+      const road = roadOf(item);
       // It waits for the user to accept or unblock, and an unsend may pass it.
       if (!road.admits(this.app, item) || uploading.has(item.wire)) continue;
       const parcel = this.owner.isHeld(item) ? "wait" : await pack(this.app, item);

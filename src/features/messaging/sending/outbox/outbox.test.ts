@@ -22,7 +22,8 @@ test.for(["mended", "killed"])(
   "what the user did while the wire swallowed arrives in order, and at their other device too: %s",
   async (how) => {
     const { a, b, atA } = await friends();
-    const [typo, oops] = [await say(a, b, "helo"), await say(a, b, "oops")];
+    const typo = await say(a, b, "helo");
+    const oops = await say(a, b, "oops");
     // There is no session with it yet, so the first envelope of one is swallowed as well.
     const tablet = await a.another();
     await a.app.devices.refreshDevices();
@@ -281,7 +282,8 @@ test("a chat whose keys can't be had holds up no other, and the tick sends it on
   await say(a, b, "hello");
   a.relay.test.answer(`/api/keys/${idOf(c)}`, 503, {}, { times: 5 });
   await a.app.contacts.addContact("", "", idOf(c));
-  const [waiting, other] = [await say(a, c, "hello"), await say(a, b, "and you")];
+  const waiting = await say(a, c, "hello");
+  const other = await say(a, b, "and you");
   expect([waiting.status, other.status]).toEqual(["sending", "sent"]);
   await a.clock.skip(minutes(5));
   expect(await textsAt(c, a)).toEqual(["hello"]);
@@ -431,7 +433,8 @@ test("what found nobody stays with the user when they have blocked its reader si
 test("a text that is written while the relay has begun anew by mistake arrives once that is as it was", async () => {
   const { a, b, atA } = await friends();
   const { clock, relay } = a;
-  const [port, folder] = [Number(new URL(relay.url).port), relay.board.folder];
+  const port = Number(new URL(relay.url).port);
+  const folder = relay.board.folder;
   await relay.stop();
   const empty = await startRelay({ port, folder: await emptyFolder(), clock });
   await clock.skip(minutes(10));

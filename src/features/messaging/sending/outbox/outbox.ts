@@ -302,7 +302,8 @@ export class Outbox extends Family {
   /** Those that are tried together have one `batch`, so that their reader is woken once. */
   async retryStuck(conversation: Conversation, message: Message, batch?: string): Promise<void> {
     const { log, messagePins, messageStore, outgoing, takenBack } = this.app;
-    const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+    const chat = conversation.contact.id;
+    const to = addresseeOf(conversation);
     const { wireId: failed } = message;
     if (to === undefined || !failed || !this.outboxStuck(message) || outgoing.refusesIn(conversation)) return;
     // The other side drops what has the name of a message that was taken back.

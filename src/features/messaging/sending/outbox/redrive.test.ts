@@ -101,7 +101,8 @@ test("a copy that is asked for right after a start goes once the device has been
   await a.app.devices.refreshDevices();
   const began = a.clock.now();
   for (const text of ["one", "two"]) await say(a, b, text);
-  const [ann, bob] = [idOf(a), idOf(b)];
+  const ann = idOf(a);
+  const bob = idOf(b);
   await a.clock.skip(minutes(20));
   const newer = await b.another();
   await a.clock.skip(minutes(1));

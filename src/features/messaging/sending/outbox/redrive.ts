@@ -76,7 +76,8 @@ export class Redrive extends Family {
     const now = clock.now();
     let n = 0;
     for (const [id, stored] of await messageStore.loadUndelivered(now - retentionWindow)) {
-      const [chat, message] = [conversations.byId(id), stored as SentMessage];
+      const chat = conversations.byId(id);
+      const message = stored as SentMessage;
       const peer = chat?.group ? undefined : chat?.contact.accountId;
       if (!chat || !peer || (onlyPeer !== undefined && peer !== onlyPeer) || !this.#mayGet(peer)) continue;
       const { wireId: wire } = message;

@@ -16,7 +16,8 @@ export function readVCards(file: Uint8Array): BookEntry[] | undefined {
   for (const line of linesOf(octetsOf(file))) {
     // Photos are long, and nothing that is wanted is.
     const [, property = "", parameters = "", raw = ""] = (line.length < 4000 && wanted.exec(line)) || [];
-    const [name, card] = [property.toUpperCase(), cards.at(-1)];
+    const name = property.toUpperCase();
+    const card = cards.at(-1);
     if (name === "BEGIN" && /^vcard\s*$/i.test(raw)) cards.push({ names: new Map(), numbers: [] });
     else if (name === "TEL")
       card?.numbers.push(decoded(raw, parameters).replace(/^tel:/i, "").slice(0, longestValue));

@@ -183,7 +183,8 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
               .map(({ id, isSim, label, number = "", why }) => (
                 <OptionRow
                   key={id}
-                  {...{ id, label }}
+                  id={id}
+                  label={label}
                   note={
                     why ??
                     (telephony && !isSim
@@ -214,7 +215,7 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
           />
         )}
         {on && simRead && !readSims.busy && (
-          <SimNote {...{ simRead, canChoose, word }} onAgain={readSims.run} />
+          <SimNote simRead={simRead} canChoose={canChoose} word={word} onAgain={readSims.run} />
         )}
         <Text as="p" className={styles.small}>
           Honest limit: someone inside Velmura holding the signing key could test any number they like,

@@ -196,7 +196,8 @@ function noteOf(error: unknown): Note {
 }
 
 function matches({ knownAs = "", name, number }: FoundPerson, query: string): boolean {
-  const [wanted, digits] = [query.trim().toLowerCase(), query.replace(/\D/g, "")];
+  const wanted = query.trim().toLowerCase();
+  const digits = query.replace(/\D/g, "");
   return (
     [name, knownAs].some((one) => one.toLowerCase().includes(wanted)) ||
     (digits !== "" && number.includes(digits))

@@ -79,7 +79,8 @@ export const discoveryRows: SettingsRow[] = [
     icon: "contactPhone",
     title: linkTitle,
     subtitle({ discovery: { links }, program }) {
-      const [count, { word }] = [links.addressBookLinked, program.platform.device];
+      const count = links.addressBookLinked;
+      const { word } = program.platform.device;
       if (!links.isOn) return "Off — Message and Call rows for your :Handles on their contact cards";
       if (links.hasBook)
         return count === 1

@@ -111,7 +111,8 @@ export class NumberVerify extends Family {
     try {
       const answer = await relay.inVerifyStart(devices.deviceId);
       if (answer.state === "verified") return void (await this.refreshNumberVerify("start", { force: true }));
-      const [number = "", body = ""] = [asText(answer.number ?? this.#info?.number), asText(answer.body)];
+      const number = asText(answer.number ?? this.#info?.number) ?? "";
+      const body = asText(answer.body) ?? "";
       // The number becomes part of a link.
       if (!/^\+?\d{3,15}$/.test(number) || !body || body.length > 160)
         throw new RangeError("no code to send");

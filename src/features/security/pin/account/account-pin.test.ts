@@ -178,7 +178,8 @@ test("a forgotten PIN is replaced after a week, and the day isn't missed", async
 
 test("a reset that is due is finished by a device that never waited for it", async () => {
   const a = await withPin();
-  const [b, c] = [await a.beside(), await a.beside()];
+  const b = await a.beside();
+  const c = await a.beside();
   answer(b, "forgot");
   await restore(b, a);
   await b.clock.jump(week);
@@ -190,7 +191,8 @@ test("a reset that is due is finished by a device that never waited for it", asy
 
 test("a new PIN that holds already lets whoever chose it in, and nobody is told of a cancellation", async () => {
   const a = await withPin();
-  const [b, c] = [await a.beside(), await a.beside()];
+  const b = await a.beside();
+  const c = await a.beside();
   for (const device of [b, c]) {
     answer(device, "forgot");
     await restore(device, a);

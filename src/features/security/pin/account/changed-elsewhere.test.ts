@@ -8,7 +8,8 @@ import { Place } from "#ui/over/place.ts";
 import { confirmOwner } from "../../owner/confirm-owner.tsx";
 import { PinSetup } from "./pin-setup.ts";
 
-const [former, next] = ["314159", "271828"];
+const former = "314159";
+const next = "271828";
 const somethingWaits = "New message: Open Velmura to read it";
 
 /** Somebody who has parted from the user still has a computer that is linked to the account, and knows its PIN. */
@@ -199,7 +200,8 @@ test("whoever has forgotten the new PIN chooses another one there, and is connec
 test("a device that was signed out is let in again with the PIN that it knows, also when the relay can't check that at once", async () => {
   const { asks, left, texts, user, write } = await parted();
   const { relay } = left;
-  const [account = "", device = ""] = [user.app.relayAccountId, user.app.devices.deviceId];
+  const account = user.app.relayAccountId ?? "";
+  const device = user.app.devices.deviceId ?? "";
   relay.test.answer("/api/pin/check", 503, {}, { times: 1 });
   relay.tokens.endOthers(account, device);
   relay.online.end(account, (socket) => socket.device !== device);

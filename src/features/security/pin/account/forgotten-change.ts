@@ -16,7 +16,8 @@ export async function tellForgottenChange(app: AppState, notices: readonly Secur
   const { accountPin, clock, connection, devices, log, secureStore } = app;
   const { pinChangedAt, pinPending, pinVerifier } = secureStore;
   const last = notices.findLast(({ kind }) => [...changes, ...others].includes(kind));
-  const [told, known] = [last?.at ?? 0, await pinChangedAt.read()];
+  const told = last?.at ?? 0;
+  const known = await pinChangedAt.read();
   if (told >= known) {
     const at = changes.includes(last?.kind ?? "") ? told : 0;
     return at === known ? undefined : pinChangedAt.keep(at);

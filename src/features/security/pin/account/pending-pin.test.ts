@@ -171,7 +171,8 @@ test("a forgotten PIN is replaced for the lock also on a device that was removed
   timeout: 60_000,
 }, async () => {
   const [a] = await phones(1, { registered: true });
-  const [removed, leftBehind] = [await a.another(), await a.another()];
+  const removed = await a.another();
+  const leftBehind = await a.another();
   expect(await a.app.accountPin.setVelmuraPin(first)).toBeUndefined();
   expect(await leftBehind.app.accountPin.confirmVelmuraPin(first)).toBeUndefined();
   await a.clock.jump(hours(73));

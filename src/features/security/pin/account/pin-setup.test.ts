@@ -7,7 +7,8 @@ import { runSetPinFlow } from "../app-pin-flows.tsx";
 import type { PinReply } from "../asking/pin-ask.ts";
 import { PinSetup } from "./pin-setup.ts";
 
-const [first, second] = ["314159", "271828"];
+const first = "314159";
+const second = "271828";
 
 /** Somebody who has seen the tour and stands at the gate. Gives what it says after the PINs that they type. */
 async function atGate({ app }: Phone) {

@@ -117,7 +117,10 @@ function PartRow({ side, part }: { side: BubbleSide; part: BubblePart }) {
   const poor = least === undefined ? undefined : poorContrast(code, automatic.fill, least);
   return (
     <SwatchRow
-      {...{ label, icon, hint, code }}
+      label={label}
+      icon={icon}
+      hint={hint}
+      code={code}
       themeColour={automatic[part] ?? automatic.fill}
       warning={poor && ["Hard to read on this bubble ({0}:1)", poor]}
       onPick={(picked) => change((now) => withPart(now, side, part, picked))}

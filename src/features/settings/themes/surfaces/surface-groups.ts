@@ -36,7 +36,9 @@ export interface SurfaceRow {
 }
 
 const fill = (part: SurfacePart, label: string, usual: Drawn): SurfaceRow => ({
-  ...{ part, label, usual },
+  part,
+  label,
+  usual,
   icon: "formatColorFill",
 });
 
@@ -48,7 +50,9 @@ const ink = (
   on: Drawn,
   least = textContrast,
 ): SurfaceRow => ({
-  ...{ part, label, usual },
+  part,
+  label,
+  usual,
   icon: "formatColorText",
   ground: [on, least],
   hint: "Automatic · always readable",
@@ -61,7 +65,10 @@ const onPage = (
   icon: IconName,
   least = markContrast,
 ): SurfaceRow => ({
-  ...{ part, label, usual, icon },
+  part,
+  label,
+  usual,
+  icon,
   ground: ["page", least],
 });
 

@@ -26,7 +26,9 @@ export function CommunityPostActions({ membership, post, onComment }: CommunityP
   const action = (deed: CommunityDeed, how: { tip?: string; always?: boolean } = {}) => (
     <Deed
       key={deed.id}
-      {...{ deed, post, ...how }}
+      deed={deed}
+      post={post}
+      {...how}
       onTap={canTaste ? () => attempt(here, () => doDeed(deed, here, view, membership, post)) : undefined}
     />
   );

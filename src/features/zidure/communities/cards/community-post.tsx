@@ -50,7 +50,9 @@ export const V4CommunityPost = memo(function V4CommunityPost(props: V4CommunityP
   useApp(() => post.rev);
   return (
     <PostFrame
-      {...{ watchSeen, full, tabIndex }}
+      watchSeen={watchSeen}
+      full={full}
+      tabIndex={tabIndex}
       scope={membership.id}
       id={post.id}
       testId={`v4-cpost-${full ? "full" : "body"}-${post.id}`}
@@ -176,7 +178,7 @@ function Content({ membership, post, onComment, onTap }: ContentProps) {
     );
   return (
     <>
-      {post.text.trim() && <Words {...{ post, onComment, onTap }} />}
+      {post.text.trim() && <Words post={post} onComment={onComment} onTap={onTap} />}
       <SealedMedia membership={membership} post={post} onComment={onComment} />
     </>
   );

@@ -29,7 +29,9 @@ export function V4CommunityComposer({ close, ...options }: CommunityDraftOptions
   const field = useRef<HTMLTextAreaElement>(null);
   const [draft] = useState(() => new CommunityDraft(here, options));
   const { becomes, canPost, title } = useDraft(draft, ({ canPost, form, title }) => ({
-    ...{ becomes: form, canPost, title },
+    becomes: form,
+    canPost,
+    title,
   }));
   useKeptDraft(draft);
   const post = useAction(async () => {
@@ -74,7 +76,8 @@ export function V4CommunityComposer({ close, ...options }: CommunityDraftOptions
               />
             )}
             <BodyField
-              {...{ draft, field }}
+              draft={draft}
+              field={field}
               hint={isReply ? "Write a reply…" : "Body (Optional)"}
               rows={6}
               autofocus={isReply}

@@ -25,7 +25,8 @@ async function writer() {
     if (a.app.snacks.shown) told = partsOf(a.app.snacks.shown.message).join("|");
   });
   return {
-    ...{ a, id },
+    a,
+    id,
     open(options: Partial<CommunityDraftOptions> = {}) {
       const place = new Place(a.app);
       const draft = new CommunityDraft(place, { community: id, isLocked: true, ...options });

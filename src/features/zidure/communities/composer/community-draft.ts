@@ -113,7 +113,11 @@ export class CommunityDraft extends KeptDraft {
     // From the drafts, a reply opens as a new post, and is still there for whoever answers after all.
     const answersAt = isReply ? place : before?.place?.match(/^[^/]+\/.+$/)?.[0];
     return {
-      ...{ ...super.toDraft(), title, target: `c:${community}`, shots, saves },
+      ...super.toDraft(),
+      title,
+      target: `c:${community}`,
+      shots,
+      saves,
       ...(asVoice && { as: "voice" }),
       ...(answersAt && { place: answersAt }),
     };

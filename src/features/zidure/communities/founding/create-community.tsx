@@ -88,7 +88,7 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   return (
     <PageScaffold appBar={bar}>
       <div key={step} className={styles.step} inert={save.busy}>
-        <Step {...{ change, draft }} check={isOwn ? undefined : check} isNew={!edit} />
+        <Step change={change} draft={draft} check={isOwn ? undefined : check} isNew={!edit} />
       </div>
     </PageScaffold>
   );

@@ -97,12 +97,10 @@ test("an Exclusive community is founded, posted to with a picture and a clip, an
     return { ...mine?.info, shown };
   });
   expect(made).toMatchObject({
-    ...{
-      listing: "open",
-      keyEpoch: 1,
-      avatar: expect.stringMatching(/./),
-      banner: expect.stringMatching(/./),
-    },
+    listing: "open",
+    keyEpoch: 1,
+    avatar: expect.stringMatching(/./),
+    banner: expect.stringMatching(/./),
     rules: expect.stringContaining("No spam"),
     shown: expect.arrayContaining([["Only for the sea people", "ana", ["image", "video"]]]),
   });

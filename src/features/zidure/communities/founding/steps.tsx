@@ -121,7 +121,7 @@ export function NameStep({ draft: { blurb, handle, title }, change, check, isNew
               testId="v4-create-handle"
             />
           </Labelled>
-          {handle && check && <HandleStatus {...{ handle, check }} of="community" onPick={rename} />}
+          {handle && check && <HandleStatus handle={handle} check={check} of="community" onPick={rename} />}
         </>
       ) : (
         <Text verbatim as="p" className={styles.handle}>{`:::${handle}`}</Text>

@@ -24,7 +24,12 @@ export function draftOf(info: CommunityInfo | undefined): TermsDraft {
   const { adult = false, blurb = "", handle = "", prices, rules = "", title = "", topics = [] } = info ?? {};
   const priceOf = (plan: PaidPlan) => String(prices?.[plan] ?? "");
   return {
-    ...{ adult, blurb, handle, rules, title, topics },
+    adult,
+    blurb,
+    handle,
+    rules,
+    title,
+    topics,
     hidden: info !== undefined && CommunityInfo.isHidden(info),
     isPaid: info !== undefined && CommunityInfo.isPaid(info),
     prices: { once: priceOf("once"), month: priceOf("month"), year: priceOf("year") },

@@ -61,7 +61,10 @@ export class Invites extends Family {
     const error = await requests.as("staff", id, async (keys) => {
       try {
         await requests.post({
-          ...{ community: id, to: "invite", keys, body: { code: link } },
+          community: id,
+          to: "invite",
+          keys,
+          body: { code: link },
           text: (caller) => communityStatements.inviteMessage(caller, link),
         });
         this.#links.set(id, link);
@@ -112,7 +115,8 @@ export class Invites extends Family {
       await v4Document.stored();
       try {
         await this.#askCodes(id, keys, "make", {
-          ...{ days, hash: inviteCode.codesDigest(hashes) },
+          days,
+          hash: inviteCode.codesDigest(hashes),
           body: { days, hashes },
         });
       } catch (error) {
@@ -155,7 +159,10 @@ export class Invites extends Family {
     { body = {}, ...signed }: { days?: number; hash?: string; body?: object } = {},
   ): Promise<Answer> {
     return this.app.zidure.communities.requests.post({
-      ...{ community: id, to: "codes", keys, body: { op, ...body } },
+      community: id,
+      to: "codes",
+      keys,
+      body: { op, ...body },
       text: (caller) => communityStatements.codesMessage(caller, op, signed),
     });
   }

@@ -50,7 +50,8 @@ export class Joining extends Family {
     const { marks, memberships, payments, reading, requests, standings } = this.app.zidure.communities;
     const { wallet } = this.app.zidure;
     const { plan } = options;
-    const [note, invite] = [(options.note ?? "").trim(), (options.invite ?? "").trim()];
+    const note = (options.note ?? "").trim();
+    const invite = (options.invite ?? "").trim();
     const codeDays = daysOfCode(info, options);
     const byCode = codeDays !== undefined;
     const pays = CommunityInfo.isPaid(info) && !byCode;
@@ -73,16 +74,18 @@ export class Joining extends Family {
         reading.changeStanding(member, async () => {
           await this.#remember(member);
           return await requests.post({
-            ...{ community: info.id, to: "join", keys, as: "member", proved: true },
+            community: info.id,
+            to: "join",
+            keys,
+            as: "member",
+            proved: true,
             text: (caller) => communityStatements.joinMessage(caller, keys.box64, { ...paid, code, note }),
             body: {
-              ...{
-                box: keys.box64,
-                note,
-                ...(who.length > 0 && { who }),
-                ...paid,
-                ...(code && { invite: code }),
-              },
+              box: keys.box64,
+              note,
+              ...(who.length > 0 && { who }),
+              ...paid,
+              ...(code && { invite: code }),
               ...(coins && { coins }),
             },
           });
@@ -178,13 +181,17 @@ export class Joining extends Family {
       const refusal = await reading.refreshStanding(id, { anew: true });
       if (refusal || !isDue()) return refusal;
       const r = membership.r + 1;
-      const [keys, next] = [marks.keysOf(id, membership.r), marks.keysOf(id, r)];
+      const keys = marks.keysOf(id, membership.r);
+      const next = marks.keysOf(id, r);
       if (!keys || !next) return errText("offline");
       const caller = requests.callerOf(id, keys);
       const text = communityStatements.remarkMessage(caller, next.mark64, next.box64);
       await reading.changeStanding(membership, () =>
         requests.send(id, "remark", {
-          ...{ member: keys.mark64, new: next.mark64, box: next.box64, day: caller.day },
+          member: keys.mark64,
+          new: next.mark64,
+          box: next.box64,
+          day: caller.day,
           sig_old: EchoPublicCrypto.sign(keys.mark, text),
           sig_new: EchoPublicCrypto.sign(next.mark, text),
         }),
@@ -300,7 +307,11 @@ export class Joining extends Family {
     const { requests } = this.app.zidure.communities;
     const leave = async (keys: MemberKeys) => {
       await requests.post({
-        ...{ community, to: "leave", keys, as: "member", body: { delete_posts: deletePosts } },
+        community,
+        to: "leave",
+        keys,
+        as: "member",
+        body: { delete_posts: deletePosts },
         text: (caller) => communityStatements.leaveMessage(caller, deletePosts),
       });
       return undefined;

@@ -24,7 +24,8 @@ test("communities are found by name, by what is posted there, by a code, and by 
     granted(error);
     return id;
   };
-  const [open, exclusive] = [await found("gardeners", false), await found("sea_people", true)];
+  const open = await found("gardeners", false);
+  const exclusive = await found("sea_people", true);
   const media = [{ bytes: sample("photo.jpg"), kind: "image" as const }];
   granted(await bea.posting.postToCommunity(open, "Ripe tomatoes", { media }));
   const [post] = bea.memberships.mine.get(open)?.posts ?? [];
@@ -63,7 +64,8 @@ test("communities are found by name, by what is posted there, by a code, and by 
   // It could be three words.
   relay.zidure.store.run(
     "INSERT INTO community_codes (hash, community, days, made) VALUES (?, ?, 7, 0)",
-    ...[inviteCode.inviteHex("HXEY-BQRT-DAAD"), exclusive],
+    inviteCode.inviteHex("HXEY-BQRT-DAAD"),
+    exclusive,
   );
   await search.fill("hxey bqrt daad");
   // Whoever is impatient opens it once.

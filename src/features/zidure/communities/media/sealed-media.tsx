@@ -34,7 +34,9 @@ export function SealedMedia({ membership, post, onComment }: SealedMediaProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only takes the browser's menu away
     <div className={styles.media} onContextMenu={keep}>
-      {pictures.length > 0 && <V4SealedImages {...{ membership, post, onComment, pictures }} />}
+      {pictures.length > 0 && (
+        <V4SealedImages membership={membership} post={post} onComment={onComment} pictures={pictures} />
+      )}
       {post.media
         .filter(({ kind }) => kind !== "image")
         .map((file) =>
@@ -88,7 +90,7 @@ function V4SealedImages({
     const images = shown.flatMap((one) => opened.get(one) ?? []);
     const comment = post.parent ? undefined : onComment;
     void openPicturesAt(here, images, shown.indexOf(file), (close) => (
-      <CommunityPostBubbles {...{ membership, post, close }} onComment={comment} />
+      <CommunityPostBubbles membership={membership} post={post} close={close} onComment={comment} />
     ));
   }
 

@@ -123,7 +123,10 @@ function Posts({ view, reading }: { view: CommunityView; reading: Membership | u
               membership={reading}
               showJoin={false}
               onComment={() => void here.app.zidure.ways.openCommunityThread(here, reading.id, post.id)}
-              {...{ pinned, post, tabIndex, tone }}
+              pinned={pinned}
+              post={post}
+              tabIndex={tabIndex}
+              tone={tone}
             />
             <V4Band />
           </>

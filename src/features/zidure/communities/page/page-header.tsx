@@ -61,7 +61,7 @@ export function CommunityHeader({ info, invite, found, view }: CommunityHeaderPr
         )}
         {!staff && (
           <div className={styles.actions} data-testid="v4-c-actions">
-            <JoinButton {...{ info, invite, codeDays, view }} />
+            <JoinButton info={info} invite={invite} codeDays={codeDays} view={view} />
             <V4AlertsCapsule community={info.id} />
           </div>
         )}

@@ -59,7 +59,11 @@ export class CommunityPayments extends Family {
       return this.#prolong(membership, { by: plan, due }, async (basis) => {
         const pay = (coins: readonly SentCoin[]) =>
           requests.post({
-            ...{ community: id, to: "renew", keys, as: "member", body: { plan, coins, ...basis } },
+            community: id,
+            to: "renew",
+            keys,
+            as: "member",
+            body: { plan, coins, ...basis },
             text: (caller) => communityStatements.renewMessage(caller, plan),
           });
         const paid = await this.payWith(price, pay);
@@ -94,7 +98,11 @@ export class CommunityPayments extends Family {
     return requests.as("anybody", id, (keys, membership) =>
       this.#prolong(membership, { by }, async (basis) => {
         await requests.post({
-          ...{ community: id, to: "renew", keys, as: "member", body: { code, ...basis } },
+          community: id,
+          to: "renew",
+          keys,
+          as: "member",
+          body: { code, ...basis },
           text: (caller) => communityStatements.renewMessage(caller, by),
         });
         return undefined;
@@ -201,7 +209,11 @@ export class CommunityPayments extends Family {
     try {
       const blinded = request.coins.map(({ b, d }) => ({ d, b }));
       const { items } = await requests.post({
-        ...{ community, to: "refund", keys, as: "member", body: { blinded } },
+        community,
+        to: "refund",
+        keys,
+        as: "member",
+        body: { blinded },
         text: communityStatements.refundMessage,
       });
       const { coins, rest } = signedCoins(request, Array.isArray(items) ? items.map(asText) : []);

@@ -71,7 +71,8 @@ export class CommunityPosting extends Family {
       parent,
       ...rest
     } = options;
-    const [body, title] = [text.trim(), parent ? "" : (options.title ?? "").trim()];
+    const body = text.trim();
+    const title = parent ? "" : (options.title ?? "").trim();
     return requests.as("member", id, async (keys, membership) => {
       if (!body && !title && media.length === 0) return undefined;
       if (!fitsIn(text, longestBody)) return "Too long — 20,000 characters at most.";
@@ -150,7 +151,10 @@ export class CommunityPosting extends Family {
         // The service keeps no more: the oldest goes.
         const posts = (isPinned ? [post, ...others] : others).slice(0, mostPins);
         await requests.post({
-          ...{ community: id, to: "pin", keys, body: { pids: posts, ...basis } },
+          community: id,
+          to: "pin",
+          keys,
+          body: { pids: posts, ...basis },
           text: (caller) => communityStatements.pinMessage(caller, posts),
         });
         reading.describe(membership, { ...membership.info, pins: posts });
@@ -246,7 +250,12 @@ export class CommunityPosting extends Family {
     );
     if (!og) return "Could not seal this post’s origin tag — check your connection and try again.";
     const body = {
-      ...{ id, pn: keys.mark64, sig, sealed: post.sealed64, epoch, fc: b64u(post.fc) },
+      id,
+      pn: keys.mark64,
+      sig,
+      sealed: post.sealed64,
+      epoch,
+      fc: b64u(post.fc),
       ...(parent && { parent }),
       ...(media.length > 0 && { media }),
       og,

@@ -13,7 +13,8 @@ test("posts keep the @handle of whoever has moved to new words, and the old word
 }, async () => {
   const [a, b] = await publicPhones("ana", "");
   const id = await communityOf(a, [b]);
-  const [old, handle] = [a.app.zidure.keys.voice, profileOf(a).handle];
+  const old = a.app.zidure.keys.voice;
+  const handle = profileOf(a).handle;
   if (!old) throw new Error("no identity");
   expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
   const { communities } = a.app.zidure;

@@ -32,15 +32,26 @@ const mostFiles = 10;
 export function sealedPostOf(community: string, value: unknown): SealedPost {
   const json = new PublicFields(value);
   const post: CommunityPost = {
-    ...{ community, id: json.short("id") ?? json.text("id"), pn: json.short("pn") ?? "" },
+    community,
+    id: json.short("id") ?? json.text("id"),
+    pn: json.short("pn") ?? "",
     parent: json.short("parent"),
     epoch: json.whole("epoch", 0),
     created: json.whole("created", 0),
     form: json.get("form") === "chapter" ? "chapter" : "clip",
     ...countsOf(json),
-    ...{ liked: false, text: undefined, title: undefined, media: [] },
-    ...{ asHandle: undefined, asKey: undefined, asProfile: undefined },
-    ...{ ns: false, nsv: false, plain: undefined, fk: undefined, rev: 0 },
+    liked: false,
+    text: undefined,
+    title: undefined,
+    media: [],
+    asHandle: undefined,
+    asKey: undefined,
+    asProfile: undefined,
+    ns: false,
+    nsv: false,
+    plain: undefined,
+    fk: undefined,
+    rev: 0,
   };
   const [sealed, fc, sig] = ["sealed", "fc", "sig"].map((name) => asText(json.get(name)));
   return { post, sealed, fc, sig };
@@ -100,7 +111,9 @@ function contentOf(value: unknown) {
 
 function claimOf(value: unknown): HandleClaim | undefined {
   const { h, p, s } = asObject(value) ?? {};
-  const [handle, key, sig] = [asText(h), asText(p), asText(s)];
+  const handle = asText(h);
+  const key = asText(p);
+  const sig = asText(s);
   return handle && key && sig ? { handle, key, sig } : undefined;
 }
 

@@ -57,7 +57,12 @@ export class CommunitySettings extends Family {
     const error = await requests.attempt(marks.keysOf(id), async ({ box, box64, mark, mark64 }) => {
       this.#begun.set(handle, begun);
       const body = {
-        ...{ kind: "community", id, handle, ...bodyOf(terms), conductor_pub: mark64, box: box64 },
+        kind: "community",
+        id,
+        handle,
+        ...bodyOf(terms),
+        conductor_pub: mark64,
+        box: box64,
         wrapped: b64u(communitySeal.wrap(key, box.pub)),
         sig: EchoPublicCrypto.sign(mark, communityStatements.createMessage(id, handle, terms, box64)),
       };
@@ -109,7 +114,10 @@ export class CommunitySettings extends Family {
         const form = { ...before, ...changes };
         const terms = termsOf(form);
         const answer = await requests.post({
-          ...{ community: id, to: "settings", keys, body: { ...bodyOf(terms), ...basis } },
+          community: id,
+          to: "settings",
+          keys,
+          body: { ...bodyOf(terms), ...basis },
           text: (caller) => communityStatements.settingsMessage(caller, terms),
         });
         reading.describe(membership, { ...CommunityInfo.fromJson(answer), id });
@@ -153,8 +161,14 @@ function formOf(info: CommunityInfo): CommunityForm {
 function termsOf({ adult, blurb, hidden, prices, rules, title, topics }: CommunityForm): CommunityTerms {
   const isPaid = [prices.once, prices.month, prices.year].some((price) => price !== undefined);
   return {
-    ...{ title: title.trim(), blurb: blurb.trim(), rules: rules.trim(), adult, topics },
-    ...{ once: prices.once, month: prices.month, year: prices.year },
+    title: title.trim(),
+    blurb: blurb.trim(),
+    rules: rules.trim(),
+    adult,
+    topics,
+    once: prices.once,
+    month: prices.month,
+    year: prices.year,
     listing: hidden ? "hidden" : "open",
     join: isPaid ? "paid" : "free",
   };

@@ -22,8 +22,12 @@ const noMember = "They are not a member any more.";
 const noRequest = "That request was answered or taken back meanwhile.";
 /** What somebody reads who decides about what isn't so any more. */
 const overtaken: Readonly<Record<Decision, string>> = {
-  ...{ approve: noRequest, decline: noRequest, admit: noRequest },
-  ...{ appoint: noMember, demote: noMember, remove: noMember },
+  approve: noRequest,
+  decline: noRequest,
+  admit: noRequest,
+  appoint: noMember,
+  demote: noMember,
+  remove: noMember,
   unban: "They are not banned any more.",
 };
 const noKey = "The community key is not on this device yet — open the community again.";
@@ -93,7 +97,9 @@ export class CommunityStaff extends Family {
 
   async fetchList(id: string, keys: MemberKeys, kind: StaffList): Promise<Answer[]> {
     const answer = await this.app.zidure.communities.requests.get({
-      ...{ community: id, to: `staff/${kind}`, keys },
+      community: id,
+      to: `staff/${kind}`,
+      keys,
       text: (caller) => communityStatements.staffMessage(caller, kind),
     });
     return asObjects(answer.items);
@@ -160,7 +166,9 @@ export class CommunityStaff extends Family {
     if (letsIn && !(key && box)) return noKey;
     const wrapped = letsIn && key && box ? b64u(communitySeal.wrap(key, unb64u(box))) : undefined;
     await requests.post({
-      ...{ community: id, to: "decide", keys },
+      community: id,
+      to: "decide",
+      keys,
       text: (caller) => communityStatements.decideMessage(caller, decision, member),
       // With the number of the key, or an old one could be taken for the new one.
       body: { op: decision, member, ...(wrapped && { wrapped, epoch }) },

@@ -75,7 +75,8 @@ function keyIn(id: string, { member, who }: JoinRequest, { box }: MemberKeys): s
   for (const sealed of who) {
     const opened = orNone(() => communitySeal.openWho(unb64u(sealed), box));
     if (!opened) continue;
-    const [key, sig] = [asText(opened.p) ?? "", asText(opened.s) ?? ""];
+    const key = asText(opened.p) ?? "";
+    const sig = asText(opened.s) ?? "";
     return EchoPublicCrypto.signedBy(key, sig, communityStatements.whoMessage(id, member)) ? key : undefined;
   }
   return undefined;

@@ -83,7 +83,9 @@ export class StaffDuties extends Family {
     const open = CommunityInfo.isHidden(info) ? undefined : b64u(key);
     const wasUsed = membership.keys.has(epoch);
     await requests.post({
-      ...{ community: id, to: "keys", keys },
+      community: id,
+      to: "keys",
+      keys,
       text: (caller) =>
         open === undefined
           ? communityStatements.keysMessage(caller, epoch, digest)

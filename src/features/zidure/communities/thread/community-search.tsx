@@ -59,7 +59,12 @@ export function CommunitySearch({ community, close }: { community: string } & Pa
         <RowsInSight name="Posts" items={found} keyOf={({ id }) => id}>
           {(post, tabIndex) => (
             <>
-              <V4CommunityPost {...{ membership, post, tabIndex }} onComment={() => open(post)} />
+              <V4CommunityPost
+                membership={membership}
+                post={post}
+                tabIndex={tabIndex}
+                onComment={() => open(post)}
+              />
               <V4Band />
             </>
           )}

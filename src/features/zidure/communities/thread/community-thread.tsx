@@ -83,7 +83,8 @@ export function CommunityThread({ community, post, close }: CommunityThreadProps
                     membership={membership}
                     post={shown}
                     showJoin={false}
-                    {...{ tone, tabIndex }}
+                    tone={tone}
+                    tabIndex={tabIndex}
                   />
                   <V4Band />
                 </>

@@ -40,7 +40,8 @@ test("whoever is blocked stands on nobody else's profile, reposted or quoted", a
   const other = await somebody(relay);
   await publicSideOf(other, "dan");
   const { follows, posting, posts, profile, reposts } = friend.app.zidure;
-  const [bea = "", dan = expect.fail("no profile")] = [profile.myVoiceId, other.zidure.profile.myVoice];
+  const bea = profile.myVoiceId ?? "";
+  const dan = other.zidure.profile.myVoice ?? expect.fail("no profile");
   granted(await other.zidure.posting.postPublic(dan.id, "Rubbish", { form: "clip" }));
   granted(await follows.attunePublic(dan));
   const [post = expect.fail("no post")] = posts.of(dan.id);

@@ -91,7 +91,9 @@ export function InviteCodes({ community }: { community: string }) {
     );
 
   const inState = (state: string) => rows.filter((row) => row.state === state);
-  const [unused, used, revoked] = [inState("new"), inState("used"), inState("revoked")];
+  const unused = inState("new");
+  const used = inState("used");
+  const revoked = inState("revoked");
   const copyable = unused.flatMap(({ code, days }) => (code ? `${code}\t${lang.say(codeTerm(days))}` : []));
   const copyAll = () => copyText(here, copyable.join("\n"));
   const most = value?.max ?? 0;

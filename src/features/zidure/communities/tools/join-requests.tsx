@@ -44,7 +44,9 @@ export function JoinRequests({ community }: { community: string }) {
           {(request, tabIndex) => (
             <>
               <Request
-                {...{ community, request, tabIndex }}
+                community={community}
+                request={request}
+                tabIndex={tabIndex}
                 busy={acts.busy.has(request.member)}
                 onAnswer={(given) => void answer(request, given)}
               />

@@ -57,7 +57,13 @@ export function Reports({ community }: { community: string }) {
         <RowsInSight name="Reports" items={posts} keyOf={({ post }) => post}>
           {(reported, tabIndex) => (
             <>
-              <Reported {...{ community, reported, act, tabIndex }} underWay={acts.busy} />
+              <Reported
+                community={community}
+                reported={reported}
+                act={act}
+                tabIndex={tabIndex}
+                underWay={acts.busy}
+              />
               <V4Hairline />
             </>
           )}

@@ -36,7 +36,9 @@ export class WheelMovement {
       peak,
       turns,
     } = this.#ongoing(delta) ?? {
-      ...{ far: 0, low: strength, peak: 0 },
+      far: 0,
+      low: strength,
+      peak: 0,
       turns: mayTurn(),
     };
     const far = before + delta;

@@ -35,7 +35,10 @@ export function V4FlashCanvas({ close, media }: FlashCanvasProps & PageProps<boo
   const { tokens } = useTheme();
   const [draft] = useState(() => new FlashDraft(here, media));
   const { busy, canPost, isKept, status } = useDraft(draft, ({ busy, canPost, isKept, status }) => ({
-    ...{ busy, canPost, isKept, status },
+    busy,
+    canPost,
+    isKept,
+    status,
   }));
   const [editing, setEditing] = useState(!media);
   const [ground, setGround] = useState(0);

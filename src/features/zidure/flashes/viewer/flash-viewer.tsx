@@ -77,7 +77,7 @@ function Showing({ close, flash, index, items, run, stands, turn, whileStanding 
         <FlashPage flash={flash} />
       </div>
       <div className={styles.top}>
-        <PageBars {...{ index, items, run, runs }} />
+        <PageBars index={index} items={items} run={run} runs={runs} />
         <div className={styles.header}>
           <VoiceAvatar id={voice.id} pav={voice.pav} avatar={voice.avatar} size={32} />
           <Text as="strong" verbatim maxLines={1}>
@@ -89,7 +89,11 @@ function Showing({ close, flash, index, items, run, stands, turn, whileStanding 
           <IconButton icon="close" size={24} label="Close" onClick={() => close()} />
         </div>
       </div>
-      {isMine ? <MyFooter {...{ flash, whileStanding }} /> : <ReaderFooter {...{ flash, whileStanding }} />}
+      {isMine ? (
+        <MyFooter flash={flash} whileStanding={whileStanding} />
+      ) : (
+        <ReaderFooter flash={flash} whileStanding={whileStanding} />
+      )}
     </div>
   );
 }

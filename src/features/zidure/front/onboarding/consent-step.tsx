@@ -106,7 +106,8 @@ function Whole({ children }: { children: ReactNode }) {
   const room = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    const [outer, inner] = [room.current, content.current];
+    const outer = room.current;
+    const inner = content.current;
     if (!outer || !inner) return;
     const observer = new ResizeObserver(() => {
       const scale = Math.min(1, Math.max(smallest, outer.clientHeight / inner.offsetHeight));

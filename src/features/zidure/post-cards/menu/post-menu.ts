@@ -61,7 +61,8 @@ const deeds: Readonly<Record<Deed, (here: Place, card: WaveCard, carried: WaveCa
 
   async not(here, { echo }, carried) {
     const { v4 } = here.app.zidure;
-    const [scope, post] = [carried.echo.id, carried.post.id];
+    const scope = carried.echo.id;
+    const post = carried.post.id;
     v4.notInterestedIn(echo.id, scope, post);
     showVelmuraSnack(here, "This post leaves your feeds");
     if (!v4.isDisliked(scope, post)) await v4.toggleDislike(scope, post);

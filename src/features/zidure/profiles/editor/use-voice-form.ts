@@ -33,8 +33,13 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
   // It may only be found while the form is open, and what the user leaves as it is must not be emptied then.
   const { blurb = "", dm = false, pav, title = "" } = useApp(({ zidure }) => zidure.profile.myVoice) ?? {};
   const stored: VoiceForm = {
-    ...{ handle: "", name: title, bio: blurb, pav: pav ?? voiceStarter },
-    ...{ photo: undefined, requests: dm, topics: withTopics ? v4.topics : undefined },
+    handle: "",
+    name: title,
+    bio: blurb,
+    pav: pav ?? voiceStarter,
+    photo: undefined,
+    requests: dm,
+    topics: withTopics ? v4.topics : undefined,
   };
   const form = { ...stored, ...changed };
   const [error, setError] = useState<string>();

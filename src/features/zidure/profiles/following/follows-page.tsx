@@ -87,7 +87,7 @@ export function V4Follows({ voice, mine, tab: first }: V4FollowsProps & PageProp
           testId="v4-follows-private"
         />
       ) : list && (list.voices.length > 0 || list.others > 0) ? (
-        <People {...{ error, list, loading, tab }} onMore={() => load(tab, list)} />
+        <People error={error} list={list} loading={loading} tab={tab} onMore={() => load(tab, list)} />
       ) : error ? (
         <V4Empty
           icon="cloudOff"
@@ -167,7 +167,7 @@ function Person({ voice, tabIndex }: { voice: VoiceRef; tabIndex: number }) {
       data-testid={`v4-follows-${id}`}
       onClick={open.run}
     >
-      <VoiceAvatar {...{ avatar, id, pav }} size={42} />
+      <VoiceAvatar avatar={avatar} id={id} pav={pav} size={42} />
       <span className={styles.names}>
         <Text verbatim as="strong" maxLines={1} dir="auto">
           {title.trim() || handle}

@@ -185,7 +185,7 @@ export function V4ProfileSetup({ onDone, begun }: V4ProfileSetupProps) {
           Your @handle is reserved and cannot change.
         </Text>
       ) : (
-        handle && <HandleStatus {...{ handle, check }} onPick={write} />
+        handle && <HandleStatus handle={handle} check={check} onPick={write} />
       )}
       <VelmuraSwitchTile
         title="Message requests"

@@ -9,7 +9,8 @@ import { deleteEchoesAccount } from "./delete-account.ts";
 
 test("whoever deletes their profile and takes the same handle again begins with nothing of the old one", async () => {
   const [a, b] = await publicPhones("ana", "ben");
-  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const ana = a.app.zidure;
+  const ben = b.app.zidure;
   const old = profileOf(a);
   granted(await ana.posting.postPublic(old.id, "Look", { form: "clip" }));
   granted(await ben.follows.attunePublic(old));
@@ -33,7 +34,8 @@ test("whoever deletes their profile and takes the same handle again begins with 
 
 test("a new profile follows whom the deleted one did", async () => {
   const [a, b] = await publicPhones("ana", "ben");
-  const [{ followLists, follows, profile, refreshes }, ben] = [a.app.zidure, profileOf(b)];
+  const { followLists, follows, profile, refreshes } = a.app.zidure;
+  const ben = profileOf(b);
   granted(await follows.attunePublic(ben));
   await a.clock.settle();
   granted(await profile.deleteMyEchoesProfile());
@@ -46,11 +48,9 @@ test("a new profile follows whom the deleted one did", async () => {
 
 test("a followed profile that is gone keeps the user's new @handle from nobody else, and is told of when it is opened", async () => {
   const [a, b, c] = await publicPhones("ana", "ben", "");
-  const [{ followLists, follows, posts, profile, refreshes }, ana, ben] = [
-    c.app.zidure,
-    profileOf(a),
-    profileOf(b),
-  ];
+  const { followLists, follows, posts, profile, refreshes } = c.app.zidure;
+  const ana = profileOf(a);
+  const ben = profileOf(b);
   for (const followed of [ana, ben]) granted(await follows.attunePublic(followed));
   await c.clock.settle();
   granted(await a.app.zidure.profile.deleteMyEchoesProfile());
@@ -241,7 +241,8 @@ test("whoever makes their @handle anew at another relay has the followers who co
     await there.clock.skip(minutes(1));
     return there;
   };
-  const [ana, ben] = [await move(a), await move(b)];
+  const ana = await move(a);
+  const ben = await move(b);
   const { followLists, follows, refreshes } = ben.app.zidure;
   await ana.app.zidure.refreshes.refreshHome();
   await ana.clock.skip(minutes(5));
@@ -281,7 +282,8 @@ test("a device that was off meanwhile doesn't take whoever has the name by now f
 
 test("nobody loses whom they follow, nor their profile, to a relay that has lost its data for a while", async () => {
   const [a, b] = await publicPhones("ana", "ben");
-  const [{ follows, front, posts, profile, refreshes }, ben] = [a.app.zidure, profileOf(b)];
+  const { follows, front, posts, profile, refreshes } = a.app.zidure;
+  const ben = profileOf(b);
   granted(await b.app.zidure.posting.postPublic(ben.id, "Hello", { form: "clip" }));
   granted(await follows.attunePublic(ben));
   front.start();
@@ -304,7 +306,8 @@ test("nobody loses whom they follow, nor their profile, to a relay that has lost
 test("an answer from before the profile was made doesn't take it away", async () => {
   const [{ app, clock, relay }] = await publicPhones("");
   const { keys, profile } = app.zidure;
-  const [byId, byKey] = [`/api/echo/${keys.voice?.id}`, `/api/echo/voice-of/${keys.voice?.pub}`];
+  const byId = `/api/echo/${keys.voice?.id}`;
+  const byKey = `/api/echo/voice-of/${keys.voice?.pub}`;
   const release = relay.test.holdRequests(byId);
   for (const path of [byId, byKey]) relay.test.answer(`GET ${path}`, 404, {}, { times: 1 });
   const looked = profile.loadMyVoice({ force: true });

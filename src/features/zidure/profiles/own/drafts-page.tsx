@@ -38,7 +38,9 @@ export function Drafts() {
         />
       )}
       <RowsInSight name="Drafts" items={drafts} keyOf={({ id }) => id}>
-        {(draft, tabIndex) => <DraftRow {...{ draft, tabIndex }} onOpen={() => setOpened(draft.id)} />}
+        {(draft, tabIndex) => (
+          <DraftRow draft={draft} tabIndex={tabIndex} onOpen={() => setOpened(draft.id)} />
+        )}
       </RowsInSight>
     </PageScaffold>
   );

@@ -54,7 +54,7 @@ export function Muted() {
             key={id}
             face={
               handle ? (
-                <VoiceAvatar {...{ avatar, id, pav }} size={36} />
+                <VoiceAvatar avatar={avatar} id={id} pav={pav} size={36} />
               ) : (
                 <Icon name="volumeOff" size={24} />
               )

@@ -61,7 +61,10 @@ export function ProfileRows({ rows }: { rows: readonly ProfileRow[] }) {
         </Text>
         {post.parent !== undefined && <CommunityReplyingTo membership={membership} reply={post} />}
         <V4CommunityPost
-          {...{ membership, post, tabIndex, tone }}
+          membership={membership}
+          post={post}
+          tabIndex={tabIndex}
+          tone={tone}
           communityLine
           showJoin={false}
           onComment={() => void here.app.zidure.ways.openCommunityThread(here, membership.id, post.id)}

@@ -92,7 +92,9 @@ test("the user follows an author, sees who else does and shows it, and blocks so
 test("a visitor reads whom somebody has answered, whether that thread is at hand or not", async () => {
   const { friend, page, relay } = await atZidure({ handle: "ana" });
   const bea = friend.app.zidure.profile.myVoiceId ?? "";
-  const [ben, cleo, mark] = [await somebody(relay), await somebody(relay), await somebody(relay)];
+  const ben = await somebody(relay);
+  const cleo = await somebody(relay);
+  const mark = await somebody(relay);
   await publicSideOf(ben, "ben");
   await publicSideOf(cleo, "cleo");
   await publicSideOf(mark);

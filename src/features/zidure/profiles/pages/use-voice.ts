@@ -25,8 +25,11 @@ export function useVoice(handle: string, { seed, writtenAt }: KnownVoice) {
   const here = usePlace();
   const latest = useRef(0);
   const [loaded, setLoaded] = useState<Loaded>({
-    ...{ voice: undefined, cards: [], next: undefined },
-    ...{ loading: true, error: undefined },
+    voice: undefined,
+    cards: [],
+    next: undefined,
+    loading: true,
+    error: undefined,
   });
   const read = useCallback(
     (cursor?: string) => {
@@ -41,7 +44,8 @@ export function useVoice(handle: string, { seed, writtenAt }: KnownVoice) {
           ...(error === undefined
             ? { next, cards: cursor === undefined ? cards : joined(before.cards, cards) }
             : { next: before.next, cards: before.cards }),
-          ...{ error, loading: false },
+          error,
+          loading: false,
         }));
       };
       app.aside("profile_read_fail", take());

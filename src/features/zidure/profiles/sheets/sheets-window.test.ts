@@ -38,7 +38,9 @@ test("from a chat, a post leads to its author, and a Varo says what it is and le
   relay.zidure.store.run(
     `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, created)
       VALUES (?, 'echo', 'tides', 'Tides', 'When the sea comes', ?, ?)`,
-    ...[id, mark, Date.now() - 400 * 86_400_000],
+    id,
+    mark,
+    Date.now() - 400 * 86_400_000,
   );
   await inWindow(
     page,

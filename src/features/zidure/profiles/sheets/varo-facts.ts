@@ -86,7 +86,8 @@ export function publicStats({ clock, zidure }: AppState, echo: PublicEcho): Varo
 /** How long ago something began. */
 export function ageOf(at: number | undefined, now: number): Words {
   if (at === undefined) return "—";
-  const [days, hours] = [Math.floor((now - at) / day), Math.floor((now - at) / 3_600_000)];
+  const days = Math.floor((now - at) / day);
+  const hours = Math.floor((now - at) / 3_600_000);
   if (days >= 365) return ["{0} y ago", Math.floor(days / 365)];
   if (days >= 30) return ["{0} mo ago", Math.floor(days / 30)];
   if (days >= 1) return ["{0} d ago", days];

@@ -149,8 +149,12 @@ function Facts({ varo }: { varo: Varo }) {
   const { first, last, likes, posts, replies, today }: VaroStats = (isPrivate
     ? kept
     : publicStats(app, varo.echo)) ?? {
-    ...{ likes: 0, posts: 0, replies: 0, today: 0 },
-    ...{ first: undefined, last: undefined },
+    likes: 0,
+    posts: 0,
+    replies: 0,
+    today: 0,
+    first: undefined,
+    last: undefined,
   };
   const now = useApp(({ clock }) => Math.floor(clock.now() / 60_000) * 60_000);
   const counts: readonly (readonly [string, string])[] = [

@@ -25,7 +25,7 @@ export function GetVerified() {
         { request: { state: "pending", proof: page } },
         { request: { state: "declined", note: "The code wasn't there." } },
       ].map((status) => (
-        <VerifyStatus key={JSON.stringify(status)} {...{ status, code, onAsk }} />
+        <VerifyStatus key={JSON.stringify(status)} status={status} code={code} onAsk={onAsk} />
       ))}
     </div>
   );

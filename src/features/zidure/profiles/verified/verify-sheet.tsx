@@ -51,11 +51,9 @@ interface VerifyStatusProps {
 }
 
 export function VerifyStatus({ code, onAsk, status }: VerifyStatusProps) {
-  const [verified, until, request] = [
-    asText(status.verified),
-    asInteger(status.until),
-    asObject(status.request),
-  ];
+  const verified = asText(status.verified);
+  const until = asInteger(status.until);
+  const request = asObject(status.request);
   const state = asText(request?.state);
   if (verified)
     return (

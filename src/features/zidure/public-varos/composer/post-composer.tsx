@@ -37,7 +37,10 @@ export function PostComposer({ close, ...options }: VaroDraftOptions & PageProps
   const field = useRef<HTMLTextAreaElement>(null);
   const [draft] = useState(() => new VaroDraft(here, options));
   const { busy, canPost, isKept, title } = useDraft(draft, ({ busy, canPost, isKept, title }) => ({
-    ...{ busy, canPost, isKept, title },
+    busy,
+    canPost,
+    isKept,
+    title,
   }));
   // A post would stop half-way, and a stray Escape or a tapped notice would lose all that was written.
   useNoWayBack(isKept);
@@ -82,7 +85,8 @@ export function PostComposer({ close, ...options }: VaroDraftOptions & PageProps
             />
           )}
           <BodyField
-            {...{ draft, field }}
+            draft={draft}
+            field={field}
             hint={
               short
                 ? "Say it in a few words."
@@ -143,7 +147,9 @@ function PostAs({ draft }: { draft: VaroDraft }) {
 function ToolRow({ draft, short }: { draft: VaroDraft; short: boolean }) {
   const here = usePlace();
   const { busy, chars, hasClip, most, pictures } = useDraft(draft, ({ busy, chars, limits, media }) => ({
-    ...{ busy, chars, most: limits.chars },
+    busy,
+    chars,
+    most: limits.chars,
     hasClip: media.clip !== undefined,
     pictures: media.pictures.length,
   }));

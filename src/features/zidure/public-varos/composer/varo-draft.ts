@@ -97,7 +97,9 @@ export class VaroDraft extends PostDraft {
   /** True once it was posted. Otherwise the user was told why not, and everything stays. */
   async post(): Promise<boolean> {
     if (!this.canPost) return false;
-    const [body, title, asVoice] = [this.text.trim(), this.title.trim(), this.asVoice];
+    const body = this.text.trim();
+    const title = this.title.trim();
+    const asVoice = this.asVoice;
     const written = this.#written;
     return this.during("", async () => {
       if (!(await this.mayGo([title, body].filter(Boolean).join("\n")))) return false;

@@ -79,7 +79,8 @@ export class SentRequests extends Keeper {
   async sendVoiceRequest(target: PublicEcho, text: string, met?: string): Promise<string | undefined> {
     const { handles, log, relayAccountId, zidure } = this.app;
     const { access, follows, profile } = zidure;
-    const [display, note] = [PublicEcho.display(target), cleanNote(text)];
+    const display = PublicEcho.display(target);
+    const note = cleanNote(text);
     const unsealed = `Could not seal the request for ${display}.`;
     if (access.publicGate) return access.publicGate;
     if (target.kind !== "voice" || profile.isOwnVoice(target)) return texts.noProfile;

@@ -39,7 +39,9 @@ export function useNote({ close, met, target }: NoteTo & { close: () => void }) 
     showVelmuraSnack(here, "Request sent", { kind: "success" });
   });
   return {
-    ...{ error, room, busy },
+    error,
+    room,
+    busy,
     /** For the `TextField` in which it is written. */
     field: { ...noteField, value: text, onChange: (words: string) => unposted.write(field, { words }) },
     send: note !== "" && room >= 0 ? run : undefined,

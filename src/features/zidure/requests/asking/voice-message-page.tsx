@@ -20,7 +20,7 @@ export function VoiceMessagePage({ close, ...to }: NoteTo & PageProps) {
       leading={<BackButton data-testid="v4-message-back" onClick={() => close()} />}
       title={
         <span className={styles.title}>
-          <VoiceAvatar {...{ avatar, id, pav }} size={32} />
+          <VoiceAvatar avatar={avatar} id={id} pav={pav} size={32} />
           <Text verbatim maxLines={1}>
             {PublicEcho.display(to.target)}
           </Text>
