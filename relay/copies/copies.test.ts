@@ -13,6 +13,8 @@ import { type Copy, staysOf } from "./copies-folder.ts";
 import { copyRelay } from "./copy.ts";
 import { putBackRelay } from "./put-back.ts";
 
+const relayProgram = join(programFolder, "dist/node/relay.js");
+
 async function relayWith({ accounts = 1 } = {}) {
   const folder = await emptyFolder();
   const to = await emptyFolder();
@@ -106,6 +108,24 @@ test("on a full disk the oldest copies give way, but never the newest sound one,
   expect(await putBackRelay(await emptyFolder(), to)).toMatch(new RegExp(`with ${newest}\\.$`));
 });
 
+test("what a killed copy leaves takes no room from the next one", async ({ skip }) => {
+  const to = await smallDisk(9_000_000);
+  if (!to) return skip();
+  const { folder, one } = await relayWith();
+  await one.call("POST /api/blobs", new Uint8Array(5_000_000));
+  const killed = `import fs from "node:fs"; import { syncBuiltinESMExports } from "node:module";
+    const move = fs.promises.rename;
+    fs.promises.rename = async (from, to) => {
+      await move(from, to);
+      if (fs.statSync(to).size === 5_000_000) process.kill(process.pid, "SIGKILL");
+    };
+    syncBuiltinESMExports();`;
+  const args = ["--import", `data:text/javascript,${encodeURIComponent(killed)}`, relayProgram];
+  const { signal } = spawnSync(process.execPath, [...args, "--data", folder, "--copy", to]);
+  expect(signal).toBe("SIGKILL");
+  expect(await copyRelay(folder, to)).toContain("Copied 1 account");
+});
+
 test("where something is missing, full or damaged, all stays as it was", async () => {
   const { folder, to, relay } = await relayWith();
   const nothing = await emptyFolder();
@@ -147,8 +167,7 @@ test.each([1, 5, 10])(
       const move = fs.renameSync; let left = ${moves};
       fs.renameSync = (...way) => { move(...way); if (--left === 0) process.kill(process.pid, "SIGKILL"); };
       syncBuiltinESMExports();`;
-    const program = join(programFolder, "dist/node/relay.js");
-    const args = ["--import", `data:text/javascript,${encodeURIComponent(cut)}`, program];
+    const args = ["--import", `data:text/javascript,${encodeURIComponent(cut)}`, relayProgram];
     const { signal } = spawnSync(process.execPath, [...args, "--data", folder, "--put-back", to]);
     expect([signal, existsSync(join(folder, "relay.db"))]).toEqual(["SIGKILL", false]);
     expect(await putBackRelay(folder, to)).toContain("with 1 account");

@@ -26,6 +26,8 @@ export async function copyRelay(folder: string, to: string): Promise<string> {
   const copies = new CopiesFolder(to);
   const held = hold(to, 0, `Another copy is just being made in ${to}.`);
   try {
+    // What a killed copy has left takes room. Should this fail, a new copy is more urgent: the second call says why.
+    await copies.clear().catch(() => {});
     const { isDoubtful, said } = await addCopy(copies, folder);
     await copies.clear();
     if (isDoubtful) throw new Unable(said);
