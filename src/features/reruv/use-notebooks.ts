@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { foundByName } from "#features/people/contacts/found-by-name.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -23,8 +24,10 @@ export function useNotebooks(search = ""): { rows: NotebookRow[]; total: number;
   const notebooks = useApp(({ reruv }) => reruv.focusConversations);
   const revisions = useApp(() => notebooks.map(({ rev }) => rev).join());
   const [answers, setAnswers] = useState<Answers>({ query: "", rows: new Map() });
-  const isNamed = ({ contact }: Conversation) =>
-    app.contacts.contactDisplay(contact).toLowerCase().includes(query);
+  const named = foundByName(notebooks, query, ({ contact }) => ({
+    name: app.contacts.contactDisplay(contact),
+    waits: false,
+  }));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: asks again whenever a notebook has changed
   useEffect(() => {
@@ -36,7 +39,7 @@ export function useNotebooks(search = ""): { rows: NotebookRow[]; total: number;
         if (!isCurrent) return;
         rows.set(notebook, {
           count,
-          hit: isNamed(notebook) ? undefined : await app.reruv.findEntry(notebook, query),
+          hit: named.includes(notebook) ? undefined : await app.reruv.findEntry(notebook, query),
         });
       }
       if (isCurrent) setAnswers({ query, rows });
@@ -47,10 +50,13 @@ export function useNotebooks(search = ""): { rows: NotebookRow[]; total: number;
     };
   }, [app, notebooks, query, revisions]);
 
-  const rows = notebooks.flatMap((notebook): NotebookRow[] => {
+  const hits = notebooks.flatMap((notebook): NotebookRow[] => {
     const { count, hit } = answers.rows.get(notebook) ?? {};
-    if (isNamed(notebook)) return [{ notebook, count, hit: undefined }];
-    return hit ? [{ notebook, count, hit }] : [];
+    return hit && !named.includes(notebook) ? [{ notebook, count, hit }] : [];
   });
-  return { rows, total: notebooks.length, isSearching: answers.query !== query };
+  const rows = named.map((notebook): NotebookRow => {
+    const count = answers.rows.get(notebook)?.count;
+    return { notebook, count, hit: undefined };
+  });
+  return { rows: [...rows, ...hits], total: notebooks.length, isSearching: answers.query !== query };
 }

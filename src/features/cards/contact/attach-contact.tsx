@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { Visit } from "#features/chat/visit.ts";
+import { foundByName } from "#features/people/contacts/found-by-name.ts";
 import { displayHandle } from "#features/people/handles/display-handle.ts";
 import type { Contact } from "#records/conversation.ts";
 import { useAppState } from "#ui/app-scope.tsx";
@@ -40,13 +41,14 @@ export async function attachContact(here: Place, visit: Visit): Promise<void> {
 }
 
 function ContactPicker({ people, close }: Candidates & PageProps<readonly Contact[]>) {
-  const { contacts } = useAppState();
+  const { contacts, requests } = useAppState();
   const [chosen, setChosen] = useState<readonly Contact[]>([]);
   const [search, setSearch] = useState("");
-  const sought = search.trim().toLowerCase();
-  const shown = people.filter((contact) =>
-    [contacts.contactDisplay(contact), contact.handle].some((name) => name.toLowerCase().includes(sought)),
-  );
+  const shown = foundByName(people, search, (contact) => ({
+    name: contacts.contactDisplay(contact),
+    handle: contact.handle,
+    waits: requests.isRequest(contact.accountId),
+  }));
   const [first] = shown;
   const toggle = (contact: Contact) =>
     setChosen(people.filter((one) => chosen.includes(one) !== (one === contact)));

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { EmptyPicker, NoMatches } from "#features/people/contacts/empty-states.tsx";
+import { foundByName } from "#features/people/contacts/found-by-name.ts";
 import { mostMembers } from "#records/group.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
@@ -25,9 +26,11 @@ export function CreateGroupScreen({ close }: PageProps) {
   const [query, setQuery] = useState("");
   const [selected, setSelected] = useState<readonly string[]>([]);
   const eligible = useApp(({ groups }) => groups.admin.groupEligibleContacts());
-  const needle = query.trim().toLowerCase();
-  const shown = useApp(({ contacts }) =>
-    eligible.filter((contact) => contacts.contactDisplay(contact).toLowerCase().includes(needle)),
+  const shown = useApp(({ contacts, requests }) =>
+    foundByName(eligible, query, (contact) => ({
+      name: contacts.contactDisplay(contact),
+      waits: requests.isRequest(contact.accountId),
+    })),
   );
 
   const create = useAction(async () => {

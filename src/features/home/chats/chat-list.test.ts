@@ -94,6 +94,29 @@ test("a change that moves nothing gives the same lists, and no other chat's mess
   expect(read).not.toHaveBeenCalled();
 });
 
+test("Enter opens the chat that is called what was typed, also from the archive, and a stranger's only where nothing else was found", async () => {
+  const { app, clock, list, chat, write } = await listed();
+  const anna = chat("Anna");
+  const joanna = chat("Joanna");
+  await app.requests.quarantine(chat("anna").contact.id);
+  await write(joanna, "Anna is late");
+  const opened = async (typed: string) => {
+    list.search(typed);
+    const first = list.findFirst();
+    await clock.skip(250);
+    return (await first)?.chat;
+  };
+  expect(await opened("anna")).toBe(anna);
+  expect(ids(list.listing.main)).toBe("Anna Joanna");
+  await app.chatSettings.setArchived("Anna", true);
+  expect(await opened("anna")).toBe(anna);
+  await app.conversations.deleteConversation(anna);
+  await app.contacts.renameContact(joanna, "Jo");
+  expect(await opened("anna")).toBe(joanna);
+  await app.conversations.deleteConversation(joanna);
+  expect((await opened("anna"))?.contact.id).toBe("anna");
+});
+
 test("what is found in messages gives one row for each chat that isn't listed by its name", async () => {
   const { clock, list, chat, write } = await listed();
   const ann = chat("ann");

@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { foundByName } from "#features/people/contacts/found-by-name.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { ActivityOrder } from "./activity-order.ts";
@@ -70,7 +71,7 @@ export class ChatList {
     this.app.changed();
   }
 
-  /** The uppermost row, also where that is still looked for. None if the user goes on typing meanwhile. */
+  /** What the Enter key opens, also where that is still looked for. None if the user goes on typing meanwhile. */
   async findFirst(): Promise<Row | undefined> {
     const query = this.#query;
     const isSearching = () => query === this.#query && this.#contents.isSearching;
@@ -88,35 +89,31 @@ export class ChatList {
   /** How many chats a view would show, in all its sections. */
   countOf(quick: QuickView): number {
     if (quick === notebooks) return this.app.reruv.focusConversations.length;
-    return this.app.conversations.chatConversations.filter((chat) => this.#passes(chat, quick)).length;
+    return this.#shownIn(quick).length;
   }
 
   get #first(): Row | undefined {
     const { requests, main, matches, archived, blocked } = this.listing;
-    const named = requests[0] ?? main[0];
+    const [named] = this.#named([...main, ...archived]);
     if (named) return { chat: named };
     // Until then, the matches are those of the text before.
     if (this.#contents.isSearching) return undefined;
-    const putAway = archived[0] ?? blocked[0];
-    return matches[0] ?? (putAway && { chat: putAway });
+    const last = blocked[0] ?? requests[0];
+    return matches[0] ?? (last && { chat: last });
   }
 
   #list(before: Listing | undefined): Listing {
     const { app } = this;
     this.#followCircle();
     const chats = app.conversations.chatConversations;
+    const listed = this.#shownIn(this.#quick);
     const sections: Record<Section, Conversation[]> = { requests: [], main: [], archived: [], blocked: [] };
-    let listed = 0;
-    for (const chat of chats) {
-      if (!this.#passes(chat, this.#quick)) continue;
-      sections[sectionOf(app, chat)].push(chat);
-      listed++;
-    }
-    const matches = this.#matchesIn(chats);
+    for (const chat of listed) sections[sectionOf(app, chat)].push(chat);
+    const matches = this.#matchesIn(chats, listed);
     return {
       quick: this.#quick,
       requests: kept(before?.requests, sections.requests),
-      main: this.#order.of(sections.main, this.app.clock.now()),
+      main: kept(before?.main, this.#named(this.#order.of(sections.main, this.app.clock.now()))),
       archived: kept(before?.archived, sections.archived),
       blocked: kept(before?.blocked, sections.blocked),
       matches: kept(before?.matches, matches, (a, b) => a.message === b.message && a.count === b.count),
@@ -124,7 +121,7 @@ export class ChatList {
       anyUnread: chats.some(
         ({ contact, unread }) => unread > 0 && !app.chatSettings.isArchived(contact.accountId),
       ),
-      vacancy: this.#vacancy(chats, listed + matches.length),
+      vacancy: this.#vacancy(chats, listed.length + matches.length),
     };
   }
 
@@ -136,17 +133,25 @@ export class ChatList {
     if (circle?.name !== shown.name) this.#quick = circle ? oneCircle(circle) : allChats;
   }
 
-  #passes(chat: Conversation, quick: QuickView): boolean {
+  #shownIn(quick: QuickView): readonly Conversation[] {
     const { app } = this;
-    if (!quick.shows(chat, app)) return false;
-    return !this.#query || app.contacts.contactDisplay(chat.contact).toLowerCase().includes(this.#query);
+    return this.#named(app.conversations.chatConversations.filter((chat) => quick.shows(chat, app)));
   }
 
-  #matchesIn(chats: readonly Conversation[]): Match[] {
+  /** Those whose names the user looks for, the closest first. */
+  #named(chats: readonly Conversation[]): readonly Conversation[] {
+    const { contacts, requests } = this.app;
+    return foundByName(chats, this.#query, (chat) => ({
+      name: contacts.contactDisplay(chat.contact),
+      waits: requests.waits(chat),
+    }));
+  }
+
+  #matchesIn(chats: readonly Conversation[], listed: readonly Conversation[]): Match[] {
     const { hits } = this.#contents;
     if (hits.size === 0) return [];
-    const unlisted = chats.filter((chat) => hits.has(chat.contact.id) && !this.#passes(chat, this.#quick));
-    const byId = new Map(unlisted.map((chat) => [chat.contact.id, chat]));
+    const byId = new Map(chats.map((chat) => [chat.contact.id, chat]));
+    for (const { contact } of listed) byId.delete(contact.id);
     return [...hits].flatMap(([id, found]) => {
       const chat = byId.get(id);
       const left = chat ? stillIn(chat, found, this.app.connection.sharedNow) : [];

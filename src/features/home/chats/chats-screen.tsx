@@ -77,7 +77,11 @@ export function ChatsScreen() {
         <div className={styles.content}>
           <StatusCards />
           <StoryStrip />
-          {quick === notebooks ? <FocusListView query={query} /> : <Sections list={list} />}
+          {quick === notebooks ? (
+            <FocusListView query={query} />
+          ) : (
+            <Sections list={list} isSearch={query.trim() !== ""} />
+          )}
           <TrustCard />
         </div>
       </div>
@@ -93,12 +97,13 @@ export function ChatsScreen() {
   );
 }
 
-function Sections({ list }: { list: ChatList }) {
+function Sections({ list, isSearch }: { list: ChatList; isSearch: boolean }) {
   const { quick, requests, main, matches, archived, blocked, unread, vacancy } = useApp(() => list.listing);
+  const strangers = requests.length > 0 && <RequestsSection chats={requests} />;
   return (
     <>
       {quick.circle && <CircleCapsuleRow list={list} quick={quick} />}
-      {requests.length > 0 && <RequestsSection chats={requests} />}
+      {!isSearch && strangers}
       <HandlesSection
         section="main"
         icon={quick.icon}
@@ -115,6 +120,7 @@ function Sections({ list }: { list: ChatList }) {
       {blocked.length > 0 && (
         <HandlesSection section="blocked" icon="block" title="Blocked :Handles" chats={blocked} />
       )}
+      {isSearch && strangers}
     </>
   );
 }

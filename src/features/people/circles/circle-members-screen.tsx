@@ -12,6 +12,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { foundByName } from "../contacts/found-by-name.ts";
 import styles from "./circle-screens.module.css";
 import { byLowerCase } from "./circles.ts";
 
@@ -30,10 +31,10 @@ export function CircleMembersScreen({ id, close }: { id: string } & PageProps) {
     () => new Set(app.circles.circleMembers(id, candidates).map(idOf)),
   );
   const [query, setQuery] = useState("");
-  const needle = query.trim().toLowerCase();
-  const shown = candidates.filter(({ contact }) =>
-    app.contacts.contactDisplay(contact).toLowerCase().includes(needle),
-  );
+  const shown = foundByName(candidates, query, (chat) => ({
+    name: app.contacts.contactDisplay(chat.contact),
+    waits: app.requests.waits(chat),
+  }));
   const [first] = shown;
   const save = useAction(async () => {
     await app.circles.setCircleMembers(id, selected);

@@ -8,22 +8,25 @@ export interface Choice {
   readonly id: string;
   readonly name: string;
   readonly handle: string;
+  /** A stranger whom the user hasn't let in yet. */
+  readonly waits: boolean;
   /** The ids of the chats that it ticks. */
   readonly chats: readonly string[];
 }
 
 /** A circle stands for its people only, never for a group in it. */
 export function choicesAmong(
-  { circles, contacts }: AppState,
+  { circles, contacts, requests }: AppState,
   targets: readonly Conversation[],
 ): Record<ForwardTab, Choice[]> {
   const people = targets.filter(({ group }) => !group);
-  const choiceOf = ({ contact, group }: Conversation): Choice => ({
-    id: contact.id,
-    name: contacts.contactDisplay(contact),
+  const choiceOf = (chat: Conversation): Choice => ({
+    id: chat.contact.id,
+    name: contacts.contactDisplay(chat.contact),
     // That of a group is only its id.
-    handle: group ? "" : contact.handle,
-    chats: [contact.id],
+    handle: chat.group ? "" : chat.contact.handle,
+    waits: requests.waits(chat),
+    chats: [chat.contact.id],
   });
   return {
     handles: people.map(choiceOf),
@@ -32,14 +35,8 @@ export function choicesAmong(
       id,
       name,
       handle: "",
+      waits: false,
       chats: circles.circleMembers(id, people).map(({ contact }) => contact.id),
     })),
   };
-}
-
-export function matching(choices: readonly Choice[], query: string): Choice[] {
-  const needle = query.trim().toLowerCase();
-  return choices.filter(({ handle, name }) =>
-    [name, handle].some((text) => text.toLowerCase().includes(needle)),
-  );
 }

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from "react";
+import { foundByName } from "#features/people/contacts/found-by-name.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { useAppData, useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
@@ -13,7 +14,7 @@ import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
 import { SheetGrabber } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
-import { type Choice, choicesAmong, type ForwardTab, matching } from "./choices.ts";
+import { type Choice, choicesAmong, type ForwardTab } from "./choices.ts";
 import { allPicked, type Picks, toggled } from "./picks.ts";
 import styles from "./target-picker.module.css";
 
@@ -57,7 +58,7 @@ export function VelmuraTargetPicker(props: TargetPickerProps) {
   const [query, setQuery] = useState("");
   const [picks, setPicks] = useState<Picks>({ ids: props.initialPicks ?? new Set(), atLimit: false });
   const choices = useAppData((app) => choicesAmong(app, targets));
-  const shown = matching(choices[tab], query);
+  const shown = foundByName(choices[tab], query, (choice) => choice);
   const [first] = shown;
   const shownChats = shown.flatMap(({ chats }) => chats);
   const picked = targets.filter(({ contact }) => picks.ids.has(contact.id));
