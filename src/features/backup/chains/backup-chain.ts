@@ -51,6 +51,10 @@ export function newestOf({ members }: RemoteChain): RemoteBackup {
   return members.at(-1) as RemoteBackup;
 }
 
+export function oldestOf({ members }: RemoteChain): RemoteBackup {
+  return members[0] as RemoteBackup;
+}
+
 /** By its name first: a folder that was copied gives its files new times. */
 export function madeAt({ created, name }: RemoteBackup): number {
   return BackupNames.timeOf(name) ?? VelmuraCloud.timeOf(name) ?? created ?? 0;

@@ -36,7 +36,8 @@ export class Deletion extends Family {
     if (backups.archives.lacksMessages) return undefined;
     if (!(await backups.spared.isDeletable(chain))) return undefined;
     if (await this.isOwn(chain)) return new Permit(chain);
-    if (this.#silenceOf(chain) <= goneAfter) return undefined;
+    // Where each computer keeps only its newest, that may be all that is left of one.
+    if (destination.keepsNewest || this.#silenceOf(chain) <= goneAfter) return undefined;
     return (await backups.chains.isOfAccount(destination, chain)) ? new Permit(chain) : undefined;
   }
 

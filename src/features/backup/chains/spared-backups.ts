@@ -1,6 +1,5 @@
 import { Family } from "#core/family.ts";
-import type { RemoteBackup } from "../places/destination.ts";
-import { madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
+import { madeAt, newestOf, oldestOf, type RemoteChain } from "./backup-chain.ts";
 
 /**
  * A history that had to begin empty, or is an older copy, has a gap: it lacks what was before, but for what a restored backup has
@@ -47,8 +46,4 @@ export class SparedBackups extends Family {
     const to = await backupsSparedBefore.read();
     return madeAt(newestOf(chain)) <= from || madeAt(oldestOf(chain)) >= to;
   }
-}
-
-function oldestOf({ members }: RemoteChain): RemoteBackup {
-  return members[0] as RemoteBackup;
 }

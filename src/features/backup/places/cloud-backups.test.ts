@@ -388,13 +388,14 @@ test("two computers of one account don't take each other's place in the cloud", 
   expect(kept(a)).toHaveLength(2);
   expect(kept(a)).toContainEqual({ region: "eu", name: ofB?.name });
 
-  // Once that computer is gone, its backup isn't kept for ever.
+  // That computer is gone, and its last backup may have what was nowhere else.
   await b.stop();
   for (const days of [200, 31]) {
     await a.clock.jump(hours(days * 24));
     expect(await run.backupNow()).toBe(true);
   }
-  expect(kept(a)).toHaveLength(1);
+  expect(kept(a)).toHaveLength(2);
+  expect(kept(a)).toContainEqual({ region: "eu", name: ofB?.name });
 });
 
 test("a computer that follows the account's region leaves there what the other one has, until that follows too", async () => {

@@ -141,7 +141,7 @@ test("of two people on one computer, neither takes the other's backup for their 
   expect(await whose()).toEqual([true, undefined]);
 });
 
-test("computers that share a folder keep each other's backups until one of them is gone", async () => {
+test("computers that share a folder keep each other's backups, and the last one of a computer that is gone", async () => {
   const { a, b: other } = await friends();
   const b = await a.another();
   for (const phone of [b, other]) await shareDownloads(a, phone);
@@ -173,10 +173,16 @@ test("computers that share a folder keep each other's backups until one of them 
   expect(await ofA.chains.isOfDevice(BackupChain.chainOf(left[0] ?? ""))).toBe(true);
   expect(await ofB.chains.isOfDevice(BackupChain.chainOf(left[1] ?? ""))).toBe(true);
 
+  await ofB.schedule.setBackupPlan({ ...ofB.schedule.backupPlan, keep: 2 });
+  await b.clock.jump(hours(7 * 24));
+  await ofB.chains.forgetChainState(ofB.places.backupPlaces[0]?.id ?? "");
+  expect(await ofB.run.backupNow()).toBe(true);
+  const [, lastOfB] = await chains();
+  expect(await chains()).toHaveLength(4);
   await b.stop();
   await a.clock.jump(hours(231 * 24));
   expect(await ofA.run.backupNow()).toBe(true);
-  expect(await chains()).toEqual([expect.any(String), foreign?.name]);
+  expect(await chains()).toEqual([expect.any(String), lastOfB, foreign?.name]);
   expect(await ofA.chains.isOfDevice(BackupChain.chainOf((await chains())[0] ?? ""))).toBe(true);
 });
 

@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { errorKind } from "#platform/log-text.ts";
-import { BackupChain, type RemoteChain } from "../chains/backup-chain.ts";
+import { BackupChain, madeAt, newestOf, oldestOf, type RemoteChain } from "../chains/backup-chain.ts";
 import {
   type BackupDestCode,
   BackupDestError,
@@ -24,15 +24,29 @@ export async function pruneBackups(
   try {
     // It counts as the newest, whatever the clocks said when the others got their names.
     let room = destination.keepsNewest ? 0 : backups.schedule.backupPlan.keep - 1;
+    /** Of the chains that other computers have left, when the one was begun that comes after this one. */
+    let next = Number.POSITIVE_INFINITY;
     for (const chain of BackupChain.group(kept)) {
       if (chain.id === sent) continue;
       const permit = await backups.deletion.permit(destination, chain);
-      if (!permit || ((await backups.deletion.isOwn(chain)) && room-- > 0)) continue;
-      await backups.deletion.carryOut(destination, permit);
+      if (!permit) continue;
+      const isOwn = await backups.deletion.isOwn(chain);
+      const isNeeded = isOwn ? room-- > 0 : !goesOnAt(chain, next);
+      if (!isOwn) next = madeAt(oldestOf(chain));
+      if (!isNeeded) await backups.deletion.carryOut(destination, permit);
     }
   } catch (error) {
     noteFailure(app, destination, error);
   }
+}
+
+/**
+ * Whether the computer that made this chain has probably begun its next one then. Names don't tell, and the last chain of a computer may hold
+ * what was nowhere else.
+ */
+function goesOnAt(chain: RemoteChain, next: number): boolean {
+  const pause = next - madeAt(newestOf(chain));
+  return pause >= 0 && pause < fourWeeks;
 }
 
 /** What places say that have no room. Many servers have no word for that. */
