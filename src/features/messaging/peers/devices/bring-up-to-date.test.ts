@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { messageToJson } from "#records/message.ts";
+import { backupOf, importFile } from "#test/backups.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { chainedTrio, groupChat, makeGroup, sayIn, textsAt } from "#test/groups.ts";
@@ -135,4 +137,26 @@ test("a friend's new computer gets the latest texts, also when their writer lock
   await a.app.appLock.unlock();
   await a.clock.skip(minutes(10));
   expect((await storedAt(computer, a)).map(({ text }) => text)).toEqual(texts);
+});
+
+test("what came long ago isn't new on a friend's next computer, when its writer has restored a backup that doesn't say who has it", async () => {
+  const { a, b, gid } = await chainedTrio();
+  await a.app.contacts.addContact("", "", idOf(b));
+  const hello = await sayIn(a, gid, "Hello");
+  await a.clock.skip(minutes(1));
+  const chat = `g:${gid}`;
+  const earlier = messageToJson({ ...hello, status: "delivered", deliveredBy: new Set() });
+  const path = await backupOf(a, {
+    contacts: [{ id: chat, nickname: "Sailors" }],
+    messages: { [chat]: [earlier] },
+  });
+  const next = await a.another();
+  await a.clock.skip(minutes(1));
+  await a.stop();
+  b.wire.cut();
+  expect(await importFile(next, path)).toBe(1);
+  await next.clock.skip(minutes(1));
+  const computer = await restored(b, next);
+  await next.clock.skip(minutes(10));
+  expect(await textsAt(computer, gid)).toEqual([]);
 });
