@@ -198,6 +198,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly bookKinds = this.value("velmura.book_kinds", text, "nothing", "here");
   /** When this device last had all that the relay had for it, to about a day, and when the relay had been put back from a copy by then. */
   readonly lastIn = this.value("velmura.last_in", integerOr(0), "nothing", "here");
+  /** Where earlier versions kept when that was. */
+  readonly bookMetAt = this.value("velmura.book_met_at", integerOr(0), "nothing", "here");
   readonly lastPutBack = this.value("velmura.last_put_back", integerOr(0), "nothing", "here");
   readonly rosterAsked = this.value("velmura.roster_asked", text, "nothing", "here");
 

@@ -24,7 +24,7 @@ export function readSettings(response: Record<string, unknown>) {
     /** From so many people on, a call goes over the relay's call server. */
     callServerFrom: isInteger(server_from) && server_from >= 2 ? server_from : undefined,
     groupSenderKeys: part("groups").sender_keys === true,
-    /** By the clock of whoever did it, so it only says whether this is the same time as before. */
+    /** When it was last put back from a copy, by its clock of then. */
     putBackAt: positive(response.put_back),
     shopOn: part("shop").on === true,
   };

@@ -46,6 +46,34 @@ test.each([
   expect(b.log.slice(before).filter((line) => line.includes("rekey_ping_recv"))).toHaveLength(1);
 });
 
+test("a relay that was put back long ago, and says so only since it was updated, has nobody look for what is missing", async () => {
+  const [a] = await phones(1, { registered: true });
+  const desktop = await a.another();
+  const { board, url } = a.relay;
+  const note = { copy: "2026-12-24_033000", at: a.clock.now() };
+  for (let time = 0; time < 2; time++) {
+    await a.clock.jump(days(4));
+    await a.clock.skip(minutes(2));
+  }
+  await a.relay.stop();
+  writeFileSync(join(board.folder, "put-back.json"), JSON.stringify(note));
+  await startRelay({ port: Number(new URL(url).port), folder: board.folder, clock: a.clock });
+  await a.clock.skip(minutes(5));
+  expect(desktop.app.losses.has("missed_chats")).toBe(false);
+});
+
+test("a computer that is updated as it returns counts as away, although the version of then kept the time under another name", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.clock.skip(minutes(1));
+  const { bookMetAt, lastIn } = a.app.secureStore;
+  await bookMetAt.save(await lastIn.read());
+  await lastIn.remove();
+  await a.stop();
+  await a.clock.jump(days(40));
+  await a.start();
+  expect(a.app.absence.wasTooLong).toBe(true);
+});
+
 test("what was told during two absences counts, although the line broke in between before all of it had come", async () => {
   const { a, b } = await friends();
   const desktop = await a.another();

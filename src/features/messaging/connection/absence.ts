@@ -5,6 +5,7 @@ import { retentionWindow } from "#net/channel/relay-retention.ts";
 import type { Conversation } from "#records/conversation.ts";
 
 const hour = 3_600_000;
+const day = 24 * hour;
 /** Members who are there have said by then how a group stands. */
 export const answersTake = 15_000;
 
@@ -23,13 +24,13 @@ export class Absence extends Family {
   isAskingGroups = false;
   readonly #makingUp = new Rounds(() => this.#makeUp());
   /** A relay may name another time with each connection, and all friends would be asked each time. */
-  readonly #asked = new OncePer(this.app.clock, 24 * hour);
+  readonly #asked = new OncePer(this.app.clock, day);
 
   override async load(): Promise<void> {
     const { clock, secureStore } = this.app;
-    this.#lastIn = await secureStore.lastIn.read();
+    this.#lastIn = (await secureStore.lastIn.read()) || (await secureStore.bookMetAt.read());
     this.#putBackAt = await secureStore.lastPutBack.read();
-    clock.every(24 * hour, () => this.#noteIfAllIsHere());
+    clock.every(day, () => this.#noteIfAllIsHere());
   }
 
   /** What it has begun to ask ends with that. The next connection begins anew. */
@@ -60,9 +61,21 @@ export class Absence extends Family {
   }
 
   get #isTooLong(): boolean {
-    const { relayPutBackAt = this.#putBackAt, toldByRelay } = this.app.connection;
-    const away = Math.abs(toldByRelay - this.#lastIn);
-    return this.#lastIn > 0 && (away > retentionWindow || relayPutBackAt !== this.#putBackAt);
+    return this.#lastIn > 0 && (this.#hasOutlastedRelay || this.#wasPutBackSince);
+  }
+
+  /** The relay keeps nothing for so long. */
+  get #hasOutlastedRelay(): boolean {
+    return Math.abs(this.app.connection.toldByRelay - this.#lastIn) > retentionWindow;
+  }
+
+  /**
+   * An older relay doesn't say when it was put back. Once it is updated it does, and this device may have been in many times since. Its clock
+   * may have been some hours off then.
+   */
+  get #wasPutBackSince(): boolean {
+    const { relayPutBackAt = this.#putBackAt } = this.app.connection;
+    return relayPutBackAt !== this.#putBackAt && relayPutBackAt > this.#lastIn - day;
   }
 
   /**
