@@ -100,8 +100,7 @@ export class Absence extends Family {
   }
 
   async #makeUp(): Promise<void> {
-    const { clock, controls, conversations, devices, incoming, losses } = this.app;
-    const { outbox, peerDevices, profile, receipts, storeBoot } = this.app;
+    const { clock, conversations, devices, incoming, losses, profile, storeBoot } = this.app;
     if (!this.wasTooLong) return;
     if (devices.siblingDevices().length > 0) await losses.note("missed_chats");
     // What the relay still has comes first, or friends would send that again. And who has come into a group since is asked too.
@@ -112,15 +111,24 @@ export class Absence extends Family {
     const people = new Set(conversations.all.flatMap(peopleOf));
     people.delete(this.app.relayAccountId ?? "");
     await profile.ask(people);
-    // They may have asked as well, while nobody was here.
+    // Where the relay was put back, all others ask this device as well.
+    if (this.#hasOutlastedRelay) await this.#answerLate(people);
+    this.wasTooLong = false;
+    this.#asked.note("");
+    await this.#noteIn();
+  }
+
+  /** These people may have asked while this device was away, and the relay has dropped their questions. */
+  async #answerLate(people: Iterable<string>): Promise<void> {
+    const { controls, outbox, peerDevices, receipts } = this.app;
     for (const account of people) {
+      await peerDevices.ensurePeerDeviceBundles(account);
+      // They have been away for longer, and ask once they are back.
+      if (peerDevices.haveLapsed(account)) continue;
       await outbox.missed.send(account);
       for (const { id } of peerDevices.peerDevices.get(account) ?? [])
         await controls.changes.tellAgain(account, id, 0);
     }
     await receipts.tellAllAgain();
-    this.wasTooLong = false;
-    this.#asked.note("");
-    await this.#noteIn();
   }
 }

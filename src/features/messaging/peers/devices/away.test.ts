@@ -91,6 +91,32 @@ test("what a computer that was off gets from another one of its user doesn't go 
   expect(desktop.log.filter((line) => line.includes("missed_again"))).toEqual([]);
 });
 
+test("nothing goes again to a member who has given up Velmura when somebody is back from a long absence", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await c.stop();
+  for (let week = 0; week < 5; week++) {
+    await sayIn(a, gid, `Week ${week}`);
+    await a.clock.jump(days(7));
+    await a.clock.skip(minutes(2));
+  }
+  await whileOff(a, [20, 2], async (day) => {
+    if (day === 1) await sayIn(b, gid, "Are you there?");
+  });
+  expect((await textsAt(a, gid)).at(-1)).toBe("Are you there?");
+  expect(a.log.filter((line) => line.includes("missed_again"))).toEqual([]);
+});
+
+test("after the relay was put back, each friend hears once what was changed", async () => {
+  const { a, b } = await friends();
+  const hello = await say(a, b, "Helo");
+  await a.app.messages.editMessage(chatOf(a, b), hello, "Hello");
+  await a.clock.skip(minutes(1));
+  const putBack = await copyOfRelay(a);
+  await putBack();
+  await a.clock.skip(minutes(10));
+  expect(a.log.filter((line) => line.includes("changes_again"))).toHaveLength(1);
+});
+
 test("what was said in a group while somebody was blocked isn't for them later either", async () => {
   const { a, c, gid } = await chainedTrio();
   const { blocks, messages } = a.app;
