@@ -63,15 +63,17 @@ export async function benchCommunities(): Promise<void> {
       const statement = communityStatements.sealedPostMessage(place, sealed, { parent: "", media: [] });
       store.run(
         `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status, epoch, fc, open)
-          VALUES (?, ?, ?, ?, ?, '', 'sealed', 'clip', '', '', '', '', ?, 'live', ?, ?, 0)`,
-        id,
-        post,
-        mine.mark64,
-        EchoPublicCrypto.sign(mine.mark, statement),
-        sealed.sealed64,
-        index,
-        epoch,
-        b64u(sealed.fc),
+        VALUES (@echo, @id, @pn, @sig, @body, '', 'sealed', 'clip', '', '', '', '', @created, 'live', @epoch, @fc, 0)`,
+        {
+          echo: id,
+          id: post,
+          pn: mine.mark64,
+          sig: EchoPublicCrypto.sign(mine.mark, statement),
+          body: sealed.sealed64,
+          created: index,
+          epoch,
+          fc: b64u(sealed.fc),
+        },
       );
     }
   });

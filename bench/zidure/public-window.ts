@@ -156,15 +156,18 @@ export function addMedia(
 ): void {
   writeFileSync(join(files.folder, id), bytes);
   store.run(
-    "INSERT INTO media (id, echo, pn, type, ms, made_at, post, file, size) VALUES (?, ?, ?, ?, 0, ?, ?, ?, ?)",
-    id,
-    echo,
-    key,
-    type,
-    Date.now(),
-    post,
-    id,
-    bytes.length,
+    `INSERT INTO media (id, echo, pn, type, ms, made_at, post, file, size)
+        VALUES (@id, @echo, @pn, @type, 0, @made_at, @post, @file, @size)`,
+    {
+      id,
+      echo,
+      pn: key,
+      type,
+      made_at: Date.now(),
+      post,
+      file: id,
+      size: bytes.length,
+    },
   );
 }
 

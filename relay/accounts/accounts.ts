@@ -91,7 +91,7 @@ export class Accounts {
    */
   remove(account: string, proof?: string): void {
     const { online, store } = this.relay;
-    store.run("INSERT INTO gone_accounts VALUES (?, ?)", account, proof ?? null);
+    store.run("INSERT INTO gone_accounts (id, proof) VALUES (?, ?)", account, proof ?? null);
     store.run(
       "INSERT INTO gone_tokens SELECT digest, account FROM tokens WHERE account = ? AND kind = 'account'",
       account,

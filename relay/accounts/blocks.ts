@@ -84,7 +84,8 @@ export class Blocks {
   #block({ account, id, proof }: Leaver, until: number, onlyReported: boolean): void {
     const { envelopes, keys, online, pins, push, store } = this.relay;
     store.run(
-      `INSERT INTO blocks VALUES (?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET until = excluded.until,
+      `INSERT INTO blocks (account, device, until, proof, only_reported)
+        VALUES (?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET until = excluded.until,
        proof = coalesce(excluded.proof, proof), only_reported = min(only_reported, excluded.only_reported)`,
       account,
       id,

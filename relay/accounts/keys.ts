@@ -103,18 +103,25 @@ export class Keys {
   add(account: string, bundle: Bundle): void {
     const { store } = this.relay;
     store.run(
-      `INSERT INTO keys (account, identity_key, signing_key, registration_id, signed_prekey, pq_signing_key,
-       pq_signed_prekey) VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      account,
-      bundle.identityKey,
-      bundle.signingKey,
-      bundle.registrationId,
-      JSON.stringify(bundle.signedPrekey),
-      bundle.pqSigningKey ?? null,
-      bundle.pqSignedPrekey ? JSON.stringify(bundle.pqSignedPrekey) : null,
+      `INSERT INTO keys (account, identity_key, signing_key, registration_id, signed_prekey, pq_signing_key, pq_signed_prekey)
+        VALUES (@account, @identity_key, @signing_key, @registration_id, @signed_prekey, @pq_signing_key, @pq_signed_prekey)`,
+      {
+        account,
+        identity_key: bundle.identityKey,
+        signing_key: bundle.signingKey,
+        registration_id: bundle.registrationId,
+        signed_prekey: JSON.stringify(bundle.signedPrekey),
+        pq_signing_key: bundle.pqSigningKey ?? null,
+        pq_signed_prekey: bundle.pqSignedPrekey ? JSON.stringify(bundle.pqSignedPrekey) : null,
+      },
     );
     for (const { keyId, publicKey } of bundle.oneTimePrekeys) {
-      store.run("INSERT OR REPLACE INTO one_time_prekeys VALUES (?, ?, ?)", account, keyId, publicKey);
+      store.run(
+        "INSERT OR REPLACE INTO one_time_prekeys (account, key_id, public_key) VALUES (?, ?, ?)",
+        account,
+        keyId,
+        publicKey,
+      );
     }
   }
 

@@ -128,7 +128,13 @@ export class Lost {
   #hold({ account, id, proof }: Report, eraseAt: number): void {
     const { online, rotations, store } = this.relay;
     rotations.stopOf(account, id, "lost_report");
-    store.run("INSERT OR IGNORE INTO held_devices VALUES (?, ?, ?, ?)", account, id, proof, eraseAt);
+    store.run(
+      "INSERT OR IGNORE INTO held_devices (account, device, proof, erase_at) VALUES (?, ?, ?, ?)",
+      account,
+      id,
+      proof,
+      eraseAt,
+    );
     online.end(account, (socket) => socket.device === id);
   }
 

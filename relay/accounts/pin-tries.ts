@@ -37,7 +37,13 @@ export class PinTries {
     }
     const wrong = most - left + 1;
     const now = clock.now();
-    store.run("INSERT OR REPLACE INTO pin_tries VALUES (?, ?, ?, ?)", account, device, wrong, now);
+    store.run(
+      "INSERT OR REPLACE INTO pin_tries (account, device, wrong, at) VALUES (?, ?, ?, ?)",
+      account,
+      device,
+      wrong,
+      now,
+    );
     const locked = wrong === most ? this.#locked(account, device) : undefined;
     if (device === "") {
       const who = by?.id && { device_id: by.id, label: by.label };

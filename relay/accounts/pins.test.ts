@@ -165,7 +165,11 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   }
   const line = await thief.connect();
   // It was reported lost before.
-  relay.store.run("INSERT INTO blocks VALUES (?, ?, 0, 'proof', 1)", a.account.id, thief.id);
+  relay.store.run(
+    "INSERT INTO blocks (account, device, until, proof, only_reported) VALUES (?, ?, 0, 'proof', 1)",
+    a.account.id,
+    thief.id,
+  );
   const accuse = (given: string) =>
     a.call("POST /api/security/not-me", { device_id: thief.id, pin: given, new_pin: third, proof: "proof" });
   expect((await accuse(other)).body).toEqual({ error: "pin_wrong", tries_left: 4 });

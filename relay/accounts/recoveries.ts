@@ -12,7 +12,8 @@ export class Recoveries {
       const tag = digestOf(call.body.text("tag"));
       this.relay.disk.takeBody(call);
       const { changes } = this.relay.store.run(
-        `INSERT INTO recoveries VALUES (?, ?, ?)
+        `INSERT INTO recoveries (key, tag, blob)
+        VALUES (?, ?, ?)
          ON CONFLICT DO UPDATE SET blob = excluded.blob WHERE tag = excluded.tag`,
         call.part(0),
         tag,

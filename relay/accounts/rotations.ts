@@ -146,17 +146,20 @@ export class Rotations {
       commit_at: Math.max(now, fields.at * 1000) + rotationStatement.lanes[fields.lane] * 1000,
     };
     store.run(
-      "INSERT INTO pending_rotations VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      account,
-      pending.id,
-      pending.device,
-      pending.commit_at,
-      pending.lane,
-      JSON.stringify(signed),
-      JSON.stringify(prekeys),
-      pin,
-      lostVerifier,
-      fields.newIdentityKey,
+      `INSERT INTO pending_rotations (account, id, device, commit_at, lane, statement, prekeys, pin, lost_verifier, identity_key)
+        VALUES (@account, @id, @device, @commit_at, @lane, @statement, @prekeys, @pin, @lost_verifier, @identity_key)`,
+      {
+        account,
+        id: pending.id,
+        device: pending.device,
+        commit_at: pending.commit_at,
+        lane: pending.lane,
+        statement: JSON.stringify(signed),
+        prekeys: JSON.stringify(prekeys),
+        pin,
+        lost_verifier: lostVerifier,
+        identity_key: fields.newIdentityKey,
+      },
     );
     notices.write(account, "rotation_requested", { device: device.id, commit_at: iso(pending.commit_at) });
     this.#wait();
@@ -223,7 +226,7 @@ export class Rotations {
     }
     const until = now + lockTime;
     store.run("DELETE FROM pending_rotations WHERE account = ?", account);
-    store.run("INSERT OR REPLACE INTO rotation_locks VALUES (?, ?)", account, until);
+    store.run("INSERT OR REPLACE INTO rotation_locks (account, until) VALUES (?, ?)", account, until);
     notices.write(account, "rotation_contested", { until: iso(until) });
     throw new Refusal(409, "rotation_contested", { until: iso(until) });
   }
@@ -245,8 +248,18 @@ export class Rotations {
       return;
     }
     store.run("DELETE FROM pending_rotations WHERE account = ?", account);
-    store.run("INSERT INTO rotations VALUES (?, ?, ?, ?)", account, fields.seq, statement, clock.now());
-    store.run("INSERT OR IGNORE INTO left_keys VALUES (?, ?)", fields.oldIdentityKey, account);
+    store.run(
+      "INSERT INTO rotations (account, seq, statement, committed_at) VALUES (?, ?, ?, ?)",
+      account,
+      fields.seq,
+      statement,
+      clock.now(),
+    );
+    store.run(
+      "INSERT OR IGNORE INTO left_keys (identity_key, account) VALUES (?, ?)",
+      fields.oldIdentityKey,
+      account,
+    );
     const all = {
       identityKey,
       signingKey,

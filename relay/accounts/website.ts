@@ -37,7 +37,8 @@ export class Website {
       if (this.#tickets.take(call.body.text("ticket")) !== `${account} ${id}`) {
         throw new Refusal(403, "bad_ticket");
       }
-      const sql = "INSERT INTO web_keys VALUES (?, ?, 0) ON CONFLICT DO UPDATE SET key = excluded.key";
+      const sql = `INSERT INTO web_keys (account, key, locked_until)
+        VALUES (?, ?, 0) ON CONFLICT DO UPDATE SET key = excluded.key`;
       store.run(sql, account, key);
       this.announce(account, "web_on");
       return {};
@@ -95,7 +96,13 @@ export class Website {
   openSession(account: string): void {
     const { clock, store } = this.relay;
     const now = clock.now();
-    store.run("INSERT INTO web_sessions VALUES (?, ?, ?, ?)", randomUUID(), account, now, now);
+    store.run(
+      "INSERT INTO web_sessions (id, account, created_at, last_used) VALUES (?, ?, ?, ?)",
+      randomUUID(),
+      account,
+      now,
+      now,
+    );
   }
 
   /** Tells the account's devices. They show each ticket once, so every event has one of its own. */

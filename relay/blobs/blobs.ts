@@ -179,7 +179,7 @@ export class Blobs {
       // What is refused leaves no mark.
       const isHeldByAll = store.whole(() => {
         store.run(
-          "INSERT OR REPLACE INTO blob_marks VALUES (?, ?, ?, ?)",
+          "INSERT OR REPLACE INTO blob_marks (blob, account_mark, device_mark, devices) VALUES (?, ?, ?, ?)",
           blob.id,
           body.text("a"),
           body.text("d"),
@@ -246,17 +246,20 @@ export class Blobs {
     const latest = weeks ? now + weeks * 7 * day : counted;
     const until = whole ? this.#endOf({ holders, latest }) : now + uploadTime;
     store.run(
-      "INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      id,
-      digestOf(capability),
-      type,
-      size,
-      part_size,
-      holders,
-      until,
-      latest,
-      root,
-      whole,
+      `INSERT INTO blobs (id, capability, type, size, part_size, holders, until, latest, root, whole)
+        VALUES (@id, @capability, @type, @size, @part_size, @holders, @until, @latest, @root, @whole)`,
+      {
+        id,
+        capability: digestOf(capability),
+        type,
+        size,
+        part_size,
+        holders,
+        until,
+        latest,
+        root,
+        whole,
+      },
     );
     return { id, name: `${id}.${capability}` };
   }
@@ -271,7 +274,13 @@ export class Blobs {
     const { store } = this.relay;
     // One that comes again takes the place of the first.
     store.run("DELETE FROM blob_parts WHERE blob = ? AND part = ?", blob, part);
-    store.run("INSERT INTO blob_parts VALUES (?, ?, ?, ?)", blob, part, digests, file);
+    store.run(
+      "INSERT INTO blob_parts (blob, part, digests, file) VALUES (?, ?, ?, ?)",
+      blob,
+      part,
+      digests,
+      file,
+    );
     this.files.clear();
   }
 

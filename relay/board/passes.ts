@@ -91,7 +91,9 @@ export class Passes {
 
     const pass = b64u(randomBytes(32));
     const until = this.relay.clock.now() + passLifetime;
-    this.file.prepare("INSERT INTO passes VALUES (?, ?, ?)").run(digestOf(pass), usesPerPass, until);
+    this.file
+      .prepare("INSERT INTO passes (digest, uses, until) VALUES (?, ?, ?)")
+      .run(digestOf(pass), usesPerPass, until);
     return { pass, until: iso(until), uses: usesPerPass };
   }
 }

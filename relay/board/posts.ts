@@ -49,8 +49,10 @@ export class Posts {
 
     this.allowance.spend(address, title, text, build);
     const code = Array.from({ length: 3 }, () => randomLetters(codeLetters, 4)).join("-");
-    const insert = this.file.prepare("INSERT INTO tickets VALUES (?, ?, ?, ?, ?, ?, NULL, ?)");
-    this.passes.spendOn(body, () => insert.run(code, clock.now(), category, title, text, build, attempt));
+    const insert = this.file.prepare(`INSERT INTO tickets (code, at, category, title, body, build, log, try)
+        VALUES (@code, @at, @category, @title, @body, @build, NULL, @try)`);
+    const ticket = { code, at: clock.now(), category, title, body: text, build, try: attempt };
+    this.passes.spendOn(body, () => insert.run(ticket));
     return { code };
   }
 
@@ -91,7 +93,9 @@ export class Posts {
 
     this.allowance.spend(address, feedback, platform, build);
     const today = Math.floor(clock.now() / day) * day;
-    const insert = this.file.prepare("INSERT INTO reviews VALUES (?, ?, ?, ?, ?, ?)");
+    const insert = this.file.prepare(
+      "INSERT INTO reviews (day, rating, feedback, platform, build, try) VALUES (?, ?, ?, ?, ?, ?)",
+    );
     const keep = () => insert.run(today, rating, feedback, platform, build, attempt);
     if (feedback) this.passes.spendOn(body, keep);
     else keep();

@@ -24,7 +24,9 @@ export function replyToTicket(folder: string, name: string, text: string): strin
     const codes = file.prepare<[], string>("SELECT code FROM tickets").pluck().all();
     const code = codes.find((one) => ticketName(one) === name);
     if (!code) throw new Unable("There is no such ticket.");
-    file.prepare("INSERT INTO replies VALUES (?, ?, ?)").run(code, Date.now(), text.trim());
+    file
+      .prepare("INSERT INTO replies (ticket, at, text) VALUES (?, ?, ?)")
+      .run(code, Date.now(), text.trim());
     return "The reply stands on the support page, at /support.html on your relay.";
   });
 }

@@ -27,7 +27,7 @@ export class Reports {
   ) {
     const kept = file.prepare<[], { secret: Uint8Array }>("SELECT secret FROM abuse_key").get();
     this.#key = x25519Pair(kept?.secret);
-    if (!kept) file.prepare("INSERT INTO abuse_key VALUES (?)").run(this.#key.secret);
+    if (!kept) file.prepare("INSERT INTO abuse_key (secret) VALUES (?)").run(this.#key.secret);
     this.#keyId = toHex(sha256(this.#key.pub).subarray(0, 4));
   }
 
@@ -55,8 +55,11 @@ export class Reports {
     const entries = JSON.stringify([...items, ...context].sort((a, b) => a.at - b.at));
     this.allowance.spend(address, entries);
     this.file
-      .prepare("INSERT INTO reports VALUES (?, ?, ?, ?, ?, ?, ?)")
-      .run(id, clock.now(), reporter, about, reason, scope, entries);
+      .prepare(
+        `INSERT INTO reports (id, at, reporter, about, reason, scope, entries)
+          VALUES (@id, @at, @reporter, @about, @reason, @scope, @entries)`,
+      )
+      .run({ id, at: clock.now(), reporter, about, reason, scope, entries });
     return { ...counts, id };
   }
 

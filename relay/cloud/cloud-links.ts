@@ -94,7 +94,7 @@ export class CloudLinks {
     // It may have been given up, or finished, while this came.
     if (this.find(id)?.whole !== 0) throw new Refusal(403, "bad_link");
     this.#store.run("DELETE FROM parts WHERE backup = ? AND n = ?", id, part);
-    this.#store.run("INSERT INTO parts VALUES (?, ?, ?)", id, part, file);
+    this.#store.run("INSERT INTO parts (backup, n, file) VALUES (?, ?, ?)", id, part, file);
     this.#store.run("UPDATE backups SET asked = ? WHERE id = ?", this.cloud.relay.clock.now(), id);
     this.cloud.files.clear();
   }

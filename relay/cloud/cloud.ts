@@ -210,7 +210,7 @@ export class Cloud extends CloudBase {
     const data = given.text("data", largestProfile);
     disk.take("files", owner.address, data.length);
     this.store.run(
-      "INSERT OR REPLACE INTO profiles VALUES (?, ?, ?, ?)",
+      "INSERT OR REPLACE INTO profiles (region, owner, data, asked) VALUES (?, ?, ?, ?)",
       owner.region,
       owner.key,
       data,

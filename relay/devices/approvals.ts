@@ -77,7 +77,8 @@ export class Approvals {
     const until = now + longestWait;
     const request = { id: randomUUID(), account, device: id, label, at: now, until, approved: 0 };
     store.run(
-      "INSERT INTO requests VALUES (?, ?, ?, ?, ?, ?, 0)",
+      `INSERT INTO requests (id, account, device, label, at, until, approved)
+        VALUES (?, ?, ?, ?, ?, ?, 0)`,
       request.id,
       account,
       id,

@@ -43,7 +43,7 @@ export class DeviceLists {
       const before = last && deviceCertMsg.parseList(JSON.parse(last.list).msg);
       if (deviceTrust.skipsAhead(parts, before)) throw new Refusal(422, "dl_parse");
       store.run(
-        "INSERT OR REPLACE INTO device_lists VALUES (?, ?, ?)",
+        "INSERT OR REPLACE INTO device_lists (account, seq, list) VALUES (?, ?, ?)",
         account,
         parts.seq,
         JSON.stringify(list),

@@ -209,24 +209,29 @@ export class Devices {
     const hasHadWords = record.role === "holder" || (known ? known.has_had_words === 1 : !isLetIn);
     const cert = record.cert ? JSON.stringify(record.cert) : (known?.cert ?? null);
     store.run(
-      `INSERT INTO devices VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+      `INSERT INTO devices (account, id, pub, signature, label, is_primary, role, has_had_words, spk, spk_sig, cert,
+        added_at, settles_at, seen_at)
+        VALUES (@account, @id, @pub, @signature, @label, @is_primary, @role, @has_had_words, @spk, @spk_sig, @cert,
+        @added_at, @settles_at, @seen_at)
        ON CONFLICT DO UPDATE SET signature = excluded.signature, label = excluded.label,
        is_primary = excluded.is_primary, role = excluded.role, has_had_words = excluded.has_had_words,
        spk = excluded.spk, spk_sig = excluded.spk_sig, cert = excluded.cert`,
-      account,
-      id,
-      record.pub,
-      record.signature,
-      record.label,
-      Number(record.isPrimary),
-      record.role,
-      Number(hasHadWords),
-      record.spk ?? null,
-      record.spkSig ?? null,
-      cert,
-      now,
-      first ? now : now + settlingTime,
-      now,
+      {
+        account,
+        id,
+        pub: record.pub,
+        signature: record.signature,
+        label: record.label,
+        is_primary: Number(record.isPrimary),
+        role: record.role,
+        has_had_words: Number(hasHadWords),
+        spk: record.spk ?? null,
+        spk_sig: record.spkSig ?? null,
+        cert,
+        added_at: now,
+        settles_at: first ? now : now + settlingTime,
+        seen_at: now,
+      },
     );
     const shown = [record.spk, record.spkSig, cert].join();
     if (shown !== [known?.spk, known?.spk_sig, known?.cert].join()) keys.changed(account);
@@ -287,7 +292,7 @@ export class Devices {
     // Also one that was only held until its report counts.
     const isBlocked = blocks.of(account, id) !== undefined || lost.has(account, id);
     store.run(
-      "INSERT OR REPLACE INTO left_devices VALUES (?, ?, ?, ?)",
+      "INSERT OR REPLACE INTO left_devices (account, device, at, blocked) VALUES (?, ?, ?, ?)",
       account,
       id,
       clock.now(),

@@ -21,7 +21,12 @@ export class Previews {
       if (device !== call.body.text("dev") || !devices.find(account, device))
         throw new Refusal(403, "device_auth_required");
       const token = b64u(randomBytes(32));
-      store.run("INSERT OR REPLACE INTO peek_tokens VALUES (?, ?, ?)", account, device, digestOf(token));
+      store.run(
+        "INSERT OR REPLACE INTO peek_tokens (account, device, digest) VALUES (?, ?, ?)",
+        account,
+        device,
+        digestOf(token),
+      );
       return { token };
     },
 

@@ -27,7 +27,12 @@ export class Push {
       // Devices say it at every join, and a write would cost each of them a wait for the disk.
       const known = this.sleeperOf(digest);
       if (known?.account !== account || known.device !== device)
-        store.run("INSERT OR REPLACE INTO push_tokens VALUES (?, ?, ?)", account, device, digest);
+        store.run(
+          "INSERT OR REPLACE INTO push_tokens (account, device, digest) VALUES (?, ?, ?)",
+          account,
+          device,
+          digest,
+        );
       return { fcm: "ok" };
     },
 

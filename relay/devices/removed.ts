@@ -15,7 +15,11 @@ export class Removed {
   }
 
   add(account: string, device: string): void {
-    this.relay.store.run("INSERT OR IGNORE INTO removed_devices VALUES (?, ?)", account, device);
+    this.relay.store.run(
+      "INSERT OR IGNORE INTO removed_devices (account, device) VALUES (?, ?)",
+      account,
+      device,
+    );
   }
 
   forget(account: string, device: string): void {

@@ -97,15 +97,18 @@ export function addCode({ store }: Roll, org: string, { box, by, hash, label, me
   if ((store.get<{ open: number }>(sql, org)?.open ?? 0) >= mostOpenCodes)
     throw new Refusal(409, "too_many_codes");
   const { changes } = store.run(
-    `INSERT INTO codes (hash, org, role, label, box, member, made_by) VALUES (?, ?, ?, ?, ?, ?, ?)
+    `INSERT INTO codes (hash, org, role, label, box, member, made_by)
+        VALUES (@hash, @org, @role, @label, @box, @member, @made_by)
       ON CONFLICT DO NOTHING`,
-    hash,
-    org,
-    role,
-    label ?? null,
-    box,
-    member ?? null,
-    by,
+    {
+      hash,
+      org,
+      role,
+      label: label ?? null,
+      box,
+      member: member ?? null,
+      made_by: by,
+    },
   );
   if (changes === 0) throw new Refusal(409, "taken");
 }

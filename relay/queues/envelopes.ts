@@ -270,15 +270,17 @@ export class Envelopes {
     for (const { account, device } of copies) {
       const { lastId } = store.run(
         `INSERT INTO envelopes (letter, account, device, to_device, wakes, ring, rings_until, ring_end)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-        letter.lastId,
-        account,
-        device,
-        dev ? 1 : 0,
-        wakes ? 1 : 0,
-        ring,
-        ring && at + ringLasts,
-        ringEnd,
+        VALUES (@letter, @account, @device, @to_device, @wakes, @ring, @rings_until, @ring_end)`,
+        {
+          letter: letter.lastId,
+          account,
+          device,
+          to_device: dev ? 1 : 0,
+          wakes: wakes ? 1 : 0,
+          ring,
+          rings_until: ring && at + ringLasts,
+          ring_end: ringEnd,
+        },
       );
       this.#socket(account, device)?.deliver();
       if (device === null) continue;

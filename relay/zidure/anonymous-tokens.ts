@@ -84,8 +84,14 @@ export class AnonymousTokens {
     if (known?.batch !== batch) {
       const used = (known?.used ?? 0) + blinded.length;
       if (used > most) throw new Refusal(429, "budget", { budget: most });
-      const row = [account, kind, period, used, batch];
-      store.run("INSERT OR REPLACE INTO token_budgets VALUES (?, ?, ?, ?, ?)", ...row);
+      store.run(
+        "INSERT OR REPLACE INTO token_budgets (account, kind, period, used, batch) VALUES (?, ?, ?, ?, ?)",
+        account,
+        kind,
+        period,
+        used,
+        batch,
+      );
     }
     return { sigs: blinded.map((text) => key.sign(text)) };
   }

@@ -144,15 +144,18 @@ export class Uploads {
   #write(id: string, { echo, file, ms, pn, type }: Upload): void {
     if (!file) throw new Error("an upload without a file");
     this.zidure.store.run(
-      "INSERT INTO media (id, echo, pn, type, ms, made_at, file, size) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-      id,
-      echo,
-      pn,
-      type,
-      ms,
-      this.zidure.now,
-      file.name,
-      file.size,
+      `INSERT INTO media (id, echo, pn, type, ms, made_at, file, size)
+        VALUES (@id, @echo, @pn, @type, @ms, @made_at, @file, @size)`,
+      {
+        id,
+        echo,
+        pn,
+        type,
+        ms,
+        made_at: this.zidure.now,
+        file: file.name,
+        size: file.size,
+      },
     );
   }
 }

@@ -1,12 +1,14 @@
 import { Over } from "./over.ts";
 
 export type SqlValue = string | number | bigint | Uint8Array | null;
+/** One for each question mark, or all of them by their names in the statement. */
+type SqlValues = SqlValue[] | [Readonly<Record<string, SqlValue>>];
 
 /** A synchronous handle of an encrypted SQLite file. Only the thread beside the file holds one. */
 export interface Database {
   /** The disk had no room for what others need to share the file, so until `share`, nobody else can open it. */
   readonly isCramped: boolean;
-  run(sql: string, ...values: SqlValue[]): { changes: number; lastId: number };
+  run(sql: string, ...values: SqlValues): { changes: number; lastId: number };
   get<Row>(sql: string, ...values: SqlValue[]): Row | undefined;
   all<Row>(sql: string, ...values: SqlValue[]): Row[];
   /** Rows as lists, in the order of the columns: for wide tables twice as fast. */

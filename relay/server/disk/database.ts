@@ -8,6 +8,9 @@ export const handoverMs = 10_000;
 /** How long a running relay does. Nobody else is answered meanwhile. */
 const briefMs = 100;
 
+/** A change to the schema: statements, or what has to look first at what the file has. */
+export type Step = string | ((db: Sqlite.Database) => void);
+
 export interface Opening {
   /** Fails soon while somebody else is writing, so that the caller can let them go on and try again. */
   readonly briefly?: boolean;
@@ -25,7 +28,7 @@ export interface Opening {
  */
 export function openDatabase(
   file: string,
-  steps: readonly string[],
+  steps: readonly Step[],
   { briefly = false, settings = [], remembered = [] }: Opening = {},
 ): Sqlite.Database {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
@@ -41,7 +44,10 @@ export function openDatabase(
     // Two may open it at once, and only the first is to run them.
     db.transaction(() => {
       const lacking = steps.slice(stepsIn(db));
-      for (const step of lacking) db.exec(step);
+      for (const step of lacking) {
+        if (typeof step === "string") db.exec(step);
+        else step(db);
+      }
       if (lacking.length > 0) db.pragma(`application_id = ${steps.length}`);
     }).immediate();
     for (const table of remembered) goOn(db, table);

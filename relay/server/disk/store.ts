@@ -1,10 +1,12 @@
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type Sqlite from "better-sqlite3-multiple-ciphers";
-import { isBusy, isDamage, type Opening, openDatabase, waitBriefly } from "./database.ts";
+import { isBusy, isDamage, type Opening, openDatabase, type Step, waitBriefly } from "./database.ts";
 import type { Pieces } from "./sweeps.ts";
 
 export type SqlValue = string | number | Uint8Array | null;
+/** One for each question mark, or all of them by their names in the statement. */
+export type SqlValues = SqlValue[] | [Readonly<Record<string, SqlValue>>];
 
 /**
  * The most pieces of work in one commit. Under load a turn of the loop can last until every connection has been read,
@@ -38,13 +40,13 @@ export interface StoreFile extends Pick<Opening, "briefly" | "remembered"> {
  */
 export class Store {
   #db: Sqlite.Database;
-  #statements = new Map<string, Sqlite.Statement<SqlValue[]>>();
+  #statements = new Map<string, Sqlite.Statement<unknown[]>>();
   #group: Group | undefined;
   #depth = 0;
 
   constructor(
     folder: string,
-    steps: readonly string[],
+    steps: readonly Step[],
     { name = "relay.db", briefly = false, remembered = [] }: StoreFile = {},
   ) {
     const settings = ["auto_vacuum = INCREMENTAL", "foreign_keys = ON"];
@@ -56,7 +58,7 @@ export class Store {
     waitBriefly(this.#db);
   }
 
-  run(sql: string, ...values: SqlValue[]): { changes: number; lastId: number } {
+  run(sql: string, ...values: SqlValues): { changes: number; lastId: number } {
     this.#begin();
     const { changes, lastInsertRowid } = this.#sparingNext(() => this.#prepared(sql).run(...values));
     return { changes, lastId: Number(lastInsertRowid) };
@@ -191,8 +193,8 @@ export class Store {
     setImmediate(end);
   }
 
-  #prepared(sql: string): Sqlite.Statement<SqlValue[]> {
-    const statement = this.#statements.get(sql) ?? this.#db.prepare<SqlValue[]>(sql);
+  #prepared(sql: string): Sqlite.Statement<unknown[]> {
+    const statement = this.#statements.get(sql) ?? this.#db.prepare<unknown[]>(sql);
     this.#statements.set(sql, statement);
     return statement;
   }
@@ -201,7 +203,7 @@ export class Store {
 /** For commands: does all of the work on one of these files, or none of it, also while the relay runs. */
 export async function besideRelay<T>(
   folder: string,
-  steps: readonly string[],
+  steps: readonly Step[],
   file: StoreFile,
   work: (store: Store) => T,
 ): Promise<T> {
@@ -216,7 +218,7 @@ export async function besideRelay<T>(
 }
 
 /** A relay of the same process can end what it is writing only between two tries. */
-async function opened(folder: string, steps: readonly string[], file: StoreFile): Promise<Store> {
+async function opened(folder: string, steps: readonly Step[], file: StoreFile): Promise<Store> {
   for (let tries = 1; ; tries++) {
     await nextTurn();
     try {

@@ -1,3 +1,5 @@
+import type Sqlite from "better-sqlite3-multiple-ciphers";
+import type { Step } from "./database.ts";
 import { endedFilesOf } from "./files.ts";
 
 /**
@@ -402,5 +404,19 @@ CREATE TABLE verified_numbers (
 /** Tables whose ids devices remember. */
 export const remembered = ["envelopes", "notices"];
 
+/**
+ * The first relays noted for how many weeks a blob is needed, and gave it its end by that. Later ones note when it goes at the latest. That
+ * column came into the first step, so files of both kinds have taken as many steps.
+ */
+function noteLatest(db: Sqlite.Database): void {
+  const columns = db.pragma("table_info(blobs)") as { name: string }[];
+  if (columns.some(({ name }) => name === "latest")) return;
+  db.exec(`
+    ALTER TABLE blobs ADD COLUMN latest INTEGER;
+    UPDATE blobs SET latest = until WHERE weeks IS NOT NULL AND whole;
+    ALTER TABLE blobs DROP COLUMN weeks;
+  `);
+}
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
-export const steps: readonly string[] = [tables];
+export const steps: readonly Step[] = [tables, noteLatest];

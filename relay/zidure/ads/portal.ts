@@ -224,15 +224,18 @@ export class Portal {
       "SELECT count(*) AS n FROM broadcasts WHERE echo = ? AND status IN ('draft', 'signed', 'live')";
     if ((store.get<{ n: number }>(sql, echo.id)?.n ?? 0) >= mostOpen) throw new Refusal(429, "too_many");
     store.run(
-      "INSERT INTO broadcasts (id, echo, post, kind, ctx, starts, ends, ceiling) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-      b64u(randomBytes(16)),
-      echo.id,
-      post,
-      kind,
-      ctx,
-      starts,
-      ends,
-      ceiling,
+      `INSERT INTO broadcasts (id, echo, post, kind, ctx, starts, ends, ceiling)
+        VALUES (@id, @echo, @post, @kind, @ctx, @starts, @ends, @ceiling)`,
+      {
+        id: b64u(randomBytes(16)),
+        echo: echo.id,
+        post,
+        kind,
+        ctx,
+        starts,
+        ends,
+        ceiling,
+      },
     );
   }
 

@@ -123,21 +123,24 @@ export class Posting {
     const { now, shelf, store } = this.communities.zidure;
     const { epoch, fc, form, id, media, og, parent, sealed, sig } = draft;
     const { lastId } = store.run(
-      `INSERT INTO posts (echo, id, parent, pn, sig, body, title, kind, form, media, tags, at, og, created, status, epoch,
-        fc, open) VALUES (?, ?, ?, ?, ?, ?, '', 'sealed', ?, ?, '', '', ?, ?, 'new', ?, ?, ?)`,
-      community.id,
-      id,
-      parent || null,
-      mark,
-      sig,
-      sealed,
-      form,
-      media.join(),
-      og,
-      now,
-      epoch,
-      fc,
-      Number(isOpen),
+      `INSERT INTO posts (echo, id, parent, pn, sig, body, title, kind, form, media, tags, at, og, created, status, epoch, fc, open)
+        VALUES (@echo, @id, @parent, @pn, @sig, @body, '', 'sealed', @form, @media, '', '', @og, @created,
+        'new', @epoch, @fc, @open)`,
+      {
+        echo: community.id,
+        id,
+        parent: parent || null,
+        pn: mark,
+        sig,
+        body: sealed,
+        form,
+        media: media.join(),
+        og,
+        created: now,
+        epoch,
+        fc,
+        open: Number(isOpen),
+      },
     );
     for (const file of media) store.run("UPDATE media SET post = ? WHERE id = ?", lastId, file);
     shelf.publish(this.#post(community.id, id), now);

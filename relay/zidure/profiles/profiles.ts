@@ -52,16 +52,18 @@ export class Profiles {
       if (known) shelf.deleteEcho(known);
       store.run(
         `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, box, box_sig, pav, created)
-          VALUES (?, 'voice', ?, ?, ?, ?, ?, ?, ?, ?)`,
-        id,
-        handle,
-        look.title,
-        look.blurb,
-        key,
-        look.box,
-        text("box_sig"),
-        look.pav,
-        now,
+        VALUES (@id, 'voice', @handle, @title, @blurb, @conductor, @box, @box_sig, @pav, @created)`,
+        {
+          id,
+          handle,
+          title: look.title,
+          blurb: look.blurb,
+          conductor: key,
+          box: look.box,
+          box_sig: text("box_sig"),
+          pav: look.pav,
+          created: now,
+        },
       );
       store.run("DELETE FROM ended_profiles WHERE id = ?", id);
       return new Answer(201, shown.echo(this.zidure.echo(id)));

@@ -104,15 +104,19 @@ test("a holder renews the certificates of devices that it let in, and of no othe
   spy.account.id = a.app.relayAccountId ?? "";
   const { device_id, device_pub, label, signature, spk, spk_sig, cert } = spy.record({ role: "linked" });
   a.relay.store.run(
-    "INSERT INTO devices VALUES (?, ?, ?, ?, ?, 0, 'linked', 0, ?, ?, ?, 0, 0, 0)",
-    spy.account.id,
-    device_id,
-    device_pub,
-    signature,
-    label,
-    spk,
-    spk_sig,
-    JSON.stringify(cert),
+    `INSERT INTO devices (account, id, pub, signature, label, is_primary, role, has_had_words, spk, spk_sig, cert,
+        added_at, settles_at, seen_at)
+        VALUES (@account, @id, @pub, @signature, @label, 0, 'linked', 0, @spk, @spk_sig, @cert, 0, 0, 0)`,
+    {
+      account: spy.account.id,
+      id: device_id,
+      pub: device_pub,
+      signature,
+      label,
+      spk,
+      spk_sig,
+      cert: JSON.stringify(cert),
+    },
   );
   await a.app.devices.refreshDevices();
   expect(listOf(a)?.certs.has(device_id)).toBe(false);

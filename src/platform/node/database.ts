@@ -59,11 +59,11 @@ function openOnce(path: string, key: string, isCramped: boolean): Database {
     throw error;
   }
   let isShared = !isCramped;
-  const statements = new Map<string, Sqlite.Statement<SqlValue[]>>();
+  const statements = new Map<string, Sqlite.Statement<unknown[]>>();
   const prepared = (sql: string, kind = "") => {
     const known = statements.get(kind + sql);
     if (known) return known;
-    const statement = db.prepare<SqlValue[]>(sql);
+    const statement = db.prepare<unknown[]>(sql);
     statements.set(kind + sql, statement);
     return statement;
   };

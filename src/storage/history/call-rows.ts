@@ -5,14 +5,17 @@ import { flag } from "./columns.ts";
 /** Gives the id of the new row. */
 export function insertCallLog(db: Database, call: CallLogEntry): number {
   return db.run(
-    `INSERT INTO call_log (peer, video, incoming, reason, connected, ts, duration) VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    call.peer,
-    flag(call.video),
-    flag(call.incoming),
-    call.reason,
-    flag(call.connected),
-    call.ts,
-    call.duration,
+    `INSERT INTO call_log (peer, video, incoming, reason, connected, ts, duration)
+        VALUES (@peer, @video, @incoming, @reason, @connected, @ts, @duration)`,
+    {
+      peer: call.peer,
+      video: flag(call.video),
+      incoming: flag(call.incoming),
+      reason: call.reason,
+      connected: flag(call.connected),
+      ts: call.ts,
+      duration: call.duration,
+    },
   ).lastId;
 }
 

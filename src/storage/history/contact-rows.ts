@@ -24,18 +24,19 @@ export function writeContact(db: Database, contact: Contact, { unread, sortTs }:
     return there;
   }
   db.run(
-    `INSERT INTO contacts (id, nickname, handle, online, account_id, unread, sort_ts) VALUES (?, ?, ?, ?, ?, ?, ?)
+    `INSERT INTO contacts (id, nickname, handle, online, account_id, unread, sort_ts)
+    VALUES (@id, @nickname, @handle, @online, @account_id, COALESCE(@unread, 0), COALESCE(@sort_ts, 0))
     ON CONFLICT (id) DO UPDATE SET nickname = excluded.nickname, handle = excluded.handle, online = excluded.online,
-      account_id = excluded.account_id, unread = COALESCE(?, unread), sort_ts = COALESCE(?, sort_ts)`,
-    contact.id,
-    contact.nickname,
-    contact.handle,
-    online,
-    contact.accountId ?? null,
-    unread ?? 0,
-    sortTs ?? 0,
-    unread ?? null,
-    sortTs ?? null,
+      account_id = excluded.account_id, unread = COALESCE(@unread, unread), sort_ts = COALESCE(@sort_ts, sort_ts)`,
+    {
+      id: contact.id,
+      nickname: contact.nickname,
+      handle: contact.handle,
+      online,
+      account_id: contact.accountId ?? null,
+      unread: unread ?? null,
+      sort_ts: sortTs ?? null,
+    },
   );
   return contact.id;
 }

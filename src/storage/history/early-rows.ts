@@ -12,16 +12,18 @@ export function keepEarly(
   dropEarly(db, givingWay);
   db.run(
     `INSERT OR IGNORE INTO early_arrivals (id, lacks, grp, sender, tag, relay_at, kept_at, size, content)
-    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    id,
-    lacks,
-    group,
-    sender,
-    tag,
-    relayAt ?? null,
-    keptAt,
-    size,
-    text,
+        VALUES (@id, @lacks, @grp, @sender, @tag, @relay_at, @kept_at, @size, @content)`,
+    {
+      id,
+      lacks,
+      grp: group,
+      sender,
+      tag,
+      relay_at: relayAt ?? null,
+      kept_at: keptAt,
+      size,
+      content: text,
+    },
   );
 }
 

@@ -40,19 +40,21 @@ export function writeGroup(db: Database, group: Group): void {
   db.run(
     `INSERT OR REPLACE INTO groups
       (gid, name, epoch, created_by, description, avatar_path, ended, pins, flags, echo, photo, signed)
-      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    group.id,
-    group.name,
-    group.epoch,
-    group.createdBy,
-    group.description,
-    group.avatarPath ?? null,
-    flag(group.ended),
-    listText(group.pins),
-    group.flags,
-    group.echo ? JSON.stringify(echoMetaToJson(group.echo)) : null,
-    group.photo ? JSON.stringify(group.photo) : null,
-    group.signed ? JSON.stringify(group.signed) : null,
+      VALUES (@gid, @name, @epoch, @created_by, @description, @avatar_path, @ended, @pins, @flags, @echo, @photo, @signed)`,
+    {
+      gid: group.id,
+      name: group.name,
+      epoch: group.epoch,
+      created_by: group.createdBy,
+      description: group.description,
+      avatar_path: group.avatarPath ?? null,
+      ended: flag(group.ended),
+      pins: listText(group.pins),
+      flags: group.flags,
+      echo: group.echo ? JSON.stringify(echoMetaToJson(group.echo)) : null,
+      photo: group.photo ? JSON.stringify(group.photo) : null,
+      signed: group.signed ? JSON.stringify(group.signed) : null,
+    },
   );
   db.run("DELETE FROM group_members WHERE gid = ?", group.id);
   for (const member of group.members) {

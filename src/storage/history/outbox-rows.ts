@@ -26,14 +26,16 @@ export function addToOutbox(db: Database, items: readonly OutboxItem[]): void {
   for (const { id, kind, chat, to, wire, content, outlivesChat } of items) {
     db.run(
       `INSERT OR IGNORE INTO outbox (id, kind, contact_id, recipient, wire, content, outlives_chat)
-      VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      id,
-      kind,
-      chat,
-      to,
-      wire ?? null,
-      JSON.stringify(content),
-      flag(outlivesChat),
+        VALUES (@id, @kind, @contact_id, @recipient, @wire, @content, @outlives_chat)`,
+      {
+        id,
+        kind,
+        contact_id: chat,
+        recipient: to,
+        wire: wire ?? null,
+        content: JSON.stringify(content),
+        outlives_chat: flag(outlivesChat),
+      },
     );
   }
 }

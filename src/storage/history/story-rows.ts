@@ -25,17 +25,20 @@ export type NewStory = Omit<StoryRow, "viewed" | "viewers" | "reactions" | "repl
 export function insertStory(db: Database, story: NewStory): void {
   db.run(
     `INSERT OR IGNORE INTO stories
-      (id, author, mine, kind, body, blob_id, blob_key, content_type, ts, expires) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    story.id,
-    story.author,
-    story.mine,
-    story.kind,
-    story.body,
-    story.blob_id,
-    story.blob_key,
-    story.content_type,
-    story.ts,
-    story.expires,
+      (id, author, mine, kind, body, blob_id, blob_key, content_type, ts, expires)
+      VALUES (@id, @author, @mine, @kind, @body, @blob_id, @blob_key, @content_type, @ts, @expires)`,
+    {
+      id: story.id,
+      author: story.author,
+      mine: story.mine,
+      kind: story.kind,
+      body: story.body,
+      blob_id: story.blob_id,
+      blob_key: story.blob_key,
+      content_type: story.content_type,
+      ts: story.ts,
+      expires: story.expires,
+    },
   );
 }
 

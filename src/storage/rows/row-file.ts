@@ -121,7 +121,7 @@ function begin(databases: Databases, name: string, key: string): Database {
 function copyRows(from: Database, to: Database, table: string, which: string, ...values: string[]): void {
   orIfDamaged(() =>
     from.walk(`SELECT name, id, value FROM ${table} ${which}`, values, (row) => {
-      to.run(`INSERT OR IGNORE INTO ${table} VALUES (?, ?, ?)`, ...row);
+      to.run(`INSERT OR IGNORE INTO ${table} (name, id, value) VALUES (?, ?, ?)`, ...row);
       return true;
     }),
   );

@@ -182,7 +182,10 @@ test("another SIM pauses a verified account", async () => {
     await verify.refreshNumberVerify("poll", { force: true });
     return [verify.indiaWords, verify.inVerifyState, verify.verifyHeld, connection.channelJoined];
   };
-  a.relay.store.run("INSERT INTO verified_numbers VALUES (?, '', 0)", relayAccountId);
+  a.relay.store.run(
+    "INSERT INTO verified_numbers (account, sealed, paused) VALUES (?, '', 0)",
+    relayAccountId,
+  );
   await relay.tagDataRegion("in");
   expect(await refresh()).toEqual([true, "verified", false, true]);
   sim.operator = "40586";

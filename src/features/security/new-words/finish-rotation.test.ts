@@ -365,7 +365,11 @@ test("a move ends signing in on the website at once, also while Velmura is close
 test("the user hears of that also when somebody else had turned it on, and kept its key", async () => {
   const [a] = await phones(1, { registered: true });
   await settledIn(a);
-  a.relay.store.run("INSERT INTO web_keys VALUES (?, ?, 0)", a.app.relayAccountId ?? "", "a key");
+  a.relay.store.run(
+    "INSERT INTO web_keys (account, key, locked_until) VALUES (?, ?, 0)",
+    a.app.relayAccountId ?? "",
+    "a key",
+  );
   await a.restart();
   const words = a.app.newWords.newWordsForRotation();
   expect(await a.app.newWords.requestRotation(words, pin)).toBeUndefined();

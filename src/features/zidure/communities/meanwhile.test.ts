@@ -258,14 +258,16 @@ test("a relay that makes a key of its own, invents posts and strips signatures c
     );
     store.run(
       `INSERT INTO posts (echo, id, pn, sig, body, title, kind, form, media, tags, at, og, created, status, epoch, fc, open)
-        VALUES (?, ?, ?, ?, ?, '', 'sealed', 'clip', '', '', '', '', ?, 'live', 99, ?, 0)`,
-      id,
-      post,
-      of(b).marks.in(id) ?? "",
-      sig,
-      sealed64,
-      a.clock.now(),
-      b64u(fc),
+        VALUES (@echo, @id, @pn, @sig, @body, '', 'sealed', 'clip', '', '', '', '', @created, 'live', 99, @fc, 0)`,
+      {
+        echo: id,
+        id: post,
+        pn: of(b).marks.in(id) ?? "",
+        sig,
+        body: sealed64,
+        created: a.clock.now(),
+        fc: b64u(fc),
+      },
     );
   };
   for (const member of communities.roster.in(id, "active"))

@@ -21,7 +21,11 @@ export function prepareWatch(db: Database): void {
 export function watchMessages(db: Database, places: readonly MessagePlace[]): void {
   const isGone = "NOT EXISTS (SELECT 1 FROM messages WHERE contact_id = ? AND id = ? AND deleted = 0)";
   for (const place of places)
-    db.run(`INSERT OR REPLACE INTO watched VALUES (?, ?, ${isGone})`, ...place, ...place);
+    db.run(
+      `INSERT OR REPLACE INTO watched (chat, message, gone) VALUES (?, ?, ${isGone})`,
+      ...place,
+      ...place,
+    );
 }
 
 /** Gives each once. */
