@@ -158,6 +158,23 @@ test("a deletion can be undone for a moment, and brings back what became of the 
   expect(textsOf(a.app.conversations.byId(atA.contact.id))).toEqual([]);
 });
 
+test.each([true, false])(
+  "what was brought back is there after a kill at that moment, with the disk full meanwhile: %s",
+  async (isFull) => {
+    const { a, atA } = await friends();
+    await a.app.outgoing.sendMessage(atA, "keep this");
+    await a.clock.skip(seconds(20));
+    await a.app.messages.deleteForMe(atA, latest(atA));
+    if (isFull) a.disk.fill();
+    void a.app.messages.undoDeleteForMe();
+    await a.app.until(() => atA.messages.length > 0);
+    await a.kill();
+    a.disk.free();
+    await a.start();
+    expect(textsOf(a.app.conversations.byId(atA.contact.id))).toEqual(["keep this"]);
+  },
+);
+
 test("an album is deleted and brought back as a whole, unless a single item is meant", async () => {
   const { a, atA, atB } = await friends();
   const { messages, messageStore, outgoing } = a.app;

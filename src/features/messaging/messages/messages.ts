@@ -173,11 +173,9 @@ export class Messages extends Family {
   }
 
   async #bringBack(pending: Pending): Promise<void> {
-    const { conversations, media, messageStore } = this.app;
-    this.app.aside(
-      "delete_note_fail",
-      whenThereIsRoom(this.app, () => this.#notePending()),
-    );
+    const { conversations, diskRoom, media, messageStore, secureStore } = this.app;
+    // First, since a start deletes for good what is noted.
+    await diskRoom.writeAnyway(() => this.#notePending()).catch(() => secureStore.pendingDeletion.keep([]));
     // Receipts and changes have reached only what is stored, and its author may have taken it back.
     const stored = await Promise.all(
       pending.items.map(({ id }) => messageStore.messageRef(pending.conversation, `local:${id}`)),
