@@ -9,7 +9,7 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import { ScallopShape } from "../avatars/scallop.tsx";
-import { unmarkByClicks } from "../gestures/unmark.tsx";
+import { unmarkAtMenus, unmarkByClicks } from "../gestures/unmark.tsx";
 import { Tips } from "../over/notices/tips.tsx";
 import { followPresses } from "../over/popups/last-press.tsx";
 import { useMedia } from "../use-media.ts";
@@ -65,6 +65,7 @@ export function AppTheme(props: AppThemeProps) {
   }, [theme, isGuess]);
   useEffect(followPresses, []);
   useEffect(unmarkByClicks, []);
+  useEffect(unmarkAtMenus, []);
   return (
     <ThemeContext value={theme}>
       <meta name="theme-color" content={css(theme.tokens.page)} />

@@ -79,4 +79,26 @@ test("text is marked, kept and copied as in any program", { timeout: 120_000 }, 
   const [beside, level] = await startOf(141);
   await page.mouse.click(beside + 400, level);
   expect(await marked()).toEqual([""]);
+
+  // As a Mac does at a right click.
+  await page.evaluate(() =>
+    window.addEventListener("mousedown", ({ button, clientX, clientY }) => {
+      const spot = document.caretPositionFromPoint(clientX, clientY);
+      if (button !== 2 || !spot) return;
+      getSelection()?.collapse(spot.offsetNode, spot.offset);
+      getSelection()?.modify("extend", "forward", "word");
+    }),
+  );
+  await page.mouse.click(beside, level, { button: "right" });
+  await open.getByText("Copy", { exact: true }).click();
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("Line 141");
+  await gone(open);
+  expect(await marked()).toEqual([""]);
+
+  await list.locator("article[tabindex='0']").focus();
+  await page.evaluate(() => Clipboard.prototype.writeText.call(navigator.clipboard, "copied before"));
+  await page.keyboard.press("Control+c");
+  expect(await page.evaluate(() => Clipboard.prototype.readText.call(navigator.clipboard))).toBe(
+    "copied before",
+  );
 });

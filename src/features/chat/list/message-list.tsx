@@ -129,7 +129,10 @@ function Rows() {
  */
 const asText = {
   onCopy(copy: ClipboardEvent) {
-    copy.clipboardData.setData("text/plain", String(document.getSelection()));
+    const marked = String(document.getSelection());
+    // What was copied before stays, as elsewhere.
+    if (marked === "") return;
+    copy.clipboardData.setData("text/plain", marked);
     copy.preventDefault();
   },
   onDragStart: ({ dataTransfer }: DragEvent) => dataTransfer.clearData("text/html"),
