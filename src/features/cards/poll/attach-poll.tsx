@@ -6,7 +6,6 @@ import { velmuraFormSheet } from "#ui/over/dialogs/form-sheet.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
-import { useChangedForm } from "#ui/use-changed-form.ts";
 import styles from "./attach-poll.module.css";
 
 interface Typed {
@@ -51,7 +50,6 @@ function PollFields({ typed, change, create }: PollFieldsProps) {
   const { anonymous, options } = typed;
   const [added, setAdded] = useState<number>();
   const fields = useRef<HTMLDivElement>(null);
-  useChangedForm([typed.name, typed.question, ...options].some((text) => text.trim() !== ""));
 
   function addOption(): void {
     setAdded(options.length);

@@ -1,11 +1,13 @@
 import { type ReactNode, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { sameData } from "#core/same-data.ts";
 import { DialogPrimaryAction, TextButton, VelmuraButtonBar } from "../../elements/buttons/buttons.tsx";
 import { GradientIcon } from "../../elements/buttons/gradient.tsx";
 import type { IconName } from "../../elements/icons/icon.tsx";
 import type { Words } from "../../language/lang.ts";
 import { Text, worded } from "../../text/text.tsx";
 import { useAction } from "../../use-action.ts";
+import { useChangedForm } from "../../use-changed-form.ts";
 import type { Place } from "../place.ts";
 import { SheetCloseButton } from "../sheets/corner-close.tsx";
 import { showVelmuraModal } from "../sheets/sheets.tsx";
@@ -41,6 +43,7 @@ function FormSheet<Fields>({
 }: FormSheetProps<Fields> & PageProps<boolean>) {
   const [fields, change] = useState(initial);
   const [problem, setProblem] = useState<Words>();
+  useChangedForm(!sameData(fields, initial));
   const { busy, run } = useAction(async () => {
     setProblem(undefined);
     const refusal = await submit(fields);

@@ -61,8 +61,9 @@ test("messages are reacted to, edited, and deleted in three ways", async () => {
   await swipe("tow", -0.35);
   const edited = page.getByRole("textbox", { name: "Edit message" });
   await edited.fill("two, moron");
+  await page.mouse.click(5, 5);
+  await press("Keep editing");
   await press("Save");
-  await gone(edited);
   await press("Edit");
   expect(await edited.inputValue()).toBe("two, moron");
   await edited.fill("two");

@@ -121,7 +121,10 @@ test(
       await page.getByRole("menuitem", { name: "Paste photo or file" }).click();
     };
     await pasteFromMenu();
-    await sendWith("Pasted");
+    await caption.fill("Pasted");
+    await page.mouse.click(5, 5);
+    await page.getByRole("button", { name: "Keep editing" }).click();
+    await sendWith(await caption.inputValue());
     expect(await arrived(1)).toMatchObject([
       { mediaKind: "image", contentType: "image/png", text: "Pasted" },
     ]);

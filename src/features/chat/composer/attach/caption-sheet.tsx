@@ -14,6 +14,7 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useChangedForm } from "#ui/use-changed-form.ts";
 import styles from "./caption-sheet.module.css";
 
 export interface CaptionSheetProps {
@@ -40,6 +41,7 @@ export function CaptionSheet(props: CaptionSheetProps & PageProps<Captioned>) {
   const [text, setText] = useState("");
   const [viewOnce, setViewOnce] = useState(props.viewOnce);
   const here = usePlace();
+  useChangedForm(text.trim() !== "");
   const submit = useAction(async () => {
     const caption = text.trim();
     if (await thinkTwice(here, caption, "caption")) close({ caption, viewOnce });
