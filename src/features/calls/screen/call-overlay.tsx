@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { SecureBadge } from "#ui/brand/secure-badge.tsx";
@@ -37,6 +37,7 @@ export function CallOverlay({ call, shown }: { call: CallSession; shown: ShownCa
   useWayBack(immersive !== undefined, leaveFull);
   // Until it is gone, Escape would close the chat below, which nobody sees.
   useNoWayBack(phase === "ended");
+  useNoEnterBelow(phase === "ended");
 
   return (
     <CallFrame
@@ -81,6 +82,25 @@ export function CallOverlay({ call, shown }: { call: CallSession; shown: ShownCa
       {!immersive && <SelfPreview call={call} />}
     </CallFrame>
   );
+}
+
+/**
+ * While it is active, Enter does nothing below this screen until something was typed there. Whoever writes at once after a call has
+ * the cursor back in the message field, but an Enter alone is for what they see, and would send what has waited in the field.
+ */
+function useNoEnterBelow(active: boolean): void {
+  useEffect(() => {
+    if (!active) return;
+    const over = new AbortController();
+    const drop = (press: KeyboardEvent) => {
+      if (press.key !== "Enter" || !(press.target as Element).closest("[data-layer=main]")) return;
+      press.preventDefault();
+      press.stopImmediatePropagation();
+    };
+    window.addEventListener("keydown", drop, { capture: true, signal: over.signal });
+    window.addEventListener("input", () => over.abort(), { signal: over.signal });
+    return () => over.abort();
+  }, [active]);
 }
 
 /** The other side's screen or camera. */

@@ -28,12 +28,32 @@ async function picturesMove(page: Page, testId: string): Promise<void> {
   await soon(frames).toBeGreaterThan(before + 1);
 }
 
+/** Whether the button can be clicked in the moment in which it comes. */
+function takesClickAtOnce(page: Page, testId: string): Promise<boolean> {
+  return page.evaluate(
+    (testId) =>
+      new Promise((tell) => {
+        const look = new MutationObserver(() => {
+          const button = document.querySelector(`[data-testid=${testId}]`);
+          if (!button) return;
+          look.disconnect();
+          const { height, width, x, y } = button.getBoundingClientRect();
+          tell(button.contains(document.elementFromPoint(x + width / 2, y + height / 2)));
+        });
+        look.observe(document.body, { childList: true, subtree: true });
+      }),
+    testId,
+  );
+}
+
 test("two people talk, turn to video, share a screen and write meanwhile, by clicks and keys", {
   timeout: 180_000,
 }, async () => {
   const { ada, bea } = await twoWindows({ width: 900, height: 720 });
   await openChat(ada.page, bea.account);
+  const strayClickAnswers = takesClickAtOnce(bea.page, "call-accept-btn");
   await ada.page.getByRole("button", { name: "Voice call" }).click();
+  expect(await strayClickAnswers).toBe(false);
   await sees(ada.page, "Ringing");
   await sees(bea.page, "Incoming call");
   await sees(bea.page, ":Ada");
@@ -109,6 +129,8 @@ test("a call is answered on the card above the lock, and a refused microphone le
   await bea.page.evaluate(() => {
     navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException("", "NotAllowedError"));
   });
+  const field = ada.page.getByRole("textbox", { name: "Message" });
+  await field.fill("One moment");
   await ada.page.getByRole("button", { name: "Video call", exact: true }).click();
   await tap(bea.page, "Accept");
   await sees(
@@ -117,6 +139,13 @@ test("a call is answered on the card above the lock, and a refused microphone le
   );
   await bea.page.getByRole("button", { name: "Open Settings" }).waitFor();
   await sees(ada.page, "Couldn't connect");
+  // The field has the cursor again, but nobody sees it yet.
+  await field.and(ada.page.locator(":focus")).waitFor();
+  await ada.page.keyboard.press("Enter");
+  expect(await field.inputValue()).toBe("One moment");
+  await ada.page.keyboard.type("!");
+  await ada.page.keyboard.press("Enter");
+  await expect.poll(() => field.inputValue()).toBe("");
 });
 
 test("a camera that is still being turned on can be turned off again", { timeout: 180_000 }, async () => {

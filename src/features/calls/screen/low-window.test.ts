@@ -30,7 +30,7 @@ test("in a low window, a call of either kind can be ended while a question is op
     ({ calls }) => void calls.engine.live?.consent.requestRecording({ start() {}, stop() {} }),
   );
   await bea.page.getByTestId("rec-consent-accept").waitFor();
-  expect(await seen("two")).toEqual([true, true]);
+  await expect.poll(() => seen("two")).toEqual([true, true]);
   await bea.page.getByTestId("rec-consent-reject").click();
   await bea.page.getByTestId("call-end").click();
   await reaches(ada.page, "idle");
@@ -58,7 +58,7 @@ test("in a low window, a call of either kind can be ended while a question is op
     app.calls.group.live?.recording.requestGroupRecording({ start() {}, stop() {} });
   });
   await bea.page.getByTestId("gc-rec-accept").waitFor();
-  expect(await seen("group")).toEqual([true, true]);
+  await expect.poll(() => seen("group")).toEqual([true, true]);
   await bea.page.getByTestId("gc-rec-reject").click();
   await bea.page.getByTestId("gcall-end").click();
   await bea.page.getByTestId("gcall-screen").waitFor({ state: "detached" });
