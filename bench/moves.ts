@@ -27,7 +27,7 @@ async function benchFinish(): Promise<void> {
   report("finishing a move to new words", ["1,000,000 messages", years], ["100", day]);
 }
 
-/** The same phone moves several times. */
+/** How long one phone takes for several moves to new words in a row. */
 async function finishMoves(messages: number): Promise<number> {
   const relay = await RestartedRelay.start();
   const { app, stop } = await newPhone(relay.url, { messages });

@@ -28,7 +28,7 @@ export async function benchStart(relay: string, browser: Browser): Promise<void>
   await Promise.all([years.velmura.stop(), fresh.velmura.stop()]);
 }
 
-/** The same history with and without a full notebook. At most 1.2 times is fine. */
+/** Starts one history with and without a full notebook. At most 1.2 times is fine. */
 export async function benchNotebooks(relay: string, browser: Browser): Promise<void> {
   const history = { messages: 50_000, chats: 100 };
   const filed = await Person.join(relay, browser, { ...history, references: 10_000 });

@@ -175,7 +175,7 @@ export function isBackupCloudHere(build: Pick<Build, "hosts" | "relay">): boolea
   return /^(127\.|\[::1\]|localhost$)/.test(new URL(backupCloudOf(build, "eu")).hostname);
 }
 
-/** The same as texts and the log name it. */
+/** The website's host, as texts and the log name it. */
 export function webHostOf(build: Build): string {
   return new URL(webOriginOf(build)).host;
 }

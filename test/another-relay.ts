@@ -22,7 +22,7 @@ export async function wireToAnotherRelay(
   return new Wire(relay.url, () => clock.stir());
 }
 
-/** The same computer, started with `--relay` and the address of this relay. It has to be off. */
+/** Starts a phone's computer with `--relay` and the address of this relay. It has to be off. */
 export async function startedWith(
   wire: Wire,
   { folder, relay, clock }: Phone,

@@ -82,7 +82,7 @@ export class TestClock extends Clock {
     this.#moves++;
   }
 
-  /** The same object, with its calls counted as work that the clock waits for. */
+  /** Gives the object with its calls counted as work that the clock waits for. */
   watch<T extends object>(object: T): T {
     return new Proxy(object, {
       get: (target, name) => {
@@ -116,7 +116,7 @@ export class TestClock extends Clock {
   }
 }
 
-/** The same time on a machine whose wall clock is ahead, with timers that don't fire once the machine is dead. */
+/** The time of a machine whose wall clock is ahead, with timers that don't fire once the machine is dead. */
 export class OwnClock extends Clock {
   protected override readonly longestSleep = Number.POSITIVE_INFINITY;
 

@@ -21,7 +21,7 @@ export async function uploaded({ app }: Sender, plain: Uint8Array, holders?: num
   return { blobId, key, size: plain.length };
 }
 
-/** The same in parts. */
+/** Seals bytes in several parts and puts them on the relay. Gives the fields by which a body names them. */
 export async function uploadedInParts({ app }: Sender, bytes: Uint8Array, holders?: number): Promise<Json> {
   const { program, relay, storage } = app;
   const { files, jobs } = program.platform;

@@ -21,7 +21,7 @@ export async function copyOfRelay({ clock, relay: first }: Phone): Promise<() =>
   };
 }
 
-/** The same for a phone's own folder. It is off when that has been put back. */
+/** Copies a phone's own folder. What it gives puts the copy back, and leaves the phone off. */
 export async function copyOfFolder(phone: Phone): Promise<() => Promise<void>> {
   const copy = await emptyFolder();
   await phone.stop();

@@ -38,7 +38,7 @@ export class OrgMember {
     return await this.device.call(`POST /api/org${path}`, { sig, ...fields });
   }
 
-  /** The same for what an admin or a member asks in their organisation today. */
+  /** Signs and asks for what an admin or a member does in their organisation today. */
   async inOrg(call: string, statement: string, fields: Fields = {}): Promise<Reply> {
     const { day, mark } = this.caller;
     return await this.ask(`/${this.org}/${call}`, statement, { mark, by: mark, day, ...fields });

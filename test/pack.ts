@@ -14,7 +14,7 @@ export function signedPack(header: object, files: Record<string, string>, publis
   return signedPayload({ files: entries, ...header }, concatBytes(...bodies), publisher);
 }
 
-/** The same with a header that may be wrong. */
+/** A signed pack whose header may be wrong. */
 export function signedPayload(
   header: object | string,
   bodies: Uint8Array,

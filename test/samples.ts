@@ -14,7 +14,7 @@ export type Sample =
   | "blink.gif"
   /** 320 × 180 with sound: a red, a green, a blue and a grey second, of ten frames each. Its title is "Filmed at home". */
   | "clip.mp4"
-  /** The same, to be shown turned: 180 × 320. */
+  /** "clip.mp4", to be shown turned: 180 × 320. */
   | "upright.mp4"
   /** A tone of four seconds. */
   | "note.m4a"

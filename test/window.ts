@@ -20,7 +20,7 @@ export async function openWindow(
   return openWindowAt(await startRelay({ folder: await emptyFolder() }), path, build);
 }
 
-/** The same for somebody else, whose computer has the same relay. */
+/** Opens a window for somebody else, whose computer has the same relay. */
 export async function openWindowAt(relay: TestRelay, path = "/", build: Partial<Build> = {}, entry?: Entry) {
   const opened = await startWindow(relay, path, build, entry);
   if (path === "/") await launched(opened.page);

@@ -29,7 +29,7 @@ export const put = (drawing, { x = 0, y = 0, turn = 0, size = 1, there = 1 }) =>
 const leftEye = { ...eyesAt, x: eyesAt.left };
 const rightEye = { ...eyesAt, x: eyesAt.right };
 
-/** The same for both eyes; the second is the first in a mirror. @param {(side: -1 | 1) => string} draw */
+/** Draws a part for both eyes; the second is the first in a mirror. @param {(side: -1 | 1) => string} draw */
 const both = (draw) => put(draw(-1), leftEye) + put(draw(1), rightEye);
 
 const mirrored = (/** @type {string} */ drawing) =>

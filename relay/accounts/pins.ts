@@ -232,7 +232,7 @@ export class Pins {
     if (!sameBytes(digestOf(given), recovery)) this.#tries.count(account, "", false);
   }
 
-  /** The same digits, as the account's new words make them. */
+  /** The account has new words, which make another verifier of the same PIN. */
   moved(account: string, verifier: Uint8Array): void {
     this.cancelReset(account);
     this.#tries.forgetStrangers(account);

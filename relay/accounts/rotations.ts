@@ -101,7 +101,7 @@ export class Rotations {
     if (changes > 0) this.relay.notices.write(account, "rotation_voided", { why });
   }
 
-  /** The same when this device has asked for it: with the device, the new words would be gone. */
+  /** Ends a waiting move that this device has asked for: with the device, the new words would be gone. */
   stopOf(account: string, device: string, why: string): void {
     if (this.#of(account)?.device === device) this.stop(account, why);
   }

@@ -41,8 +41,8 @@ const partSize = 4 * sealedChunk;
  */
 const deliveryTime = 90 * day;
 /**
- * The same for a blob whose downloads aren't counted, such as a group's picture. Media go once they are this old, however often somebody asks for
- * them.
+ * A blob whose downloads aren't counted, such as a group's picture, stays for so long after somebody last asked for it. Media go once they
+ * are this old, however often somebody asks for them.
  */
 const openTime = 365 * day;
 const mostWeeks = 52;

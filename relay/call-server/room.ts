@@ -68,7 +68,7 @@ export class Room {
       this.#tellOthers(guest, new ParticipantUpdate({ participants: [guest.info] }));
   }
 
-  /** The same a little later, however often it has changed until then: each time costs a message to everybody. */
+  /** Describes a guest a little later, however often they have changed until then: each time costs a message to everybody. */
   describeSoon(guest: Guest): void {
     this.#changed.add(guest);
   }

@@ -152,7 +152,7 @@ export class AppState extends AppStateBase {
   readonly messageStore = this.program.platform.messageStore(this.slot);
   readonly relay: RelayApi = relayOf(this);
   /**
-   * The same for the account's own keys, and for files that the user has sent. The relay knows whose they are, and would learn whose
+   * Asks the relay for the account's own keys, and for files that the user has sent. The relay knows whose they are, and would learn whose
    * the anonymous connections are.
    */
   readonly ownRelay: RelayApi = relayOf(this, { isForOwn: true });

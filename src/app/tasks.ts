@@ -13,7 +13,7 @@ const tasks = new Map<string, AccountTask>([
   [lostTask, (app) => app.lost.checkInBackground()],
 ]);
 
-/** The same for what needs no account, and is scheduled for `noAccount`. */
+/** What is done in the background without an account, and is scheduled for `noAccount`. */
 const machineTasks = new Map<string, (machine: Machine) => Promise<void>>([
   [quietUpdateTask, (machine) => new QuietUpdate(machine).runHeadless()],
 ]);

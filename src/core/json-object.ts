@@ -2,8 +2,9 @@ import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { asObject } from "./json.ts";
 
 /**
- * Reads the fields of an object that comes from outside. One that isn't of the kind asked for is an error;
- * null counts as absent. New readers take a schema instead (valibot).
+ * Reads the fields of an object that comes from outside, one by one. One that isn't of the kind asked for is an error; null counts as
+ * absent. It serves where one wrong field refuses the whole, as with keys, signed records and answers of a service. What is read in
+ * several forms, or keeps what is sound in it, such as the body of a message, has a schema (valibot).
  */
 export class JsonObject {
   readonly fields: Readonly<Record<string, unknown>>;

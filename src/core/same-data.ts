@@ -19,7 +19,7 @@ function isWord(value: unknown): value is [string] {
   return Array.isArray(value) && value.length === 1 && typeof value[0] === "string";
 }
 
-/** The same all the way down. */
+/** Whether both hold the same plain values, all the way down. */
 export function sameData(a: unknown, b: unknown): boolean {
   return sameValues(a, b, sameData);
 }

@@ -61,7 +61,7 @@ export function ask(
   return clock.within(limit, async (late) => Reply.of(await until(late, client).send(request)));
 }
 
-/** The same client, whose exchanges all end with the signal: an account has `until(app.ended, program.http)`. */
+/** A client whose exchanges all end with the signal: an account has `until(app.ended, program.http)`. */
 export function until(end: AbortSignal, client: RequestClient): RequestClient {
   return {
     send(request) {

@@ -38,8 +38,8 @@ export class VelmuraHttp {
   }
 
   /**
-   * The same way, with connections of its own. For requests that mustn't be known as the account's: over one connection,
-   * the relay would see them beside its token.
+   * A client that finds its way in the same manner, with connections of its own. For requests that mustn't be known as the account's: over
+   * one connection, the relay would see them beside its token.
    */
   apart(): VelmuraHttp {
     return new VelmuraHttp(this.platform, this.dialler);

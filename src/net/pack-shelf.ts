@@ -28,7 +28,7 @@ interface Shelf {
 interface Delivery {
   /** Names the pack at the beginning of a sentence. */
   readonly title: string;
-  /** The same inside one. */
+  /** Names the pack inside a sentence. */
   readonly mention?: string;
   readonly onReceived?: (bytes: number) => void;
 }
@@ -73,7 +73,7 @@ export class PackShelf {
     return pack;
   }
 
-  /** The same into a file. The window would stand still while it takes and digests a large pack. */
+  /** Downloads the pack into a file. The window would stand still while it takes and digests a large one in memory. */
   async save(listed: ListedPack, delivery: Delivery, path: string): Promise<void> {
     const { jobs } = this.program.platform;
     const take = (answer: HttpAnswer, how: BodyWatch) => answer.save(path, how);

@@ -4,7 +4,7 @@ import type { RtcTrack } from "./rtc.ts";
 export interface CallTape {
   /** Adds pictures from now on, in a silent video of its own. They have the times of the tape, so that the two can be joined. */
   film(path: string, shape: FilmShape): Promise<CallFilm>;
-  /** The same for what one track shows, for a browser that can't compose pictures. */
+  /** Films what one track shows, for a browser that can't compose pictures. */
   filmTrack(path: string, track: RtcTrack): Promise<CallFilm>;
   /** Nothing that is said after this call gets in. Gives the length in milliseconds, once all is in the file. */
   stop(): Promise<number>;

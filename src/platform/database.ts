@@ -13,7 +13,7 @@ export interface Database {
   all<Row>(sql: string, ...values: SqlValue[]): Row[];
   /** Rows as lists, in the order of the columns: for wide tables twice as fast. */
   lists(sql: string, ...values: SqlValue[]): SqlValue[][];
-  /** The same, one at a time and for as long as `take` gives true. It must not ask the file anything. */
+  /** Gives rows as lists one at a time, for as long as `take` gives true. It must not ask the file anything. */
   walk(sql: string, values: SqlValue[], take: (row: SqlValue[]) => boolean): void;
   /** All of the work is kept, or none of it. */
   transaction<T>(work: () => T): T;

@@ -46,7 +46,7 @@ export interface Platform {
   readonly cameras: Cameras;
   /** Only a window has one. */
   readonly safetyRunner?: SafetyRunner;
-  /** The same. */
+  /** Only a window has one. */
   readonly codeReader?: () => CodeReader;
   /** Only a device with SIM cards has it. */
   readonly telephony?: Telephony | undefined;
@@ -69,7 +69,10 @@ export interface Platform {
    * is seen to `beside` it.
    */
   messageStore(slot: string, beside?: boolean): Remote<MessageStore>;
-  /** The same for what an account keeps by person or chat. Its thread never waits for the history's. */
+  /**
+   * What an account keeps by person or chat, in a file and a thread of its own, which never waits for the history's. Each call ends the one
+   * before, as with `messageStore`.
+   */
   rowFile(slot: string, beside?: boolean): Remote<RowFile>;
   /** Never fails. What could tell of people or keys is taken out, but ids are for the caller to shorten. */
   log(category: string, event: string, fields?: Fields): void;
@@ -97,7 +100,7 @@ export interface Device {
 export type Json = string | number | boolean | null | Json[] | { [key: string]: Json };
 export type Fields = { [key: string]: Json | undefined };
 
-/** The same methods, made asynchronous, as they are when called in another thread or process. */
+/** The methods of `T`, made asynchronous, as they are when called in another thread or process. */
 export type Remote<T> = {
   [K in keyof T as T[K] extends (...args: never[]) => unknown ? K : never]: T[K] extends (
     ...args: infer A

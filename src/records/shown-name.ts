@@ -18,7 +18,7 @@ export function shownName(name: string | undefined): string {
     : letters.join("");
 }
 
-/** The same where a sentence names somebody who may mean harm: the marks show where the name begins and ends. */
+/** A name that others have given, for a sentence about somebody who may mean harm: the marks show where the name begins and ends. */
 export function quotedName(name: string | undefined): string | undefined {
   const shown = shownName(name);
   return shown ? `"${shown}"` : undefined;

@@ -160,7 +160,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly passkeyOnlyHere = this.value("velmura.passkey_only_here", mark, "nothing", "here");
   /** What the relay wants to see before it deletes the words that this passkey has parked. */
   readonly passkeyTag = this.value("velmura.passkey_tag", text, "nothing", "here");
-  /** The same words as the relay has them, by their place there. It may go back to an older copy of its files. */
+  /** The words that this passkey has parked at the relay, by their place there. The relay may go back to an older copy of its files. */
   readonly passkeyParked = this.value("velmura.passkey_parked", textMap, "nothing", "here");
   /** What the relay still has to delete of a passkey that was turned off: sealed words, and its right to replace the PIN. */
   readonly passkeyBlobsOwed = this.value("velmura.passkey_blobs_owed", objectList, "nothing", "here");

@@ -113,7 +113,7 @@ export class VelmuraStorage {
     return path;
   }
 
-  /** The same for a path that `sealedBlobPath` gave. */
+  /** Writes sealed bytes to a path that `sealedBlobPath` gave. */
   async writeSealed(path: string, sealed: Uint8Array): Promise<void> {
     this.#mustBeOpen();
     await this.platform.files.write(path, sealed);

@@ -38,7 +38,7 @@ export function useAppData<T>(select: (app: AppState) => T): T {
   return useSelected(subscribe, () => select(app), sameData);
 }
 
-/** The same as `useApp` for anything else that tells of its changes. */
+/** Selects from anything that tells of its changes, as `useApp` does from the application. */
 export function useSelected<T>(subscribe: Scope["subscribe"], select: () => T, same = sameValues): T {
   const last = useRef<{ value: T }>(undefined);
   return useSyncExternalStore(subscribe, () => {

@@ -32,7 +32,7 @@ export async function choosePicture(here: Place, scaling: Scaling): Promise<Uint
   return file.size > largestPicture ? refuse(here, tooLarge) : scaleChosen(here, await file.read(), scaling);
 }
 
-/** The same for bytes that the user has chosen elsewhere. */
+/** Encodes a picture anew whose bytes the user has chosen elsewhere. Nothing when they were told why it won't do. */
 export async function scaleChosen(
   here: Place,
   bytes: Uint8Array,

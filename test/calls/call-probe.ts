@@ -7,7 +7,7 @@ interface CallProbe {
   readonly tracks: MediaStreamTrack[];
   /** The loudest pitch in what the other side of the latest connection sends, in hertz; 0 for silence. */
   pitch(): number;
-  /** The same for every connection that stands. */
+  /** The loudest pitch in what comes over every connection that stands, in hertz. */
   pitches(): number[];
   /** The sum of a figure over all that was received. */
   received(kind: "audio" | "video", figure: string): Promise<number>;
@@ -31,7 +31,7 @@ export async function hears(page: Page, hertz: number): Promise<boolean> {
   return Math.abs((await page.evaluate(() => window.probe.pitch())) - hertz) < 30;
 }
 
-/** The same for a window that hears several others. */
+/** Whether the window hears hums of all these pitches. */
 export async function hearsAll(page: Page, ...pitches: number[]): Promise<boolean> {
   const heard = await page.evaluate(() => window.probe.pitches());
   return pitches.every((hertz) => heard.some((one) => Math.abs(one - hertz) < 30));

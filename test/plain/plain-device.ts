@@ -57,7 +57,7 @@ export class PlainDevice {
     private readonly now: () => number = Date.now,
   ) {}
 
-  /** The same relay and account, on another device. */
+  /** Another device of this account, at the same relay. */
   sibling(): PlainDevice {
     return Object.assign(new PlainDevice(this.relay, this.account, this.now), { address: this.address });
   }

@@ -20,7 +20,7 @@ export async function serveNobody(): Promise<{ url: string; asked: number; hangs
   return Object.assign(server, { url });
 }
 
-/** The same under a public name and with TLS. A phone finds it when its build has the `dialler`. */
+/** A server under a public name and with TLS. A phone finds it when its build has the `dialler`. */
 export async function servePublic(
   answer: RequestListener,
   host = "relay.velmura.invalid",

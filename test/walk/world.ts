@@ -5,7 +5,7 @@ import { minutes } from "../clock.ts";
 import { friends } from "../friends.ts";
 import type { Phone } from "../phone.ts";
 
-/** The same numbers for the same seed, on every machine. */
+/** Chance that gives the same numbers for the same seed, on every machine. */
 export class Dice {
   #state: number;
 

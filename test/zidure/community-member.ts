@@ -119,7 +119,7 @@ export class CommunityMember {
     return await this.user.call(`POST /api/echo/${this.community}/${kind}`, body);
   }
 
-  /** The same person, who goes on with the mark of now. */
+  /** This person on another device, who goes on with the mark of now. */
   copy(): CommunityMember {
     const copy = new CommunityMember(this.user, this.community);
     [copy.#mark, copy.#box] = [this.#mark, this.#box];

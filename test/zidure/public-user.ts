@@ -25,7 +25,7 @@ export class PublicUser {
     this.id = voiceId(pair.pub);
   }
 
-  /** The same person after a change of keys. */
+  /** This person after a change of keys. */
   withNewWords(): PublicUser {
     return new PublicUser(this.device, this.now);
   }
@@ -47,7 +47,7 @@ export class PublicUser {
     return await this.device.call(route, body, { authorization: "", "x-velmura-device": "", ...headers });
   }
 
-  /** The same with a token for that echo. */
+  /** Asks without the account, with a token for that echo. */
   async in(scope: string, route: string, body?: Fields | Uint8Array, headers = {}): Promise<Reply> {
     const [method, path] = route.split(" ");
     const token = this.#tokens.get(scope + this.day) ?? (await this.attune(scope));
@@ -138,7 +138,7 @@ export function ticketOf(token: string): { msg: string; sig: string } {
   return { msg, sig };
 }
 
-/** The same token, written in another way. */
+/** The token, written in another way. */
 export function rewritten(token: string): string {
   return token
     .split(".")

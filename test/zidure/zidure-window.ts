@@ -47,7 +47,7 @@ export function toPublicSide(page: Page, handle?: string): Promise<string> {
   );
 }
 
-/** The same for somebody without a window. */
+/** Has somebody without a window go to the public side, under this @handle if there is one. */
 export async function publicSideOf(app: Friend["app"], handle?: string): Promise<void> {
   const { access, profile } = app.zidure;
   await access.acceptEchoConsent();

@@ -101,7 +101,7 @@ export class Store {
     await this.#group?.committed;
   }
 
-  /** The same at once, also for somebody of this process who would wait for it in vain. */
+  /** Puts on the disk at once what was written so far, also for somebody of this process who would wait for it in vain. */
   async commit(): Promise<void> {
     const committed = this.#group?.committed;
     this.#group?.end();

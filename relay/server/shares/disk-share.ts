@@ -43,7 +43,7 @@ export class DiskShare {
     if (!this.takes(what, address, bytes)) throw new Refusal(507, "no_room");
   }
 
-  /** The same for a call of which most is kept. */
+  /** Refuses a call of which most is kept when there is no room for it, and else counts it. */
   takeBody({ address, bytes }: Call, what: Brought = "files"): void {
     this.take(what, address, bytes.length);
   }
@@ -71,7 +71,10 @@ export class DiskShare {
       taken.bytes = Math.max(0, taken.bytes - bytes);
   }
 
-  /** The same for files that come in one request. Call what it gives when that has ended. */
+  /**
+   * Refuses files that come in one request when there is no room for them, and else counts them. Call what it gives when the request has
+   * ended.
+   */
   begin(request: IncomingMessage, most: number): () => void {
     const bytes = Math.min(Number(request.headers["content-length"] ?? most), most);
     this.take("files", addressOf(request), bytes);

@@ -183,7 +183,7 @@ export class Accounts extends Family {
     await this.#go(slot, false, { isLeft: true });
   }
 
-  /** The same for an account for which the relay has no seat. One to which nobody could come back doesn't stay among the others. */
+  /** Closes an account for which the relay has no seat. One to which nobody could come back doesn't stay among the others. */
   async leaveWithoutSeat(): Promise<void> {
     const { appLock, recovery } = this.app;
     if (appLock.hasAppPin || !recovery.phraseNeedsSaving) return this.askWhoIsThere();

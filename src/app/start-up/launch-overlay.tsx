@@ -22,7 +22,7 @@ export function LaunchOverlay() {
   );
 }
 
-/** The same picture for as long as nobody knows what comes after it. */
+/** The picture of the launch, for as long as nobody knows what comes after it. */
 export function Splash() {
   return (
     <main className="launch">

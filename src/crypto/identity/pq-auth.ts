@@ -6,7 +6,7 @@ import { pqKat } from "../primitives/pq-self-test.ts";
 import type { PqProof, VelmuraIdentity } from "./identity.ts";
 
 const ctxSpk = "velmura/spk/1/v1";
-/** The same for all post-quantum prekeys, whatever their number. */
+/** The context under which all post-quantum prekeys are signed, whatever their number. */
 const ctxPqSpk = "velmura/pq-spk/2/v1";
 
 type SpkRefusal = "spk_unverifiable" | "spk_sig_bad" | "spk_pq_sig_missing" | "spk_pq_sig_bad";

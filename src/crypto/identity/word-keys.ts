@@ -32,7 +32,7 @@ export function deriveBackupKeyV2(words: string, share: string): string {
   return withShare(deriveBackupKey(words), share);
 }
 
-/** The same from the key that these words make alone. */
+/** Joins the key that the words make alone with the share that the relay gives out for the right PIN. */
 export function withShare(key: string, share: string): string {
   const shareBytes = fromBase64(share);
   if (shareBytes.length !== 32) throw new Error("backup share must be 32 bytes");

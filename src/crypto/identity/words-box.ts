@@ -4,7 +4,7 @@ import { b64u, fromUtf8, unb64u, utf8 } from "../primitives/encoding.ts";
 import type { VelmuraIdentity } from "./identity.ts";
 
 const label = "velmura/words-box/v1";
-/** The same for each text, which this cipher allows. */
+/** One nonce serves for all texts, which this cipher allows. */
 const nonce = new Uint8Array(12);
 
 /**

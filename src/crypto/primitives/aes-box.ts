@@ -14,7 +14,7 @@ export const aesBox = {
   },
 };
 
-/** The same with the tag between nonce and ciphertext, as the public side has it. */
+/** AES-256-GCM under a fresh nonce, with the tag between nonce and ciphertext, as the public side has it. */
 export const tagFirstBox = {
   seal(key: Uint8Array, plain: Uint8Array, aad?: Uint8Array): Uint8Array {
     return tagToFront(aesBox.seal(key, plain, aad));

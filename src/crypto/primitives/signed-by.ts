@@ -9,7 +9,7 @@ export function signedBy(key: unknown, signature: unknown, message: Uint8Array |
   return !!pub && !!proof && ed25519Verify(proof, asBytes(message), pub);
 }
 
-/** The same for post-quantum keys. */
+/** Whether the post-quantum key has signed this in that context. False for whatever isn't a key and a signature in base64. */
 export function pqSignedBy(key: unknown, signature: unknown, message: Uint8Array, context: string): boolean {
   const pub = readBase64(key);
   const proof = readBase64(signature);

@@ -23,7 +23,7 @@ export function verifiedPayload(pack: Uint8Array, publisher: Uint8Array): Uint8A
   return payload;
 }
 
-/** The same without a look at the signature. */
+/** What a pack holds, without a look at its signature. */
 export function payloadOf(pack: Uint8Array): Uint8Array {
   if (pack.length < payloadStart + 4 || !sameBytes(pack.subarray(0, packMagic.length), packMagic))
     throw new PackError("Not a Velmura sticker pack");

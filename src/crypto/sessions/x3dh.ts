@@ -25,7 +25,7 @@ export function startAgreement(
   ]);
 }
 
-/** The same key, from the other side. */
+/** The key that both sides of a new session share, as the answering side computes it. */
 export function answerAgreement(
   label: string,
   own: Prekeys<KeyPair>,

@@ -125,7 +125,7 @@ export const EchoPublicCrypto = {
   /** Always the same for one key and text, and says nothing of either. */
   blindToken: ({ secret }: KeyPair, text: string) => b64u(hmacSha256(secret, utf8(text))),
   newId: () => b64u(randomBytes(idLength)),
-  /** The same for each try of this key's at the same post, and known to nobody else before. */
+  /** An id that stays the same when this key tries the same post again, and that nobody else knows before. */
   idFor: ({ secret }: KeyPair, attempt: string) =>
     b64u(hmacSha256(secret, utf8(attempt)).subarray(0, idLength)),
 

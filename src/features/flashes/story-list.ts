@@ -72,7 +72,10 @@ export class StoryList extends Family {
     return [...unviewed, ...viewed];
   }
 
-  /** The same, apart from each other. Whoever has no chat here couldn't be blocked in it either, so theirs wait for one. */
+  /**
+   * Other people with something live, apart by whether the user has seen all of it. Whoever has no chat here couldn't be blocked in it
+   * either, so theirs wait for one.
+   */
   get authorsByNews(): { unviewed: string[]; viewed: string[] } {
     const { contacts } = this.app;
     const others = this.#items.filter(
@@ -129,7 +132,7 @@ export class StoryList extends Family {
     return gone.length > 0;
   }
 
-  /** The same, but for the rows. */
+  /** Takes Flashes out of memory, with all that was fetched of them, and gives them. Their rows are up to the caller. */
   forget(goes: (item: StoryItem) => boolean): StoryItem[] {
     const gone = this.#items.filter(goes);
     if (gone.length > 0) this.#set(this.#items.filter((item) => !goes(item)));

@@ -37,7 +37,7 @@ export class StoryMedia extends Family {
     return fetching;
   }
 
-  /** The same for a video or a sound. Its sealed download stays for the next showing. */
+  /** Fetches a video or a sound; nothing when it can't be had. Its sealed download stays for the next showing. */
   fetchStoryMedia(item: StoryItem): Promise<Uint8Array | undefined> {
     const { id, blobKey = "" } = item;
     // The sender chooses the id, and it becomes part of a name here.

@@ -33,7 +33,7 @@ export function withLine(
   return { lines, count: (notice?.count ?? 0) + 1, jumpWire, heard: false };
 }
 
-/** The same notice, whose lines of one message stand for another. */
+/** The notice with its lines of one message standing for another. */
 export function toldFor(notice: ChatNotice, wireId: string, other: string): ChatNotice {
   const lines = notice.lines.map((line) => (line.wireId === wireId ? { ...line, wireId: other } : line));
   return { ...notice, lines };

@@ -72,7 +72,7 @@ export class WakeRing {
     return (this.#takeLast(cid) ?? false) !== false;
   }
 
-  /** The same, but only for a call that the user has let ring, or that has rung while there was no connection. */
+  /** Ends the ringing of a call that the user has let ring, or that has rung while there was no connection. Gives whether that is news. */
   async endMissed(cid: string): Promise<boolean> {
     return isCall(cid) && (await (this.#takeLast(cid) ?? true));
   }

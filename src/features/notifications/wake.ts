@@ -40,7 +40,7 @@ export class Wake extends Family {
     this.app.aside("push_register_fail", this.registerWithRelay());
   }
 
-  /** The same token under two accounts would tell the relay that they belong together. */
+  /** Forgets the token: one that two accounts have would tell the relay that they belong together. */
   override async accountForgotten(): Promise<void> {
     this.relayWakeOk = false;
     await this.app.secureStore.pushToken.remove();

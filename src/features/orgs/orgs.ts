@@ -60,7 +60,7 @@ type Admission = Omit<OrgAdmission, "pairs"> & { readonly pairs: OrgPairs };
  */
 export class Orgs extends Door {
   membership: OrgMembership | undefined;
-  /** The same as far as this device knows it when the account has joined on another one. */
+  /** The membership as far as this device knows it, when the account has joined on another one. */
   told: ToldMembership | undefined;
   /** Seals this account's backups when its organisation asks for that. In standard base64. */
   archiveKey: string | undefined;

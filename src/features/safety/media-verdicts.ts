@@ -27,7 +27,7 @@ const largestScanned = 300 << 20;
  * goes wherever the file goes.
  */
 export class MediaVerdicts extends Family {
-  /** These two by the path of what was judged. */
+  /** Verdicts, by the path of what was judged. */
   readonly #verdicts = this.untilLock(new Map<string, Verdict>());
   readonly #inFlight = new Map<string, { check: Promise<void>; hurry: AbortController }>();
   /** Hundreds may come at once. They mustn't lie in memory together, nor hold up what the user sends or looks at. */

@@ -210,7 +210,7 @@ function downloadBlob(id: string, signal?: AbortSignal, most?: number): Operatio
   return isOpen ? anonymously(download) : download;
 }
 
-/** The same into a file, on the disk once it is done. What an earlier try has left there isn't fetched again. */
+/** Downloads into a file, which is on the disk once it is done. What an earlier try has left there isn't fetched again. */
 function saveBlob(id: string, path: string, most: number, signal?: AbortSignal): Operation<void> {
   if (!hasBlobCap(id))
     return async (relay) => {
@@ -351,7 +351,7 @@ async function persist<T>(
   }
 }
 
-/** The same relay, for a transfer that can be called off before the account ends. */
+/** The relay for a transfer that can be called off before the account ends. */
 function endingWith(signal: AbortSignal | undefined, relay: RelayParts): RelayParts {
   return signal ? { ...relay, ended: AbortSignal.any([relay.ended, signal]) } : relay;
 }

@@ -46,7 +46,7 @@ export function refusal(status: number, text: string): RelayException {
   return status === 429 || status >= 500 ? new RelayBusy(text) : new RelayException(text);
 }
 
-/** The same text in a plain `Error`, which callers treat as a failure of the network and not as a refusal. */
+/** The text of a refusal in a plain `Error`, which callers treat as a failure of the network. */
 export function faulty(what: string): (reply: Reply) => Error {
   return ({ status }) => new Error(`${what} ${status}`);
 }

@@ -1,6 +1,6 @@
 /** Seconds between two attempts; the last step holds for all that follow. */
 const steps = [1, 2, 3, 5, 8, 12];
-/** The same for when the application is in the background. */
+/** The seconds between two attempts when the application is in the background. */
 const slowSteps = [5, 15, 30, 60, 120, 300];
 
 /** How long it takes until the relay is dialled again. */

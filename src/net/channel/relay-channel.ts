@@ -220,7 +220,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     return true;
   }
 
-  /** The same now or never, with the relay's answer. */
+  /** Sends one envelope to many accounts now or never, and gives the relay's answer. */
   async deliverGroup(item: GroupItem): Promise<Answer> {
     const { lane } = this.options;
     if (item.ciphertext.length > longestEnvelope) return "too_large";

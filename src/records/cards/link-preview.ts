@@ -46,7 +46,7 @@ export function clip(text: string, length: number): string {
   return shortened(text.replace(/\s+/g, " ").trim(), length);
 }
 
-/** The same with its lines as they are. No emoji is cut in two. */
+/** At most so many characters of a text, with its lines as they are. No emoji is cut in two. */
 export function shortened(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length - 1).replace(/[\ud800-\udbff]$/, "")}…` : text;
 }

@@ -19,7 +19,7 @@ export function liveLocText(until: number, position: Position): string {
   return `${locText(position)},live,${until}`;
 }
 
-/** The same text once the share is over. */
+/** The text of a shared location once the share is over. */
 export function stoppedLocText(text: string): string {
   const [lat = 0, lon = 0] = text.split(",", 2).map(readDegrees);
   return liveLocText(liveStopped, { lat, lon });

@@ -12,8 +12,8 @@ const formats: Partial<Record<PictureHeader["type"], (file: Uint8Array) => Uint8
 };
 
 /**
- * The same picture to the pixel, without what tells where, when and by what it was taken. Nothing for one that can't be followed
- * to its end, which is to be encoded anew.
+ * The picture as it is to the pixel, without what tells where, when and by what it was taken. Nothing for one that can't be followed to its
+ * end, which is to be encoded anew.
  */
 export function withoutMetadata<File extends Uint8Array>(picture: File): File | undefined {
   const header = readPictureHeader(picture);

@@ -8,9 +8,8 @@ const free = utf8("free");
 const mostBoxes = 50_000;
 
 /**
- * The same MP4 without what the device noted beside pictures and sound, such as the place where they were recorded. Players don't
- * need it. It is overwritten where it lies: were it cut out, the rest would no longer be where the file says. Any other file is
- * given back as it is.
+ * An MP4 without what the device noted beside pictures and sound, such as the place where they were recorded. Players don't need it. It is
+ * overwritten where it lies: were it cut out, the rest would no longer be where the file says. Any other file is given back as it is.
  */
 export function untagged(media: Uint8Array): Uint8Array {
   const file = new DataView(media.buffer, media.byteOffset, media.length);

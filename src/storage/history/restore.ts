@@ -96,7 +96,10 @@ function isSamePerson(there: Person, { accountId, id, nickname }: Contact): bool
   return there.accountId && accountId ? there.accountId === accountId : there.nickname === nickname;
 }
 
-/** The same, and begins those that aren't here. In a transaction, since somebody may write meanwhile, and begin one of them. */
+/**
+ * Finds the chats of these contacts, and begins those that aren't here. In a transaction, since somebody may write meanwhile, and begin one
+ * of them.
+ */
 export function writeChats(db: Database, contacts: Contact[]): Map<string, PlacedChat> {
   const places = placeChats(db, contacts);
   for (const contact of contacts) {

@@ -317,7 +317,7 @@ export abstract class RowCatalogue extends Family {
     return rows;
   }
 
-  /** The same for values of a kilobyte and more, which are read when they are needed. The quiet session has none. */
+  /** Values of a kilobyte and more, each of which is read when it is needed. The quiet session has none. */
   private large<Value>(name: string, form: RowForm<Value>, _decision: Decided): LargeRows<Value> {
     const table = { name, large: true };
     const rows = new LargeRows(form, this.keeperOf(table));

@@ -9,7 +9,7 @@ const pauses = [0, 400, 1200, 3000, 8000];
 const mostKept = 96;
 /** The width of a picture in a notice. */
 const noticeSize = 256;
-/** The same where no window is there. */
+/** The width of a picture in a notice where no window is there. */
 const hostNoticeSize = 96;
 /** The browser keeps each picture decoded at its own size, a megabyte for a row of a list. So small views get a small copy. */
 const smallSize = 128;

@@ -56,7 +56,7 @@ export class Lang extends ChangeNotifier {
     });
   }
 
-  /** The same for a text that was handed on. */
+  /** A text that was handed on with its slots, in the language in use. */
   say(words: Words): string {
     return this.tx(...partsOf(words));
   }

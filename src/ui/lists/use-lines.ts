@@ -18,7 +18,7 @@ interface Lines {
   spare: number;
   /** This line is drawn wherever it is. */
   kept: number;
-  /** The same for another one, if there is any. */
+  /** Another line that is drawn wherever it is, if there is any. */
   held?: number;
   /** What comes or goes above the first line in sight doesn't move it. */
   steady?: boolean;

@@ -8,7 +8,7 @@ export async function scanCode({ app, layer }: Place): Promise<string | undefine
   return (await app.pages.open<object, string>(ScanScreen, {}, { layer }).answer) || undefined;
 }
 
-/** The same for a code that must mean something: `read` gives what, and others are passed over. */
+/** Opens the scanner for a code that must mean something: `read` gives what, and others are passed over. */
 export async function scanFor<Found>(
   { app, layer }: Place,
   read: (text: string) => Found | undefined,

@@ -18,7 +18,7 @@ interface PanelRowProps {
   leading?: ReactNode;
   /** In place of the arrow that a row has when it can be tapped. */
   trailing?: ReactNode;
-  /** The same for something that can be tapped by itself. */
+  /** Something in place of the arrow that can be tapped by itself. */
   control?: ReactNode;
   onTap?: (() => void) | undefined;
   /** What it does may be done before the second half of a double click comes, which would do it again. */

@@ -18,7 +18,7 @@ export interface VelmuraChrome {
   readonly popupTitle: Colour;
   readonly popupText: Colour;
   readonly popupEdgeColor: Colour;
-  /** The same as a line around them, which the user may turn off. */
+  /** The line around dialogs, sheets, panels and tips, which the user may turn off. */
   readonly popupSide: Colour;
   readonly menuFill: Colour;
   readonly menuInk: Colour;

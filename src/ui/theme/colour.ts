@@ -4,7 +4,7 @@ export type Colour = number;
 export const white = 0xffffffff;
 export const black = 0xff000000;
 
-/** The same red, green and blue with this opacity, from 0 to 1, whatever it was before. */
+/** The colour with this opacity, from 0 to 1, whatever it was before. */
 export function withAlpha(colour: Colour, alpha: number): Colour {
   return pack(Math.round(alpha * 255), ...rgb(colour));
 }

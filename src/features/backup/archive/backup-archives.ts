@@ -167,7 +167,7 @@ export class BackupArchives extends Family {
     return recording_index as Record<string, Json>;
   }
 
-  /** The same for what the user has taken back from the others, by its chats. */
+  /** What the user has taken back from the others, by its chats, as an archive lists it. */
   async keptBack(): Promise<Record<string, Json>> {
     const { withdrawn = {} } = await keptBack.collect(this.app);
     return withdrawn as Record<string, Json>;

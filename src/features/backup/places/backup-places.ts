@@ -120,7 +120,10 @@ export class BackupPlaces extends Family {
     return true;
   }
 
-  /** The same place is reached in a new way, and a backup that is due needn't wait any more. Check it first. The region of the cloud isn't the user's to choose. */
+  /**
+   * A place that is known already is reached in a new way, and a backup that is due needn't wait any more. Check it first. The region of
+   * the cloud isn't the user's to choose.
+   */
   async renew(known: BackupPlace, s: PlaceSettings, secret?: string): Promise<BackupPlace> {
     const renewed = { ...known, on: true, s: known.kind === "cloud" ? known.s : { ...known.s, ...s } };
     if (secret) await this.app.secureStore.backupSecret(known.id).save(secret);

@@ -91,7 +91,7 @@ export class FolderDestination implements BackupDestination {
       const synced = await this.folders.synced();
       if (!synced.some(({ app }) => app === "icloud")) throw new BackupDestError("unavailable", noICloud);
     }
-    // The same goes for any cloud's folder that has gone or moved.
+    // A cloud's folder that has gone or moved isn't made anew.
     const parents = this.kind === "folder";
     return this.#orSay(gone, () => this.folders.make(this.folder, { parents }));
   }

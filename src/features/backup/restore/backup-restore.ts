@@ -171,12 +171,12 @@ export class BackupRestore extends Family {
     });
   }
 
-  /** The same for a file of any kind that this account has sealed. It stays where it is. */
+  /** Restores from a file of any kind that this account has sealed. It stays where it is. Gives how many messages weren't here yet. */
   importBackupFromFile(path: string): Promise<number | undefined> {
     return this.#alone(async () => (await this.#import([path]))?.added);
   }
 
-  /** The same for one that the user has chosen. Only what lies in Velmura's folder can be read without a window. */
+  /** Restores from a file that the user has chosen. Only what lies in Velmura's folder can be read without a window. */
   importChosenFile(file: ChosenFile): Promise<number | undefined> {
     return this.#alone(async () => {
       const { ended, program, storage } = this.app;
@@ -190,12 +190,12 @@ export class BackupRestore extends Family {
     });
   }
 
-  /** The same for everything that another device of the user has. */
+  /** Takes over everything that another device of the user has. */
   importFromDevice(path: string, signal: AbortSignal): Promise<number | undefined> {
     return this.#inTurn(signal, async () => (await this.#import([path], signal))?.added);
   }
 
-  /** The same for what another device of the user found missing here. What was deleted here stays deleted. */
+  /** Takes over what another device of the user found missing here. What was deleted here stays deleted. */
   importDelta(path: string, signal: AbortSignal): Promise<number | undefined> {
     return this.#inTurn(signal, () => this.#takeDelta(path, signal));
   }

@@ -32,7 +32,7 @@ export interface Run {
   readonly startedAt: number;
   /** The whole backup, which is sealed once, for the first place that needs it. */
   readonly base: () => Promise<BaseArchive>;
-  /** The same for a mailbox, without media where they don't fit into a letter. */
+  /** The whole backup for a mailbox, without media where they don't fit into a letter. */
   readonly letter: () => Promise<SealedArchive>;
   /** Without media in any case. */
   readonly shortLetter: () => Promise<SealedArchive>;

@@ -60,7 +60,7 @@ export function openOnlyHere({ accountPin }: AppState): string {
       "A new computer can’t open these backups. Choose your PIN again here, and a backup that opens is made.";
 }
 
-/** The same of one that was made just now; nothing where others open it. */
+/** What a backup says that was made just now and opens only on this device; nothing where others open it. */
 export function madeOnlyForHere({ accountPin, backups }: AppState): string | undefined {
   if (!backups.keys.openOnlyHere) return undefined;
   return accountPin.accountPinSet

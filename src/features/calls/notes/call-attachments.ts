@@ -39,7 +39,7 @@ export class CallAttachments extends Family {
     });
   }
 
-  /** The same for a message that was placed when the call had its card already. */
+  /** Files a message that was sent during a call, and placed when the call had its card already. */
   fileLate(chat: Conversation, message: Message): Promise<void> {
     return this.#turns.run(async () => {
       const sent = message.sentAt ?? message.ts;

@@ -46,7 +46,7 @@ export function recordControl(call: CallSession, here: Place): CallControlSpec {
   return { ...look, testId, label, action: ask };
 }
 
-/** The same for a group, whose recording can also be somebody else's, or interrupted. */
+/** The record button of a group's call, whose recording can also be somebody else's, or interrupted. */
 export function groupRecordControl(here: Place): CallControlSpec {
   const { calls, contacts, settings } = here.app;
   const { group, recorder } = calls;

@@ -106,8 +106,8 @@ export class Polls extends Family {
   }
 
   /**
-   * The same on all devices of the account. A vote from before it moved to new words stays under the token that it was cast with. There is a
-   * second one where a device voted without knowing of the move.
+   * The tokens under which the account's votes in a poll are cast: the same on all of its devices. A vote from before it moved to new words
+   * stays under the token that it was cast with. There is a second one where a device voted without knowing of the move.
    */
   #ballotTokens({ text, wireId = "" }: Message): string[] {
     const { formerKeys, identity } = this.app;

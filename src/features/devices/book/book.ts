@@ -94,7 +94,7 @@ export class Book extends Family {
     return this.app.rows.decisions.get(nameOf(kind, subject));
   }
 
-  /** The same of all subjects of a kind. */
+  /** What holds for each subject of a kind about which anything was ever decided. */
   allOf(kind: DecisionKind): ReadonlyMap<string, unknown> {
     return new Map(this.all.flatMap(([one, subject, , value]) => (one === kind ? [[subject, value]] : [])));
   }
@@ -114,7 +114,7 @@ export class Book extends Family {
     return this.decidedTogether(kind, [[subject, value]], hold);
   }
 
-  /** The same of several subjects. */
+  /** What `decided` does, for several subjects at once. */
   async decidedTogether(
     kind: DecisionKind,
     values: readonly (readonly [subject: string, value: Json])[],
@@ -156,7 +156,7 @@ export class Book extends Family {
     if (last) this.app.rows.decisions.set(nameOf(kind, subject), { ...last, value });
   }
 
-  /** The same for what the user's other devices learn by another way, or what the other side of a chat has decided. */
+  /** Notes what the user's other devices learn by another way, or what the other side of a chat has decided. */
   heard(kind: DecisionKind, subject: string, value: Json, at: number): void {
     const { quiet, rows } = this.app;
     if (!quiet.decoyActive) rows.decisions.set(nameOf(kind, subject), { value, at });

@@ -45,7 +45,7 @@ export async function takePayload(
   app.changed();
 }
 
-/** The same for a device that has its account already: its chats stay. At another relay, that account has another id. */
+/** Lets a device that has its account already take part in it anew: its chats stay. At another relay, that account has another id. */
 export async function takePayloadAgain(
   app: AppState,
   { former, move }: Payload,

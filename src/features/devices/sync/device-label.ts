@@ -9,7 +9,7 @@ export function deviceInSentence(label: string): Slot {
   return label === otherDevice ? [otherDevice] : label;
 }
 
-/** The same where the sentence has "your" already. */
+/** The name of a device for a sentence that has "your" already. Only the word that stands in for a name is translated. */
 export function afterYour(label: string): Slot {
   return (label !== otherDevice && quotedName(label)) || ["other device"];
 }

@@ -120,7 +120,7 @@ export class FaceRig {
     return this.points.slice(0, facePoints).flatMap(({ x, y }) => [x, y]);
   }
 
-  /** The same face in a picture that is so many times as large. */
+  /** The points of this face in a picture that is so many times as large. */
   scaled(by: number): FaceRig {
     return new FaceRig(
       this.points.map(({ x, y }) => ({ x: x * by, y: y * by })),

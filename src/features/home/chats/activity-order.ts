@@ -20,7 +20,7 @@ export class ActivityOrder {
   #sorted: Standing[] = [];
   #chats: readonly Conversation[] = [];
 
-  /** The same list as last time, unless it differs. */
+  /** The chats with the latest activity first. Gives the list of the last time unless it differs. */
   of(chats: readonly Conversation[], now: number): readonly Conversation[] {
     const same = chats.length === this.#given.length && this.#given.every(({ chat }, i) => chat === chats[i]);
     if (!same) this.#take(chats);

@@ -9,7 +9,7 @@ import { isPictureFile, jpegName } from "./file-types.ts";
 export interface FileItem {
   readonly name: string;
   readonly bytes: Uint8Array;
-  /** The same bytes, when it goes as a picture. What the other side couldn't show goes as a file. */
+  /** The file's bytes as a picture, when it goes as one. What the other side couldn't show goes as a file. */
   readonly picture: Picture | undefined;
 }
 

@@ -93,7 +93,10 @@ export class Handovers extends Family {
     }
   }
 
-  /** The same for what becomes messages of a chat. Those that an end of the program cuts off are told of after the next start. */
+  /**
+   * For what becomes messages of a chat, until the disk has all of it. Those that an end of the program cuts off are told of after the next
+   * start.
+   */
   async makingReady<Result>({ contact: { id } }: Conversation, work: () => Promise<Result>): Promise<Result> {
     this.#unready.push(id);
     this.#noteUnready(id);

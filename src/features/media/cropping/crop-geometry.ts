@@ -31,7 +31,7 @@ export function pinched(before: Placement, { factor, around, by }: Pinch): Place
   return clampOffset({ ...before, zoom, offset: { x, y } });
 }
 
-/** The same part of the picture in a larger or smaller frame. */
+/** Keeps the part of the picture that is shown when its frame becomes larger or smaller. */
 export function resized(before: Placement, frame: Size): Placement {
   const by = frame.width / before.frame.width;
   const { x, y } = before.offset;

@@ -104,7 +104,7 @@ export class DataIndex extends Family {
     return found;
   }
 
-  /** The same for a view. The disk is asked only for what is drawn, so this is where an item without a file leaves. */
+  /** The message of an item, for a view. The disk is asked only for what is drawn, so this is where an item without a file leaves. */
   async messageToShow(item: DataItem): Promise<DataPick | undefined> {
     const reading = this.#reading;
     const found = await this.messageOf(item);

@@ -49,7 +49,7 @@ export class MediaLists extends Family {
     this.app.navigation.openData();
   }
 
-  /** The same with the files of all chats in it. */
+  /** Leads to the Data tab, with the files of all chats in it. */
   openAllData(): void {
     this.clearDataScope();
     this.app.navigation.openData();

@@ -25,7 +25,10 @@ export async function unmarked(
   );
 }
 
-/** The same for a photo that is too large to go as one, and leaves as a file. */
+/**
+ * Takes out of a photo's file what tells where, when and by what it was taken, for one that is too large to go as a picture and leaves as a
+ * file.
+ */
 export async function unmarkPhoto({ files }: Pick<Platform, "files">, path: string): Promise<void> {
   const { size = 0 } = (await files.stat(path)) ?? {};
   const plain = size <= largestPhoto ? withoutMetadata(await files.read(path)) : undefined;

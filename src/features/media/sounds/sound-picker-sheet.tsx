@@ -155,7 +155,7 @@ function OwnSoundRows({ use, current, row }: OwnSoundRowsProps) {
       {hasUsual && row("phone", "sound-phone", label, "As set in the device’s own settings")}
       {own ? (
         own.all.map(({ id, title }) => {
-          // The same one may have had another title when it was chosen.
+          // This sound may have had another title when it was chosen.
           const isCurrent = SoundChoice.isSystem(current) && SoundChoice.target(current) === id;
           return row(isCurrent ? current : SoundChoice.system(id, title), `sound-own-${id}`, ["{0}", title]);
         })

@@ -205,7 +205,7 @@ export class Conversations extends Family {
     return gone;
   }
 
-  /** The same for messages that the user deletes, loaded or not: nothing tells of them any more. */
+  /** Takes messages that the user deletes out of memory and gives them, loaded or not: nothing tells of them any more. */
   takeAway(conversation: Conversation, messages: readonly Message[]): Message[] {
     const ids = new Set(messages.map(({ id }) => id));
     this.app.aside("unread_fail", lowerUnread(this.app, conversation, messages));

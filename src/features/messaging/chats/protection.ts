@@ -118,7 +118,10 @@ export class Protection extends Family {
     return this.setProtectOutgoing(conversation, this.protectedByMe.has(conversation.contact.accountId));
   }
 
-  /** The same for all people for whom they haven't. Some may have a chat on this device alone. */
+  /**
+   * Has what the user chose for all people hold for everybody for whom they haven't chosen apart. Some may have a chat on this device
+   * alone.
+   */
   async followForAll(on: boolean): Promise<void> {
     await this.app.settings.set("protectDefault", on);
     await this.#forAll.run(() => this.#protect(this.#chatsThatFollow(on), on));

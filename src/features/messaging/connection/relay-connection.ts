@@ -33,7 +33,7 @@ interface Lines {
 
 /** How long a relay that couldn't be reached is left alone. */
 const connectPause = 30_000;
-/** The same for one that wants something of the user first, a newer build or the new PIN. */
+/** How long a relay is left alone that wants something of the user first, a newer build or the new PIN. */
 const longPause = 30 * 60_000;
 /** Something is done about a refusal once in so long. */
 const mendPause = 60_000;
@@ -101,7 +101,7 @@ export class RelayConnection extends Family {
   readonly #housekeeping = new JoinHousekeeping(this.app);
   /** When the relay let this device in last, by the steady clock. */
   letInAt = 0;
-  /** The same, but the first time of several within moments: some lines never last. */
+  /** When the relay let this device in, by the steady clock; of several times within moments the first, since some lines never last. */
   backAt = 0;
   /** By the wall clock, since the other one may stand still while a computer sleeps. */
   #lastJoin = Number.NEGATIVE_INFINITY;
@@ -189,7 +189,7 @@ export class RelayConnection extends Family {
     return time - this.#sharedLead;
   }
 
-  /** The other way round, for what others have dated and is compared with the clock here. */
+  /** A time of the relay's clock, by this computer's: for what others have dated and is compared with the clock here. */
   fromShared(time: number): number {
     return time + this.#sharedLead;
   }

@@ -244,7 +244,10 @@ export class Messages extends Family {
     }
   }
 
-  /** The same one for a second time takes it away. In a group, everybody has one of their own. A stranger is let in by it, as by a reply. */
+  /**
+   * Reacts to a message. The emoji that the user has given already is taken away. In a group, everybody has one of their own. A stranger is
+   * let in by it, as by a reply.
+   */
   async react(conversation: Conversation, message: Message, emoji: string | undefined): Promise<void> {
     const { blocks, messageStore, relayAccountId, requests } = this.app;
     const { contact, group } = conversation;

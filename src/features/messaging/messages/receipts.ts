@@ -117,7 +117,7 @@ export class Receipts extends Family {
     await this.handleReceipts(sender, [wireId], kind === "read" ? "read" : "delivered");
   }
 
-  /** The same for many messages at once. It counts from when the relay took it: this device may have been off. */
+  /** Applies what a peer tells of many messages at once. It counts from when the relay took it: this device may have been off. */
   async handleReceipts(
     from: string,
     wireIds: readonly string[],
@@ -176,7 +176,9 @@ export class Receipts extends Family {
     );
   }
 
-  /** The same, however old, for somebody who has a new device, or one that was away or couldn't open what it was sent. */
+  /**
+   * Tells all receipts once more, however old, to somebody who has a new device, or one that was away or couldn't open what it was sent.
+   */
   tellPeerAgain(peer: string): Promise<void> {
     return this.#tellAgain(
       this.app.conversations.all.filter((chat) => isInChat(chat, peer)),
@@ -184,7 +186,7 @@ export class Receipts extends Family {
     );
   }
 
-  /** The same for everybody, when this device was away itself: they may have asked meanwhile. */
+  /** Tells everybody all receipts once more, when this device was away itself: they may have asked meanwhile. */
   tellAllAgain(): Promise<void> {
     return this.#tellAgain(this.app.conversations.all);
   }

@@ -44,8 +44,8 @@ export function timeOf(
 }
 
 /**
- * The same for what is changed here, where `last` is when it was changed before. By a clock that is days ahead, no change of anybody
- * else would count until then.
+ * The time for a change that is made here, where `last` is when the same thing was changed before. By a clock that is days ahead, no change
+ * of anybody else would count until then.
  */
 export function nextTime({ connection }: AppState, last: number | undefined): number {
   const { isClockDoubtful, sharedNow, toldByRelay } = connection;

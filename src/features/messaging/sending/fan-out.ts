@@ -128,7 +128,7 @@ export class FanOut extends Family {
       this.#handOver.pass(relayChannel, itemOf(peer, envelope, device, {}), envelope, { until: noLimit });
   }
 
-  /** The same as `postOnce` for the members of a group, whose envelopes go to the relay in one piece. */
+  /** Does what `postOnce` does for the members of a group, whose envelopes go to the relay in one piece. */
   async fanOutMany(
     members: readonly string[],
     body: Uint8Array,

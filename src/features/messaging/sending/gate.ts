@@ -51,7 +51,7 @@ export class Gate extends Family {
     return claimed !== undefined && (claimed.holds?.(this.app, peer) ?? true);
   }
 
-  /** The same for what is said in a group. Where that isn't welcome, only those hear it who may be told anything. */
+  /** Whether a member may be told what is said in a group. Where that isn't welcome, only those hear it who may be told anything. */
   admitsIn(group: Group, member: string): boolean {
     return this.admits(member, this.app.groups.isWelcome(group) ? "groupItem" : undefined);
   }

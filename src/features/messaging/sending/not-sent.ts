@@ -44,7 +44,7 @@ export class NotSent {
     return this.refuseAll([wire]);
   }
 
-  /** The same for those that nothing tries to send any more. */
+  /** Marks messages as not sent that nothing tries to send any more. */
   refuseAll(wires: readonly string[]): Promise<void> {
     for (const wire of wires) this.#fails.set(wire, refused);
     return this.#save();

@@ -76,7 +76,7 @@ export class Outgoing extends Family {
     this.#ids.seed(local, Math.max(placed, await messageStore.lastWireNumber()));
   }
 
-  /** The same above the numbers of a backup that is about to be restored. */
+  /** Numbers new messages above those of a backup that is about to be restored. */
   numberAbove({ local, placed }: { local: number; placed: number }): void {
     this.#ids.seed(local, placed);
   }
@@ -215,7 +215,7 @@ export class Outgoing extends Family {
     return { h, oa: orgs.archiveOn ? (orgs.name ?? "") : "" };
   }
 
-  /** The same for messages, with what lets their sender in. */
+  /** Who writes a message, as peers may show it, with what lets the writer in. */
   senderWire(peer: string): Json {
     return { ...this.idWire(), ...this.app.invites.preAuthWire(peer) };
   }

@@ -219,7 +219,10 @@ export class OrgJoining extends Family {
     return undefined;
   }
 
-  /** The same ones for each try: with others, an answer that got lost would leave a second organisation behind. */
+  /**
+   * The keys of an organisation that is being made. Each try takes the same ones: with others, an answer that got lost would leave a second
+   * organisation behind.
+   */
   async #newKeys(): Promise<{ id: string; dirKey: Uint8Array }> {
     const [id, key] = (await this.#begun.read())?.split(" ") ?? [];
     if (id && key) return { id, dirKey: unb64u(key) };

@@ -14,7 +14,7 @@ export async function startWorkAccount(here: Place): Promise<void> {
   if (!here.gone) await orgAccountFlow(here);
 }
 
-/** The same for a member who comes back. */
+/** Lets a member who comes back type their restore code. The screen's code is loaded with the first tap, since few people ever need it. */
 export async function askRestoreCode(here: Place): Promise<void> {
   const { enterRestoreCode } = await import("./admin-flows.tsx");
   if (!here.gone) await enterRestoreCode(here);

@@ -22,7 +22,7 @@ export function personLabel(person: OrgPerson | undefined, lang: Lang): string {
   return (person && personName(person)) ?? lang.tx("A member");
 }
 
-/** The same inside a sentence. */
+/** How a person is called inside a sentence. */
 export function personInText(person: OrgPerson | undefined, lang: Lang): string {
   return shownName(person && personName(person)) || lang.tx("a member");
 }

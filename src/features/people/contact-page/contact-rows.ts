@@ -12,7 +12,7 @@ interface Partner {
   conversation: Conversation;
   /** None for groups, notebooks and contacts that were added by name alone. */
   account: string | undefined;
-  /** The same, but none for the official account either. */
+  /** The account, but none for the official one either. */
   person: string | undefined;
   official: boolean;
   /** A person, or a group that hasn't ended. */

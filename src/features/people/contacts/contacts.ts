@@ -172,8 +172,8 @@ export class Contacts extends Family {
   }
 
   /**
-   * The same for the middle of a sentence: without the sign of a :Handle. The nickname alone is only the beginning of an account id for
-   * somebody whom the user hasn't named.
+   * The name of a contact for the middle of a sentence: without the sign of a :Handle. The nickname alone is only the beginning of an
+   * account id for somebody whom the user hasn't named.
    */
   plainName(contact: Contact): string {
     return this.contactDisplay(contact).replace(/(^|, ):+/g, "$1");
@@ -205,7 +205,7 @@ export class Contacts extends Family {
     return filedFromLabel && filedFromLabel !== "You" ? filedFromLabel : this.app.program.lang.tx("You");
   }
 
-  /** The same, or whom the chat is with, as one says it: without the sign of a :Handle. */
+  /** Who wrote a message, or whom the chat is with, as one says it: without the sign of a :Handle. */
   spokenWriter(conversation: Conversation, message: Partial<Message> = {}): string {
     return this.writerOf(conversation, message).replace(/^:+/, "");
   }

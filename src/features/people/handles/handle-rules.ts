@@ -11,7 +11,7 @@ export function plainHandle(text: string): string {
   return text.trim().replace(/^:+/, "");
 }
 
-/** The same for two handles that a reader can't tell apart, such as "Bill" and "BiIl", or "Tom" and "Torn". */
+/** How a handle looks to a reader: one text for all that can't be told apart, such as "Bill" and "BiIl", or "Tom" and "Torn". */
 export function lookOf(handle: string): string {
   return handle.toLowerCase().replace(/[i1]/g, "l").replaceAll("0", "o").replaceAll("rn", "m");
 }

@@ -50,7 +50,10 @@ export class Handles extends Family {
     return refusal;
   }
 
-  /** The same for one that the user hasn't chosen here: it was made up, or comes from a backup or another device. */
+  /**
+   * Takes a handle that the user hasn't chosen here: it was made up, or comes from a backup or another device. Returns the reason if it is
+   * refused.
+   */
   async takeHandle(text: string): Promise<string | undefined> {
     const refusal = validateHandle(text);
     if (refusal) return refusal;
@@ -123,7 +126,7 @@ export class Handles extends Family {
     else this.#keepHandle(peer, handle);
   }
 
-  /** The same as somebody else tells it: their own word counts more. */
+  /** Somebody else tells a peer's handle. The peer's own word counts more. */
   hearHandle(peer: string, handle: string | undefined): void {
     if (!this.peerHandles.has(peer)) this.learnHandle(peer, handle);
   }

@@ -9,7 +9,7 @@ interface Facts {
   when: string;
   /** The time that this field of its detail names. */
   whenOf(field: string): string;
-  /** The same without "at", for a span that begins or ends then. */
+  /** The time without "at", for a span that begins or ends then. */
   dateOf(field: string): string;
   detail: SecurityNotice["detail"];
 }

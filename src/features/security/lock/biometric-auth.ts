@@ -54,7 +54,7 @@ export class BiometricAuth extends Family {
     return key !== undefined && this.verify(key, reason);
   }
 
-  /** The same against a key that is kept elsewhere. */
+  /** Checks the user against a key that is kept elsewhere. */
   async verify(key: string, reason: Words): Promise<boolean> {
     const { biometrics } = this.app.program.platform;
     return (await this.#prompted(reason, (prompt) => biometrics.verify(key, prompt))) ?? false;

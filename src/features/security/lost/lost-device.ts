@@ -56,7 +56,7 @@ export class LostDevice extends Family {
     this.app.aside("lost_task_fail", program.platform.tasks.schedule(task, { keepExisting: true }));
   }
 
-  /** The same on every device of the account. */
+  /** The code with which devices are reported lost: one for all devices of the account. */
   async lostDeviceCode(): Promise<string | undefined> {
     const identity = await this.app.accounts.storedIdentity();
     return identity && lostCode(identity);

@@ -35,7 +35,7 @@ export async function runSetPinFlow(here: Place, { replacing = false } = {}): Pr
   return true;
 }
 
-/** The same for somebody who has one, and shows first that it is theirs. */
+/** Has somebody choose another PIN who has one, and shows first that it is theirs. True once it is. */
 export async function runChangePinFlow(here: Place): Promise<boolean> {
   const isOwner = await provePinOwner(here, "Change your Velmura PIN");
   return isOwner && !here.gone && runSetPinFlow(here, { replacing: true });

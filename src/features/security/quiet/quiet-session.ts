@@ -209,7 +209,7 @@ export class QuietSession extends Family {
     return true;
   }
 
-  /** The same spot means something else on another screen. The chat beside the list belongs to the home. */
+  /** The screen on which a spot was tapped: elsewhere, the spot means something else. The chat beside the list belongs to the home. */
   get #surface(): string {
     const { appLock, home, navigation, pages } = this.app;
     if (appLock.appLockEnabled && appLock.locked) return "lock";

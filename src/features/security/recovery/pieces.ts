@@ -28,7 +28,7 @@ const holderFields = v.object({
   i: v.number(),
   /** One of their devices has said that it has the piece. */
   held: v.boolean(),
-  /** The same for all pieces of a set. */
+  /** When the set was made, to which the piece belongs. */
   at: v.number(),
   /** The short fingerprint of the words that it is a piece of. */
   fp: v.optional(v.string()),
@@ -414,7 +414,7 @@ export class Pieces extends Family {
     this.app.aside("rshare_fail", catchingUp);
   }
 
-  /** The same people get a whole new set, unless the account has moved to other words since they were chosen. */
+  /** Ends what was left half done: the people who were chosen get a whole new set, unless the account has moved to other words since. */
   async #finishLeft(): Promise<void> {
     const words = await this.app.secureStore.mnemonic.read();
     const due = this.#holders.filter((one) => one.due === "out" && one.fp === this.#ownFp());

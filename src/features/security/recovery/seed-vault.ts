@@ -53,7 +53,7 @@ export class SeedVault {
     return this.#platform.vault.remove(entryOf(words));
   }
 
-  /** The same for words that leave this computer whatever the key ring says. False when they only go with a later start. */
+  /** Removes words that leave this computer whatever the key ring says. False when they only go with a later start. */
   async forget(words: string): Promise<boolean> {
     const name = entryOf(words);
     if (await this.#drop(name)) return true;

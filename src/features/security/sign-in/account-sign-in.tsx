@@ -63,7 +63,7 @@ async function verify(
   return proof;
 }
 
-/** The same without the words. True where there is neither, since then nobody could show it. */
+/** Asks for the PIN or a finger, without the words. True where there is neither, since then nobody could show it. */
 async function byPinOrFinger(here: Place, entry: AccountEntry): Promise<boolean> {
   const { hasBio, hasPin } = await quickWays(here, entry);
   if (!hasBio && !hasPin) return true;

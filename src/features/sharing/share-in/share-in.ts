@@ -9,7 +9,7 @@ import { ShareInDelivery } from "./delivery.ts";
 import { takeHanded } from "./take.ts";
 
 export interface ShareInOutcome {
-  /** These two count each item once for each chat. */
+  /** How many items have left. One that goes to several chats counts once for each. */
   readonly sent: number;
   readonly failed: number;
   /** Explains the first failure. */

@@ -1,6 +1,6 @@
 import { EchoPost } from "#records/zidure/public-post.ts";
 
-/** The same for the same text, on every device. */
+/** A number that each device makes of the same text alike. */
 export function toneHash(text: string): number {
   let hash = 0;
   for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 31) + text.charCodeAt(at)) & 0x7fffffff;

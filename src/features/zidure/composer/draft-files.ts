@@ -17,7 +17,7 @@ export class DraftFiles extends Family {
     return keyB64;
   }
 
-  /** The same for a file, which may be too large for the memory. It is on the disk afterwards. */
+  /** Adds a copy of a file, which may be too large for the memory, and gives its key. It is on the disk afterwards. */
   addCopyOf(plain: string, id: string): Promise<string> {
     const { ended, program, storage } = this.app;
     const sealed = storage.sealedBlobPath("drafts", id);

@@ -29,7 +29,7 @@ export class Drafts extends Keeper {
     return this.allWith(undefined);
   }
 
-  /** The same with the one that was opened from here. */
+  /** All drafts but for those that are being written, and the one that was opened from here. */
   allWith(opened: string | undefined): readonly EchoDraft[] {
     return this.#kept.value.filter(({ id }) => id === opened || !this.#open.has(id));
   }

@@ -75,7 +75,7 @@ export class HomeFeed {
     return new Set([...this.before, ...this.#items.map(feedKey)]);
   }
 
-  /** The same list for as long as the same posts are in it, so that no view is drawn without need. */
+  /** What the feed shows. It is one list for as long as the same posts are in it, so that no view is drawn without need. */
   get rows(): readonly FeedItem[] {
     const { zidure } = this.app;
     const { communities, posts, profile, v4 } = zidure;

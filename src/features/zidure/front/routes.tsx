@@ -43,7 +43,7 @@ export function echoesFadeRoute<Props extends object, Answer = void>(
   return app.pages.open(View, props, { layer, isPublic: true }).answer;
 }
 
-/** The same for what both sides have. */
+/** Opens what wants the whole window and exists on both sides, the private and the public one. */
 export function echoesAwareFadeRoute<Props extends object, Answer = void>(
   { app, isPublic, layer }: Place,
   View: ComponentType<Props & PageProps<Answer>>,

@@ -58,7 +58,7 @@ export class Ways extends Family {
     return echoesAwareRoute(here, V4VisitorProfile, { handle, ...known });
   }
 
-  /** The same for whoever comes from a chat: it lies above that as a sheet. */
+  /** Shows a profile to whoever comes from a chat: it lies above that as a sheet. */
   showProfile(here: Place, handle: string, known: KnownVoice = {}): Promise<void> {
     if (here.isPublic) return this.openProfile(here, handle, known);
     return showVelmuraModal(here, VoiceProfileSheet, { handle, ...known });

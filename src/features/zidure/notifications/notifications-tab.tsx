@@ -234,7 +234,7 @@ function withHeadings(entries: readonly NotifEntry[], today: number): Row[] {
   });
 }
 
-/** The same time all day long, so that nothing is drawn anew before midnight. */
+/** Gives one time all day long, so that nothing is drawn anew before midnight. */
 function startOfDay(now: number): number {
   return new Date(now).setHours(0, 0, 0, 0);
 }

@@ -11,7 +11,7 @@ export async function openPublicPost(here: Place, echo: string, post: string): P
   tellOutcome(here, await showPublicPost(here, echo, post));
 }
 
-/** The same for a user who wants to answer it: what they type goes into their reply. */
+/** Opens a post for a user who wants to answer it: what they type goes into their reply. Tells why when it can't be had. */
 export async function replyToPublicPost(here: Place, echo: string, post: string): Promise<void> {
   tellOutcome(here, await showPublicPost(here, echo, post, { writes: true }));
 }

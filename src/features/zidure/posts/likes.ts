@@ -60,8 +60,8 @@ export class Likes extends Family {
   }
 
   /**
-   * The same where the echo has to be followed first, which can take long. A second tap meanwhile takes the first one back.
-   * Gives what went wrong, if anything did.
+   * Likes a post of an echo that has to be followed first, which can take long. A second tap meanwhile takes the first one back. Gives what
+   * went wrong, if anything did.
    */
   async amplifyFollowing(
     echo: string,

@@ -20,7 +20,7 @@ const latestPosts = 100;
 /** What has changed is asked for so long. Then all comes anew: the service notes no change for what a post quotes, or for a deleted profile. */
 const newsLast = 86_400_000;
 const deepestThread = 64;
-/** The same each time, or a view that asks for what is in it would never come to rest. */
+/** One list for all who have no posts: a view that got a new one each time would never come to rest. */
 const none: readonly EchoPost[] = [];
 
 /** What is at hand of an echo, so that only what is new has to be fetched. */
@@ -144,12 +144,12 @@ export class PublicPosts extends Keeper {
     return this.#attempt(() => this.#load(echo));
   }
 
-  /** The same for somebody who begins to look at all of them: that counts as a view of each. */
+  /** Fetches an echo and its posts for somebody who begins to look at all of them: that counts as a view of each. */
   loadPublicPosts(echo: string): Promise<string | undefined> {
     return this.#attempt(() => this.reload(echo));
   }
 
-  /** The same for callers with words of their own. */
+  /** Fetches an echo and its posts anew for callers who say in their own words what went wrong. */
   async reload(echo: string): Promise<void> {
     const posts = await this.#load(echo);
     this.app.aside("zidure_views_fail", this.#countViews(echo, posts));
@@ -189,7 +189,10 @@ export class PublicPosts extends Keeper {
     this.app.log("echo", "thread_read");
   }
 
-  /** The same for somebody who reads it as it is now. They end it also when it couldn't be fetched, and get to know why. */
+  /**
+   * Fetches an echo for somebody who reads it as it is now. They end it with `endPublicRead`, also when it couldn't be fetched, and get to
+   * know why.
+   */
   async readPublicThread(echo: string, { postId }: { postId?: string } = {}): Promise<string | undefined> {
     this.beginPublicRead(echo, postId);
     const refusal = await this.fetchPublicPosts(echo);
@@ -430,7 +433,7 @@ export class PublicPosts extends Keeper {
   }
 }
 
-/** The same list when there are none. */
+/** The posts with what has changed of them. Gives the list as it was where nothing has. */
 function withNews(posts: readonly EchoPost[], { counts, posts: changed }: FetchedPosts): readonly EchoPost[] {
   const known = new Map(posts.map((post) => [post.id, post]));
   const counted = counts.flatMap((one) => {

@@ -185,7 +185,7 @@ export class Follows extends Keeper {
     return echo ? this.attunePublic(echo, how) : notAvailable;
   }
 
-  /** The same for the echo of a card that the user likes. */
+  /** Makes sure that the user may act in the echo of a card that they like. */
   async attuneForWave({ echo }: WaveCard): Promise<string | undefined> {
     const { access, feeds } = this.app.zidure;
     if (this.attuned.has(echo.id)) return undefined;

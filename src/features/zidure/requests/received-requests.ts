@@ -206,7 +206,7 @@ export class ReceivedRequests extends Keeper {
     const { clock, conversations, invites, messageStore, zidure } = this.app;
     const { accountId = "" } = chat.contact;
     const { preAuth } = parseInvite(request.invite) ?? {};
-    // The same person may have deleted the chat since, and knows the answer by this.
+    // Whoever has asked may have deleted the chat since, and knows the answer by this.
     if (preAuth && zidure.met.echoesNameOf(accountId) === VoiceRequest.metAs(request))
       invites.notePreAuthOut(accountId, preAuth);
     const note = request.note.trim();

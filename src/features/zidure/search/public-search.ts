@@ -72,7 +72,7 @@ export class PublicSearch extends Family {
       .sort((one, other) => other.post.created - one.post.created);
   }
 
-  /** The same for posts of open communities, the best first. */
+  /** The posts of open communities that were found and may be shown, the best first. */
   get communityPosts(): readonly CommunityPost[] {
     const { communities, v4 } = this.app.zidure;
     const topics = new Set(v4.topics);

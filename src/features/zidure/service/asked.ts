@@ -54,7 +54,7 @@ export function asked<Result = void>(
   };
 }
 
-/** The same for what may not be there: 404 gives nothing. */
+/** One row of the tables for what may not be there: 404 gives nothing. */
 export function askedIfThere<Result>(
   name: string,
   asking: Asking,

@@ -6,7 +6,7 @@ import type { PublicKey } from "./echo-keys.ts";
 export interface Acting extends PublicKey {
   /** Asks over the connection that only @handles, or only marks, use. */
   readonly api: EchoApi;
-  /** The same with the token that this name has for the echo today. */
+  /** Asks over that connection with the token that this name has for the echo today. */
   ask<Result>(request: (api: EchoApi, token: string) => Promise<Result>): Promise<Result>;
 }
 

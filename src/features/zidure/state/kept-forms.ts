@@ -77,7 +77,7 @@ export function recordsOf<Value extends { readonly id: string }>(
   return recordsBy(({ id }) => id, read, write);
 }
 
-/** The same by another of their fields. */
+/** Records by another of their fields than their id, in their order. */
 export function recordsBy<Value>(
   nameOf: (record: Value) => string,
   read: (stored: unknown) => Value | undefined,

@@ -43,7 +43,7 @@ export class Machine {
     private readonly end?: AbortSignal,
   ) {}
 
-  /** The same computer for somebody who waits for answers only until then. */
+  /** This computer for somebody who waits for its answers only until then. */
   until(end: AbortSignal): Machine {
     return new Machine(this.env, this.root, this.connections, end);
   }

@@ -28,7 +28,7 @@ export function loadAllMediaMessages(db: Database, after?: PageEnd): DataPage {
   return { items: itemsOf(found, fileItemOf), next };
 }
 
-/** The same for the texts that look as if they held a link. */
+/** The texts of all chats that look as if they held a link, the newest first. */
 export function loadAllLinkMessages(db: Database, after?: PageEnd): DataPage {
   const { found, next } = newestFirst(db, mayHoldLink(), pageLength(after), after);
   return { items: itemsOf(found, linkItemOf), next };

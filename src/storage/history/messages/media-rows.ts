@@ -55,7 +55,7 @@ export function unfetchedMediaFor(db: Database, conversation: string): Message[]
   return findMessages(db, `WHERE ${unfetched} AND +contact_id = ?`, conversation);
 }
 
-/** The same among those that `purgeExpiredMessages` takes away next. */
+/** Messages without a file that `purgeExpiredMessages` takes away next, and that may have a download, a part file or a poster. */
 export function unfetchedMediaExpired(db: Database, now: number): Message[] {
   return findMessages(db, `WHERE ${unfetched} AND ${expired}`, now);
 }

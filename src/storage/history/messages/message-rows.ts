@@ -145,7 +145,7 @@ export function findMessages(db: Database, rest: string, ...values: SqlValue[]):
   return db.lists(`${everything} ${rest}`, ...values).map(messageOf);
 }
 
-/** The same, each with the id of its chat. */
+/** Messages with the ids of their chats. `rest` is the SQL after "FROM messages", and must never hold text from outside. */
 export function findInChats(db: Database, rest: string, ...values: SqlValue[]): [string, Message][] {
   return db
     .lists(`${everything} ${rest}`, ...values)
@@ -164,7 +164,7 @@ export interface Page {
 /** In characters. Others choose how long their messages are, and an answer has to fit through the bridge. */
 const heaviestPage = 2_000_000;
 
-/** The same, up to `most` of them and up to a weight. The first is given whatever it weighs. */
+/** Finds up to `most` messages, and up to a weight. The first is given whatever it weighs. `rest` must never hold text from outside. */
 export function findPage(
   db: Database,
   { most, heaviest = heaviestPage }: { most: number; heaviest?: number },

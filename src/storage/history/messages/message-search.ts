@@ -53,7 +53,10 @@ export function searchMessages(
   return partOf(from, end, [findText(db, saysText(query, mute, conversation), from, end, conversation)]);
 }
 
-/** The same in all chats, and 400 of them. Where one is damaged, the chats without such a message are searched on their own. */
+/**
+ * The newest 400 in all chats that hold the text, whatever its case. Where a chat is damaged, those without such a message are searched on
+ * their own.
+ */
 export function searchAllMessages(
   db: Database,
   query: string,

@@ -18,7 +18,7 @@ export function wasRebuiltInVain(db: Database): boolean {
   return orNone(() => db.get("SELECT 1 FROM schema_steps WHERE name = ?", inVain)) !== undefined;
 }
 
-/** The same file, which tells when a page of it can't be read. */
+/** The file with a listener, which is told when a page of it can't be read. */
 export function heeded(db: Database, damaged: () => void): Database {
   const heed = <Arguments extends unknown[], Result>(call: (...args: Arguments) => Result) => {
     return (...args: Arguments): Result => {

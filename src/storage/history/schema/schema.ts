@@ -201,7 +201,10 @@ const onePerAccount = "idx_contacts_account";
 export const unfetched =
   "media_path IS NULL AND blob_id IS NOT NULL AND media_key IS NOT NULL AND deleted = 0 AND ref_wire IS NULL";
 
-/** The same for a text that looks as if it held a link, and for a reference, whose text is elsewhere. */
+/**
+ * A text that looks as if it held a link, or a reference, whose text is elsewhere. Queries repeat this to the letter, so that its index
+ * serves them.
+ */
 export function mayHoldLink(prefix = ""): string {
   const body = `${prefix}body`;
   return `(${body} LIKE '%http://%' OR ${body} LIKE '%https://%' OR ${body} LIKE '%www.%' OR ${prefix}ref_wire IS NOT NULL)`;

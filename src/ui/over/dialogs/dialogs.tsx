@@ -109,7 +109,7 @@ export async function showBusy<T>({ app, layer }: Place, work: Promise<T>): Prom
   }
 }
 
-/** The same for work that can go on without the user: their way back ends the wait, and all that was to follow it. */
+/** Shows a busy dialog for work that can go on without the user: their way back ends the wait, and all that was to follow it. */
 export async function showWaiting<T>({ app, layer }: Place, work: Promise<T>): Promise<T> {
   const { answer, id } = app.pages.open(Busy, {}, { layer, over: true });
   const left = answer.then(() => {

@@ -35,7 +35,7 @@ export function showVelmuraModal<Props extends object, Answer = void>(
   return openSheet(here, View, props, { menu, at, isDismissible, name, cornerClose: isDismissible });
 }
 
-/** The same, with a title above it and a close button in any case. */
+/** Opens a sheet with a title above the view, and a close button in any case. Gives what the view closes it with. */
 export function showVelmuraSheet<Props extends object, Answer = void>(
   here: Place,
   View: ComponentType<Props & PageProps<Answer>>,

@@ -52,7 +52,7 @@ export class Gates {
   }: Asked): Promise<string | undefined> {
     const { here, visit } = this;
     const { oneShot } = visit.draft;
-    // The same was pasted twice before the first could be shown.
+    // Something was pasted twice before the sheet could be shown.
     if (!this.goesOn() || here.app.pages.isOpen(CaptionSheet)) return undefined;
     // What was pasted or captured goes as it is shown here.
     if (!isScaled) visit.app.aside("judge_ahead", visit.app.safety.sendCheck.judgeAhead(asked.preview));

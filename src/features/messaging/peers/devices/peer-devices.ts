@@ -61,7 +61,7 @@ export class PeerDevices extends Family {
     return (await this.bundles.renew(peer)) === "changed";
   }
 
-  /** The same without the usual pause, for whoever has reason to think that they have. */
+  /** Asks the relay for a peer's keys and devices without the usual pause, for whoever has reason to think that they have changed. */
   lookUpAnew(peer: string): Promise<Renewal> {
     this.bundles.markStale(peer);
     return this.bundles.renew(peer);

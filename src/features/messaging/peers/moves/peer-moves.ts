@@ -64,7 +64,7 @@ export class PeerMoves extends Family {
   }
 
   /**
-   * The same, but fails when the relay doesn't answer: then nobody can tell whether the peer has moved. Whoever comes
+   * Takes a peer's moves to new words, and fails when the relay doesn't answer: then nobody can tell whether they have moved. Whoever comes
    * while the relay is being asked shares the answer.
    */
   follow(peer: string, { force = false } = {}): Promise<number> {

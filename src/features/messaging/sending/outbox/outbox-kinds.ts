@@ -288,7 +288,7 @@ export function copyAnew(app: AppState, conversation: Conversation, message: Mes
   const { wireId: wire = "" } = message;
   const text = copyAbout(app, conversation, wire, copyBody(message, connection.sharedNow));
   if (!takenBack.has(wire)) return text;
-  // The same name each time, since repeats are counted by it.
+  // Repeats are counted by this name, so it is the same each time.
   const withdrawn = copyAbout(app, conversation, wire, { ctl: { op: "withdrawn", target: wire } });
   return [...text, ...withdrawn.map((item) => ({ ...item, id: `withdrawn ${wire}` }))];
 }

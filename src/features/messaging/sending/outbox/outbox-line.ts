@@ -90,7 +90,7 @@ export class OutboxLine {
     this.drop((item) => item.wire === wire && item.kind !== "unsend");
   }
 
-  /** The same for one that stays here: what is said about it still goes to the user's other devices. */
+  /** For a message that will never leave, and stays here: what is said about it still goes to the user's other devices. */
   dropMessage(wire: string): void {
     this.drop((item) => item.wire === wire && item.kind === "message");
   }

@@ -119,8 +119,8 @@ export class Outbox extends Family {
   }
 
   /**
-   * The same for what the user has read in a chat of two. It leaves after so many milliseconds, together with what they read by then, and
-   * nothing that is written meanwhile waits behind it.
+   * Adds what the user has read in a chat of two. It leaves after so many milliseconds, together with what they read by then, and nothing
+   * that is written meanwhile waits behind it.
    */
   async addRead(items: readonly OutboxItem[], keep: Keep, after: number): Promise<void> {
     const entering = this.#entering(items);
@@ -160,7 +160,7 @@ export class Outbox extends Family {
     return this.#fresh.has(item);
   }
 
-  /** The same, and it wasn't there before that moment of the steady clock. */
+  /** Nothing of it has left before, and it was written after that moment of the steady clock. */
   wasWrittenSince(item: OutboxItem, moment: number): boolean {
     return (this.#fresh.get(item) ?? Number.NEGATIVE_INFINITY) >= moment;
   }
@@ -199,7 +199,7 @@ export class Outbox extends Family {
     if (count > 0) this.app.log("msg", "outbox_flushed", { count });
   }
 
-  /** The same for whoever knows that something may be able to leave now, and doesn't wait for it. */
+  /** Tries all that waits, for whoever knows that something may be able to leave now, and doesn't wait for it. */
   wake(): void {
     this.app.aside("outbox_flush_fail", this.flushOutbox());
   }

@@ -7,7 +7,7 @@ const patience = 3_600_000;
 /** The relay has refused it for good. It counts as if it had failed for ages. */
 export const refused: Fails = [mostFails, 1];
 
-/** The same, as long as the relay doesn't know its reader. */
+/** The relay doesn't know its reader. It counts as if it had failed for ages, until the relay does. */
 export const unreached: Fails = [mostFails, 2];
 
 export function isRefused(fails: Fails | undefined): boolean {
@@ -18,7 +18,7 @@ export function isUnreached(fails: Fails | undefined): boolean {
   return fails?.[1] === unreached[1];
 }
 
-/** Neither by many failures in a row nor by one of long ago. */
+/** Whether it has failed for good. A few failures in a row don't mean that, nor does one of long ago. */
 export function isStuck(fails: Fails | undefined, now: number): boolean {
   return fails !== undefined && fails[0] >= mostFails && now - fails[1] >= patience;
 }

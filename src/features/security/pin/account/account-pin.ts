@@ -101,7 +101,10 @@ export class AccountPin extends Family {
     return loginWithPin(this.app, identity, kind, typing);
   }
 
-  /** The same for a device that was signed out or never in; it keeps what it is let in with. */
+  /**
+   * Signs in a device that was signed out or never in, and asks for the PIN when the relay wants it. The device keeps what it is let in
+   * with.
+   */
   loginOrRegister(identity: VelmuraIdentity, typing?: Typing): Promise<RelayLogin> {
     return loginOrRegister(this.app, identity, typing);
   }

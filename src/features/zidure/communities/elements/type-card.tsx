@@ -4,7 +4,7 @@ import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./identity.module.css";
 
 interface CommunityTypeCardProps {
-  /** The same for all that exclude each other. */
+  /** All cards that exclude each other have the same one. */
   group: string;
   selected: boolean;
   title: Words;

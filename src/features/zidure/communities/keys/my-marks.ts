@@ -75,7 +75,7 @@ export class MyMarks extends Family {
     return follows.hasFollowed(id) && !communities.memberships.mine.has(id);
   }
 
-  /** The other way round: a community may have seen the mark that comes of this id, so the user mustn't answer under it elsewhere. */
+  /** Whether a community may have seen the mark that comes of this id, so that the user mustn't answer under it elsewhere. */
   hasShown(id: string): boolean {
     const { communities, holdings } = this.app.zidure;
     return !plainId.test(id) || communities.memberships.mine.has(id) || holdings.marksShown.value.has(id);

@@ -62,7 +62,10 @@ export class CommunityReading extends Family {
     return this.#refreshes.run(id, how);
   }
 
-  /** The same without the posts, for whoever only needs to know where the user stands, or what the staff owes is done. */
+  /**
+   * Fetches a community without its posts, for whoever only needs to know where the user stands, or what the staff owes is done. Gives what
+   * went wrong, if anything did.
+   */
   refreshStanding(id: string, how: { readonly anew?: boolean } = {}): Promise<string | undefined> {
     return this.#standings.run(id, how);
   }

@@ -55,7 +55,7 @@ interface V4BubbleProps {
   testId?: string;
 }
 
-/** The same over a picture that fills the window. */
+/** An action of a post over a picture that fills the window. */
 export function V4Bubble({ icon, label, count, colour, onTap, pressed, testId }: V4BubbleProps) {
   const said = useLang().tx(label);
   return (

@@ -11,7 +11,7 @@ export function openVoiceEditScreen(here: Place): Promise<void> {
   return echoesAwareRoute(here, VoiceEditPage, {});
 }
 
-/** The same above whatever the user is doing. A tap beside it doesn't throw away what they have typed. */
+/** Opens the user's @handle in a sheet, above whatever they are doing. A tap beside it doesn't throw away what they have typed. */
 export function showVoiceEditSheet(here: Place): Promise<void> {
   return showVelmuraModal(here, VoiceEditSheet, {}, { isDismissible: false });
 }

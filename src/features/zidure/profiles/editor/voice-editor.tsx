@@ -53,7 +53,7 @@ export function VoiceEditPage({ close }: PageProps) {
   );
 }
 
-/** The same without the topics, in a sheet. */
+/** The user's @handle in a sheet, without their topics. */
 export function VoiceEditSheet({ close }: PageProps) {
   const { leave } = usePlace();
   const edited = useVoiceForm({ withTopics: false, close });

@@ -14,7 +14,7 @@ export function showVoiceMessageSheet(here: Place, target: PublicEcho, met?: str
   return showVelmuraSheet<NoteTo>(here, VoiceMessage, { target, met }, { title });
 }
 
-/** The same on a page of its own. */
+/** Lets the user ask the owner of an @handle to talk, on a page of its own. */
 export function openVoiceMessagePage(here: Place, target: PublicEcho, met?: string): Promise<void> {
   return echoesAwareRoute<NoteTo>(here, VoiceMessagePage, { target, met });
 }
