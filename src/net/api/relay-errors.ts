@@ -66,6 +66,11 @@ export class RelayIdentityRotated extends RelayException {
   override message = "identity_rotated";
 }
 
+/** The same for a device without words, which has yet to get the new keys. */
+export class RelayKeysOutdated extends RelayException {
+  override message = "keys_outdated";
+}
+
 export class RelayNoSigningKey extends RelayException {
   override message = "login unavailable (409)";
 }

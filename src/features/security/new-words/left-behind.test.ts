@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Fields } from "#relay/server/requests/calls.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { chatOf, say, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo, scan } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { afterChanges } from "#test/secret-changes.ts";
@@ -243,6 +243,24 @@ test("a relay can't have a device believe in a move that its keys never signed f
   await a.app.newWords.refreshRotation();
   expect([a.app.newWords.keysOutdated, a.app.newWords.rotationNews]).toEqual([false, {}]);
   expect(await a.app.newWords.enterNewWords(words.join(" "))).toMatch(/not the words/);
+});
+
+test("the right PIN is no guess on a linked computer that still waits for its new keys", async () => {
+  const { a: friend, b: laptop } = await friends();
+  await settledIn(laptop);
+  const computer = await linkedTo(laptop);
+  const { accountPin } = computer.app;
+  expect(await accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  await moveAndVanish(laptop, [computer]);
+  await say(friend, computer, "meanwhile");
+  expect((await accountPin.confirmVelmuraPin(pin))?.text).toMatch("still waits for its new keys");
+  expect(laptop.relay.store.all("SELECT * FROM pin_tries")).toEqual([]);
+
+  await laptop.start();
+  await laptop.clock.skip(minutes(2));
+  expect(await accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  await laptop.clock.skip(minutes(2));
+  expect((await storedAt(computer, friend)).map(({ text }) => text)).toEqual(["meanwhile"]);
 });
 
 test("a device that was off for months when the account moved gets the new keys by itself", async () => {

@@ -10,7 +10,7 @@ import { noLimit } from "#net/channel/relay-item.ts";
 import type { Json } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Former } from "#records/former-keys.ts";
-import { keysOnTheirWay } from "../pin/account/pin-change.ts";
+import { keysOnTheirWay } from "../sign-in/account-control-sentence.ts";
 import { withoutWords } from "../words/without-words.ts";
 import {
   openShare,

@@ -8,7 +8,12 @@ import {
   RelayPinResetNotDue,
   RelayPinWrong,
 } from "#net/api/pin-errors.ts";
-import { RelayDeviceRequestGone, RelayException, RelayIdentityRotated } from "#net/api/relay-errors.ts";
+import {
+  RelayDeviceRequestGone,
+  RelayException,
+  RelayIdentityRotated,
+  RelayKeysOutdated,
+} from "#net/api/relay-errors.ts";
 import { isFullDisk } from "#platform/platform.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { whenSentence } from "#ui/language/time-labels.ts";
@@ -28,6 +33,9 @@ export const resetDone = "The new PIN has been chosen already. Enter it to go on
 
 export const unprovenDevice =
   "This device could not prove itself to the relay. Check your connection and try again.";
+
+export const keysOnTheirWay =
+  "Your account has moved to new recovery words, and this device still waits for its new keys. Open Velmura on the device that asked for the move, then try again.";
 
 /** Words a refusal that has no general sentence. */
 export type RefusalSentence = (refusal: RelayException) => string | undefined;
@@ -65,6 +73,7 @@ export function accountControlSentence(error: unknown): string | undefined {
   if (error instanceof RelayIdentityRotated) {
     return "Your account moved to new recovery words on another device. The 12 words on this device open nothing now.";
   }
+  if (error instanceof RelayKeysOutdated) return keysOnTheirWay;
   if (error instanceof RelayPinRequired) return "Enter your Velmura PIN.";
   return undefined;
 }

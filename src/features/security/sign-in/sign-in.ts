@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import type { PinAnswer, RelayLogin } from "#net/api/account-calls.ts";
+import type { BackupShares } from "#net/api/pin-calls.ts";
 import {
   RelayPinLocked,
   RelayPinNoRecovery,
@@ -14,12 +15,14 @@ import {
   RelayDeviceUnlisted,
   RelayException,
   RelayIdentityRotated,
+  RelayKeysOutdated,
   RelayNotRegistered,
 } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { finishRotation } from "../new-words/finish-rotation.ts";
 import { register } from "../onboarding/registration.ts";
+import { hasOldKeys } from "../pin/account/pending-pin.ts";
 import { appPin } from "../pin/app-pin.ts";
 import type { PinAsk, PinAsker } from "../pin/asking/pin-ask.ts";
 import { cancelled } from "../recovery/passkey-recovery.ts";
@@ -67,15 +70,21 @@ export async function signInShowing(
   identity: VelmuraIdentity,
   typed: TypedPin,
 ): Promise<void> {
-  const { accountPin, relay, secureStore } = app;
+  const { accountPin, secureStore } = app;
   const { accountId, token } = await loginExisting(app, identity, typed);
   await secureStore.saveAccount(accountId, token);
   app.relayAccountId = accountId;
   if (identity.isHolder) return;
-  const share = await relay.checkPin(typed.pin);
+  const share = await showPin(app, typed.pin);
   await typed.taken();
   await accountPin.keepVerifier(typed.pin);
   if (share) await accountPin.takeShare(share);
+}
+
+/** The relay would take the right one for a guess while it is made with the keys from before a move to new words. */
+async function showPin(app: AppState, verifier: string): Promise<BackupShares | undefined> {
+  if (await hasOldKeys(app)) throw new RelayKeysOutdated();
+  return app.relay.checkPin(verifier);
 }
 
 /** The relay has no account for these keys: it has moved to others, or is gone. */
@@ -283,7 +292,7 @@ export async function keepLogin(app: AppState, { accountId, token }: RelayLogin)
  * and the old one mustn't go on opening it.
  */
 async function checkStoredPin(app: AppState): Promise<void> {
-  const { accountPin, log, relay, secureStore } = app;
+  const { accountPin, log, secureStore } = app;
   const verifier = await secureStore.pinVerifier.read();
   // A change that waits here finds that out by itself.
   if ((await secureStore.pinPending.read()) !== undefined) return;
@@ -291,7 +300,7 @@ async function checkStoredPin(app: AppState): Promise<void> {
   // Not only after the answer: whoever ends Velmura before that would go on with the old one.
   await accountPin.keepVerifier(undefined);
   try {
-    await relay.checkPin(verifier);
+    await showPin(app, verifier);
   } catch (error) {
     log("security", "pin_unconfirmed", { e: (error as Error).name });
     if (isRefusal(error)) return;

@@ -5,7 +5,12 @@ import { RelayException } from "#net/api/relay-errors.ts";
 import { isFullDisk } from "#platform/platform.ts";
 import { storesNothing } from "#storage/secure-store.ts";
 import { diskIsFull } from "#ui/attempt.ts";
-import { accountControlSentence, noAnswer, unprovenDevice } from "../../sign-in/account-control-sentence.ts";
+import {
+  accountControlSentence,
+  keysOnTheirWay,
+  noAnswer,
+  unprovenDevice,
+} from "../../sign-in/account-control-sentence.ts";
 import { signInShowing, type TypedPin } from "../../sign-in/sign-in.ts";
 import { appPin } from "../app-pin.ts";
 import { dropPending, hasOldKeys, notePending, putPin } from "./pending-pin.ts";
@@ -21,8 +26,6 @@ const failure = (text: string): PinRefusal => ({ text, kind: "failure" });
 
 const needsConnection =
   "Your Velmura PIN is kept with your account, so this needs a connection. Try again when you are online.";
-export const keysOnTheirWay =
-  "Your account has moved to new recovery words, and this device still waits for its new keys. Open Velmura on the device that asked for the move, then try again.";
 
 /** Chooses or changes the PIN. Gives why it didn't work. */
 export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefusal | undefined> {
