@@ -116,6 +116,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly bioKey = this.value("velmura.bio_key", text, "same", "here");
   readonly pinVerifier = this.value("velmura.pin_verifier", text, "nothing", "here");
   readonly pinShare = this.value("velmura.pin_share", text, "nothing", "here");
+  /** The relay has said that the account has one, also where nobody has typed it yet. */
+  readonly accountPinSet = this.value("velmura.account_pin_set", mark, "nothing", "here");
   /** It was changed before anybody had typed one here. */
   readonly pinMissed = this.value("velmura.pin_missed", mark, "nothing", "here");
   /** Those of earlier PINs, the latest first: backups from before a change open with them. */
@@ -389,6 +391,7 @@ export abstract class KeyCatalogue implements Texts {
     await removeAll(
       this.pinVerifier,
       this.pinShare,
+      this.accountPinSet,
       this.pinMissed,
       this.pinShareOutdated,
       this.removedHere,

@@ -11,16 +11,17 @@ import styles from "./confirm-owner.module.css";
 import { askOwnPin } from "./own-pin-sheet.ts";
 
 /**
- * Whether whoever sits here owns the account: by face or finger where that is on, else by the Velmura PIN or the words.
- * True where neither was ever set up, since then anybody can open the account, unless a PIN that was changed elsewhere keeps this device
- * out. `refusal` is said when the computer didn't confirm them.
+ * Whether whoever sits here owns the account: by face or finger where that is on, else by the Velmura PIN or the words. The PIN counts
+ * also where nobody has typed it yet. True without any of them, since then anybody can open the account. `refusal` is said when the computer
+ * didn't confirm them.
  */
 export async function confirmOwner(
   here: Place,
   { reason = "Confirm it’s you", refusal }: { reason?: Words | undefined; refusal?: Words } = {},
 ): Promise<boolean> {
   const { accountPin, appLock, biometrics, program } = here.app;
-  if (!biometrics.isOn && !appLock.hasAppPin && !accountPin.isRefused) return !here.gone;
+  const hasPin = appLock.hasAppPin || accountPin.accountPinSet || accountPin.isRefused;
+  if (!biometrics.isOn && !hasPin) return !here.gone;
   if (await mayUseFinger(here.app)) {
     if (await biometrics.authenticate(reason)) return !here.gone;
     if (here.gone) return false;
@@ -37,8 +38,11 @@ async function mayUseFinger({ accountPin, biometrics }: AppState): Promise<boole
 
 /** Has the user choose how to show that the account is theirs, and asks for that. */
 export async function provePinOwner(here: Place, reason: Words = "Confirm it’s you"): Promise<boolean> {
-  const { appLock } = here.app;
-  const ways = { hasPin: appLock.hasAppPin, hasBio: await mayUseFinger(here.app) };
+  const { accountPin, appLock } = here.app;
+  const ways = {
+    hasPin: appLock.hasAppPin || accountPin.accountPinSet,
+    hasBio: await mayUseFinger(here.app),
+  };
   if (here.gone) return false;
   const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title: "Confirm it’s you" });
   if (way === undefined || here.gone) return false;

@@ -29,6 +29,6 @@ export async function refusalOfOwn(
   mismatch = "That PIN doesn’t match.",
 ): Promise<string | undefined> {
   const { accountPin, appLock } = app;
-  if (accountPin.isRefused) return (await accountPin.confirmVelmuraPin(pin))?.text;
+  if (accountPin.isRefused || !appLock.hasAppPin) return (await accountPin.confirmVelmuraPin(pin))?.text;
   return (await appLock.verifyAppPin(pin)) ? undefined : mismatch;
 }

@@ -21,7 +21,7 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
     const shareBefore = await accountPin.shareId();
     const { notices, pinSet, recoverySet, oldBackupsAt, shareId } = await relay.securityNotices();
     // The relay may have answered before it got the PIN that was chosen here meanwhile.
-    accountPin.accountPinSet = pinSet || accountPin.pinSetAt !== pinSetAt;
+    await accountPin.notePinSet(pinSet || accountPin.pinSetAt !== pinSetAt);
     app.aside("velmura_code_fail", website.loadVelmuraCode());
     accountPin.pinRecoverySet = recoverySet;
     await accountPin.noteOldBackups(oldBackupsAt);

@@ -75,7 +75,10 @@ export class AccountPin extends Family {
   override async load(): Promise<void> {
     const { secureStore } = this.app;
     // The relay may be out of reach for long, and then this is all that is known.
-    this.accountPinSet = (await secureStore.pinVerifier.read()) !== undefined;
+    const isTyped = (await secureStore.pinVerifier.read()) !== undefined;
+    this.accountPinSet = isTyped || (await secureStore.accountPinSet.read());
+    // Where nobody has typed any yet, the chats would otherwise be seen until the relay answers.
+    this.pinSetupDue = this.accountPinSet && (await secureStore.appPin.read()) === undefined;
     this.pinWaits = (await secureStore.pinPending.read()) !== undefined;
     await this.#noteRefused();
     this.shareOutdated = await secureStore.pinShareOutdated.read();
@@ -115,6 +118,12 @@ export class AccountPin extends Family {
    */
   pinStatus(identity: VelmuraIdentity): ReturnType<typeof pinStatus> {
     return pinStatus(this.app, identity);
+  }
+
+  async notePinSet(isSet: boolean): Promise<void> {
+    if (this.accountPinSet === isSet) return;
+    this.accountPinSet = isSet;
+    await this.app.secureStore.accountPinSet.keep(isSet);
   }
 
   /** Until the PIN has let this device in again, it can answer no alert and take no new PIN. */

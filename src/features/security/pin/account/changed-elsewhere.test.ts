@@ -63,7 +63,7 @@ test("a linked computer gets nothing more until the user's new PIN is typed ther
   expect([asks(), await texts()]).toEqual([false, ["Before", "After", "Without a window"]]);
 });
 
-test("a new PIN also puts out a linked computer on which nobody has typed any", async () => {
+test("where nobody has typed the PIN on a linked computer, nobody replaces it, and a new one puts that out", async () => {
   const { a: friend, atA, b: user } = await friends();
   await user.app.accountPin.setVelmuraPin(former);
   const left = await linkedTo(user);
@@ -75,8 +75,27 @@ test("a new PIN also puts out a linked computer on which nobody has typed any", 
     await friend.app.outgoing.sendMessage(atA, text);
     await friend.clock.skip(seconds(20));
   };
+  /** "Forgot PIN?", by somebody who can't show that the account is theirs. */
+  const choosesAnother = async () => {
+    const { app } = left;
+    const gate = new PinSetup(app, () => confirmOwner(new Place(app)));
+    gate.forget();
+    await gate.typed("161803");
+    const chosen = gate.typed("161803");
+    await Promise.race([chosen, app.until(() => app.pages.stack.length > 0)]);
+    app.pages.stack.at(-1)?.close();
+    await chosen;
+    await left.clock.skip(minutes(1));
+  };
   await write("Before");
   expect(await texts()).toContain("Before");
+  await choosesAnother();
+  expect(user.app.accountPin.isRefused).toBe(false);
+  left.wire.refuse();
+  await left.restart();
+  expect(left.app.accountPin.isAsked).toBe(true);
+  left.wire.mend();
+  await left.clock.skip(minutes(1));
   expect(await user.app.accountPin.setVelmuraPin(next)).toBeUndefined();
   await write("After");
   await left.restart();
@@ -84,18 +103,9 @@ test("a new PIN also puts out a linked computer on which nobody has typed any", 
   expect(await texts()).not.toContain("After");
   expect(JSON.stringify(left.screen.all)).not.toContain("After");
 
-  // Or "Forgot PIN?" would let them in again, and put out the user.
-  const { app } = left;
-  const gate = new PinSetup(app, () => confirmOwner(new Place(app)));
-  gate.forget();
-  await gate.typed("161803");
-  const chosen = gate.typed("161803");
-  await Promise.race([chosen, app.until(() => app.pages.stack.length > 0)]);
-  app.pages.stack.at(-1)?.close();
-  await chosen;
-  await left.clock.skip(minutes(1));
+  await choosesAnother();
   expect(await texts()).not.toContain("After");
-  expect(await app.accountPin.confirmVelmuraPin(next)).toBeUndefined();
+  expect(await left.app.accountPin.confirmVelmuraPin(next)).toBeUndefined();
   await left.clock.skip(minutes(1));
   expect(await texts()).toContain("After");
 });
