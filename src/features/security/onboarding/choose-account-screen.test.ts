@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { atHome, inWindow } from "#test/at-home.ts";
+import { parseLinkQr } from "#features/devices/link/link-request.ts";
+import { atHome, inWindow, somebody } from "#test/at-home.ts";
 import { gone, openWindow } from "#test/window.ts";
 
 test("whoever has logged out comes back with a proof, or takes the account off this computer", {
@@ -144,4 +145,28 @@ test("nobody chooses a PIN for an account that somebody else has begun, and who 
   await button("Somebody else?").click();
   await button(handle).click();
   await asked.waitFor();
+});
+
+test("somebody else's turn on a computer that was just linked leaves its account open to the PIN", {
+  timeout: 120_000,
+}, async () => {
+  const { page, relay } = await openWindow();
+  const holder = await somebody(relay);
+  expect(await holder.accountPin.setVelmuraPin("314159")).toBeUndefined();
+  const code = parseLinkQr(await inWindow(page, ({ linking }) => linking.newDevice.beginDeviceLink()));
+  if (!code) throw new Error("no code of a device");
+  const consent = { wordsMayGo: false, forMove: false };
+  expect(await holder.linking.holder.provisionScannedDevice(code, consent)).toBeUndefined();
+  await inWindow(page, async ({ linking, onboarding }) => {
+    await linking.newDevice.pollDeviceLink();
+    await onboarding.markTourSeen();
+  });
+  const asked = page.getByRole("heading", { name: "Enter your Velmura PIN" });
+  await asked.waitFor();
+  await page.getByRole("button", { name: "Somebody else?" }).click();
+  await page.getByRole("button", { name: /^:/ }).click();
+  await asked.waitFor();
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("314159");
+  await page.getByText("Saved.").waitFor();
 });

@@ -46,7 +46,7 @@ async function verify(
   let proof: Proof | undefined;
   await attempt(here, async () => {
     const quick = await quickWays(here, entry);
-    if (!quick.hasBio && !quick.hasPin && (await hasUnsavedWords(here, entry))) {
+    if (!quick.hasBio && !quick.hasPin && (await opensUnproven(here, entry))) {
       proof = "shown";
       return;
     }
@@ -82,9 +82,14 @@ async function quickWays({ app }: Place, { slot }: AccountEntry) {
   };
 }
 
-/** Whoever began this account was called away before they had chosen a PIN, and could never come back if they were asked for the words. */
-async function hasUnsavedWords({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
-  return (await app.program.secureStoreOf(slot).phrasePending.read()) !== undefined;
+/**
+ * Whoever was called away before they had a PIN here couldn't come back if they were asked for words that nobody has saved, or that a linked
+ * device never had. That one asks for the account's PIN again once it is open.
+ */
+async function opensUnproven({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
+  const { accountPinSet, mnemonic, phrasePending } = app.program.secureStoreOf(slot);
+  const isLinked = (await mnemonic.read()) === undefined;
+  return (await phrasePending.read()) !== undefined || (isLinked && (await accountPinSet.read()));
 }
 
 async function opensLocked({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
