@@ -3,7 +3,7 @@ import { minutes } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
-test("what waits for review is kept over a restart, and its author hears of the decision", async () => {
+test("what waits for review is kept over a restart, and its author hears of the decision and has the words", async () => {
   const [a, b, c] = await publicPhones("ana", "", "");
   const { id } = profileOf(a);
   const ana = a.app.zidure;
@@ -41,6 +41,7 @@ test("what waits for review is kept over a restart, and its author hears of the 
   await b.clock.settle();
   expect(b.screen.texts).toEqual(["@ana: Your reply was not approved by the Conductor"]);
   expect([ben.pending.pendingPublic.size, ben.posts.of(id).length]).toEqual([0, 1]);
+  expect(ben.drafts.all).toMatchObject([{ text: "Why?" }]);
 
   expect(await ana.moderation.moderatePublic(id, "mute", { target: waiting?.pn ?? "" })).toBeUndefined();
   expect(await reply()).toBe("The Conductor has muted you here.");

@@ -69,6 +69,7 @@ export class PendingPosts extends Keeper {
       if (status === "pending") return false;
       if (status === "live") log("echo", "pending_approved");
       if (status === "rejected" || status === "removed") {
+        this.#keepWords(post);
         this.#tellRejected(echo, post);
         log("echo", "pending_rejected");
       }
@@ -76,6 +77,12 @@ export class PendingPosts extends Keeper {
     } catch {
       return false;
     }
+  }
+
+  /** They are nowhere else. Under its own id, a post that is asked about twice is one draft. */
+  #keepWords({ body, id, title = "" }: EchoPost): void {
+    const { clock, zidure } = this.app;
+    zidure.drafts.putDraft({ id, title, text: body, target: "public", at: clock.now() });
   }
 
   #tellRejected(id: string, { parent }: EchoPost): void {
