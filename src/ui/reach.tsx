@@ -162,7 +162,6 @@ function focusGround(ground: HTMLElement): void {
     ground.tabIndex = -1;
     ground.style.outline = "none";
     ground.addEventListener("blur", release, { once: true });
-    ground.addEventListener("pointerdown", release, { once: true });
   }
   ground.focus({ preventScroll: true });
 }

@@ -97,7 +97,8 @@ test("the layout follows the width, and the list stays as the user left it", asy
 });
 
 test("the open chat stays at every width, with all that is begun in it, and is the last that the way back closes", async () => {
-  const { friend, page } = await inChat();
+  const home = await inChat();
+  const { friend, page } = home;
   const field = messageField(page);
   const row = page.getByTestId(`chat-${friend.chatId}`);
   const screen = await page.getByTestId("chat-screen").elementHandle();
@@ -138,10 +139,20 @@ test("the open chat stays at every width, with all that is begun in it, and is t
   await page.getByText("1 selected").waitFor({ state: "detached" });
   expect(await isOpen()).toBe(true);
 
+  // A notice has led to another chat than the one that was clicked.
+  const { chatId } = await friendOf(home, "Cy");
   await row.click();
-  await field.press("Escape");
+  await inWindow(
+    page,
+    ({ conversations, home }, id) => {
+      const chat = conversations.byId(id);
+      if (chat) home.openPane(chat);
+    },
+    chatId,
+  );
+  await page.getByTestId(`pane-${chatId}`).getByRole("textbox", { name: "Message" }).press("Escape");
   await page.getByText("Select a chat to start messaging").waitFor();
-  expect(await row.evaluate((one) => one.contains(document.activeElement))).toBe(true);
+  await page.getByTestId(`chat-${chatId}`).locator(":focus").waitFor();
 });
 
 test("beside the list, the way to a message leads there each time", async () => {

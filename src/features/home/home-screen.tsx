@@ -6,6 +6,7 @@ import { useDiscoveryPrompts } from "#features/people/discovery/screens/show-dis
 import { ShareInArea } from "#features/sharing/share-in/share-in-area.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
+import { lastWasKey } from "#ui/over/popups/last-press.tsx";
 import { SightScope } from "#ui/reach.tsx";
 import { TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
 import { DetailPane } from "./detail-pane.tsx";
@@ -24,9 +25,9 @@ export function HomeScreen() {
   const app = useAppState();
   const { home } = app;
   const wide = useWideWindow();
-  const { tab, isOpen, listHidden } = useApp(({ settings }) => ({
+  const { tab, open, listHidden } = useApp(({ settings }) => ({
     tab: home.tab,
-    isOpen: home.paneConversation !== undefined,
+    open: home.paneConversation?.contact.id,
     listHidden: settings.desktopListHidden,
   }));
   useEffect(() => home.fitInto({ isNarrow: !wide }), [home, wide]);
@@ -36,7 +37,8 @@ export function HomeScreen() {
   useRingQuestion();
   useGroupCallNews();
   useDiscoveryPrompts();
-  const list = useCursorAfterChat(isOpen);
+  const isOpen = open !== undefined;
+  const list = useCursorAfterChat(open);
 
   const fills = tab === tabs.echoes;
   const twoPanes = wide && !fills;
@@ -77,27 +79,31 @@ function useChatAhead(): void {
   }, [areShown]);
 }
 
-/** Once the chat has closed, the cursor is back where it was in the list. */
-function useCursorAfterChat(isOpen: boolean): RefObject<HTMLDivElement | null> {
+/**
+ * Once the chat has closed, the cursor is on its row: on that of another one, the next space would open that. Beside the calls and the
+ * files, it is back where it was.
+ */
+function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement | null> {
   const list = useRef<HTMLDivElement>(null);
-  const last = useRef<EventTarget>(null);
+  const last = useRef<HTMLElement>(null);
   useEffect(() => {
     const note = ({ target }: Event) => {
-      last.current = target;
+      last.current = target as HTMLElement;
     };
     const element = list.current;
     element?.addEventListener("focusin", note);
     return () => element?.removeEventListener("focusin", note);
   }, []);
+  const before = useRef(open);
   useEffect(() => {
-    if (isOpen || !last.current || document.activeElement !== document.body) return;
-    const { current: before } = last;
-    const isThere = before instanceof HTMLElement && before.isConnected;
-    const element = isThere
-      ? before
-      : list.current?.querySelector<HTMLElement>('[data-shown="true"] li [tabindex="0"]');
-    element?.focus();
-  }, [isOpen]);
+    const closed = before.current;
+    before.current = open;
+    if (open || !closed || document.activeElement !== document.body) return;
+    const row = `[data-shown="true"] [data-chat="${CSS.escape(closed)}"]`;
+    const elsewhere = last.current?.matches("[data-chat]") ? undefined : last.current;
+    const element = list.current?.querySelector<HTMLElement>(row) ?? elsewhere;
+    element?.focus({ focusVisible: lastWasKey() });
+  }, [open]);
   return list;
 }
 

@@ -11,11 +11,12 @@ export function useTyping(field: RefObject<HTMLElement | null>): void {
   useTyped(() => field.current?.focus({ preventScroll: true }));
   useEffect(() => {
     if (!inReach) return;
-    const clicked = ({ button, detail }: MouseEvent) => {
+    const clicked = ({ button, detail, target }: MouseEvent) => {
       const { activeElement } = document;
       // Keys and screen readers click without a count, and so does the right button.
       const isPointer = detail > 0 || button === 2;
-      if (!isPointer || hasTouchKeyboard() || activeElement?.matches(":read-write")) return;
+      const isWriting = activeElement?.matches(":read-write") && !(target as Element).closest("a, button");
+      if (!isPointer || hasTouchKeyboard() || isWriting) return;
       // The cursor would take along what is still marked.
       if (getSelection()?.isCollapsed === false) (activeElement as HTMLElement).blur();
       else field.current?.focus({ preventScroll: true });

@@ -9,6 +9,7 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import { ScallopShape } from "../avatars/scallop.tsx";
+import { leaveCursorByClicks } from "../gestures/leave-cursor.tsx";
 import { unmarkAtMenus, unmarkByClicks } from "../gestures/unmark.tsx";
 import { Tips } from "../over/notices/tips.tsx";
 import { followPresses } from "../over/popups/last-press.tsx";
@@ -66,6 +67,7 @@ export function AppTheme(props: AppThemeProps) {
   useEffect(followPresses, []);
   useEffect(unmarkByClicks, []);
   useEffect(unmarkAtMenus, []);
+  useEffect(leaveCursorByClicks, []);
   return (
     <ThemeContext value={theme}>
       <meta name="theme-color" content={css(theme.tokens.page)} />

@@ -1,4 +1,3 @@
-import type { MouseEvent } from "react";
 import { useId } from "react";
 import { isFocus, isSaved } from "#records/conversation.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
@@ -30,8 +29,7 @@ export function Composer() {
   );
   const suggestionsId = useId();
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it does nothing, but keeps the browser from doing something
-    <div className={styles.composer} onMouseDown={keepCursor}>
+    <div className={styles.composer}>
       <HandoverStrip />
       <ReplyPreview />
       <DraftCardStrip />
@@ -60,11 +58,6 @@ function Writing({ suggestionsId }: { suggestionsId: string }) {
       {!isNotebook && <AttachRow />}
     </>
   );
-}
-
-/** A click beside the field doesn't take the focus away from it. */
-function keepCursor(press: MouseEvent): void {
-  if (!(press.target instanceof HTMLTextAreaElement)) press.preventDefault();
 }
 
 function BurnClock() {

@@ -38,14 +38,7 @@ function useSpaceBar(active: boolean, toggle: () => void): void {
   });
   useEffect(() => {
     if (!takesKeys) return;
-    // Whoever has clicked a button means the film with the next space. One that was reached by keys shows its focus.
-    const leave = () => {
-      const clicked = document.activeElement?.matches(":is(a, button):not(:focus-visible)");
-      if (clicked) (document.activeElement as HTMLElement).blur();
-    };
-    leave();
     const over = new AbortController();
-    window.addEventListener("click", leave, { capture: true, signal: over.signal });
     window.addEventListener("keydown", (pressed) => key(pressed), { signal: over.signal });
     return () => over.abort();
   }, [takesKeys]);

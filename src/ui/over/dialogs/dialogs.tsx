@@ -17,6 +17,7 @@ import { IconOrb } from "../../settings/icon-orb.tsx";
 import { Text, worded } from "../../text/text.tsx";
 import { ChromeDialog } from "../chrome-surfaces.tsx";
 import type { Place } from "../place.ts";
+import { lastWasKey } from "../popups/last-press.tsx";
 import { Barrier } from "../popups/popup-surface.tsx";
 import styles from "./dialogs.module.css";
 
@@ -42,12 +43,13 @@ interface DialogProps<Answer> {
 /** Asks a question, and gives the answer that was chosen, or nothing when the user left it in another way. */
 export function velmuraDialog<Answer>(here: Place, dialog: DialogProps<Answer>): Promise<Answer | undefined> {
   // Noted so that a user who is typing doesn't answer the dialog by accident.
-  const writes = document.activeElement?.matches("input, textarea, [contenteditable]") ?? false;
+  const isInField = document.activeElement?.matches("input, textarea, [contenteditable]") ?? false;
+  const writes = isInField && lastWasKey();
   return openDialog<OpenDialogProps<Answer>, Answer>(here, VelmuraDialog, { ...dialog, writes });
 }
 
 interface OpenDialogProps<Answer> extends DialogProps<Answer> {
-  /** The user was in a field when it opened. */
+  /** The user was typing in a field when it opened. */
   writes: boolean;
 }
 
@@ -151,7 +153,8 @@ function VelmuraDialog<Answer>({
     if (writes || !bar.current) return;
     // The Enter key answers, but never with what can't be undone.
     const buttons = [...bar.current.querySelectorAll("button")];
-    buttons.at(actions.at(-1)?.kind === "danger" ? -1 : 0)?.focus({ preventScroll: true });
+    const answer = buttons.at(actions.at(-1)?.kind === "danger" ? -1 : 0);
+    answer?.focus({ focusVisible: lastWasKey(), preventScroll: true });
   }, [actions, writes]);
   return (
     <div className={styles.dialog}>

@@ -10,12 +10,15 @@ export interface Press extends VirtualElement {
 }
 
 let last: Press | undefined;
+let wasKey = false;
 
 /** Remembers each press, so that a menu lies where it was asked for. Returns a function that ends it. */
 export function followPresses(): () => void {
   const listening = new AbortController();
   const note = (event: Event) => {
-    const { target } = event;
+    const { target, type } = event;
+    // Keys and screen readers click as well.
+    if (type === "pointerdown" || type === "keydown") wasKey = type === "keydown";
     // What is asked for in a menu lies where that one did.
     if (!(target instanceof Element) || target.closest("[data-at-press], [role=menu]")) return;
     if (event instanceof MouseEvent)
@@ -31,6 +34,11 @@ export function followPresses(): () => void {
 /** The button that was pressed last, or where the pointer was. */
 export function lastPress(): Press | undefined {
   return last;
+}
+
+/** Whether the user has pressed a key last, and hasn't clicked. What opens then shows where its cursor is. */
+export function lastWasKey(): boolean {
+  return wasKey;
 }
 
 /** A menu lies beside its message, which can still be read, and there as near to the pointer as can be. */

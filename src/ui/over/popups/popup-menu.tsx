@@ -7,7 +7,7 @@ import { Text, worded } from "../../text/text.tsx";
 import { MenuScope } from "../../theme/themed.tsx";
 import { usePlace } from "../place-scope.tsx";
 import { floatAt } from "./float.ts";
-import type { Press } from "./last-press.tsx";
+import { lastWasKey, type Press } from "./last-press.tsx";
 import styles from "./popup-menu.module.css";
 
 export type MenuEntry<Value> = MenuItem<Value> | { heading: string } | "divider";
@@ -63,8 +63,10 @@ function PopupMenu({ below, name, entries, className = "", close }: PopupMenuPro
   );
 
   useEffect(() => {
+    const focusVisible = lastWasKey();
     const chosen = menu.current?.querySelector<HTMLElement>("[aria-checked=true]");
-    (chosen ?? menu.current?.querySelector("button"))?.focus();
+    const first = focusVisible ? menu.current?.querySelector("button") : menu.current;
+    (chosen ?? first)?.focus({ focusVisible });
   }, []);
 
   useEffect(() => {

@@ -55,8 +55,6 @@ export function Barrier({ close, clear = false }: { close?: (() => void) | undef
       className={styles.barrier}
       data-clear={clear}
       data-testid="barrier"
-      // Keeps the focus where it is.
-      onMouseDown={(event) => event.preventDefault()}
       onClick={() => close?.()}
     />
   );

@@ -4,6 +4,7 @@ import { Icon } from "../../elements/icons/icon.tsx";
 import { useLang } from "../../language/lang-scope.tsx";
 import { Text } from "../../text/text.tsx";
 import type { Place } from "../place.ts";
+import { lastWasKey } from "../popups/last-press.tsx";
 import { showVelmuraSheet } from "./sheets.tsx";
 import styles from "./value-box.module.css";
 
@@ -58,7 +59,7 @@ function Picker({ options, labelOf, current, close }: PickerProps & PageProps<nu
     const row = chosen.current;
     // Scrolls the chosen option to third from the top.
     row?.parentElement?.scrollTo({ top: row.offsetTop - 2 * row.offsetHeight });
-    row?.focus({ preventScroll: true });
+    row?.focus({ focusVisible: lastWasKey(), preventScroll: true });
   }, []);
   return (
     <div className={styles.options}>

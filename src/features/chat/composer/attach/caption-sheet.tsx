@@ -115,8 +115,6 @@ function ViewOnceSwitch({ on, onTap }: { on: boolean; onTap: () => void }) {
       data-on={on}
       data-testid="caption-view-once"
       onClick={onTap}
-      // A click leaves the cursor in the caption, where Enter sends.
-      onMouseDown={(press) => press.preventDefault()}
     >
       {on ? (
         <span data-testid="caption-view-once-on">

@@ -16,6 +16,7 @@ import { useAppWithPresence } from "#ui/avatars/use-presence.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { useHoldsRow } from "#ui/lists/held-row.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { Match, Section } from "../chat-list.ts";
@@ -43,6 +44,8 @@ export const ChatRow = memo(function ChatRow({
   const row = useAppWithPresence(accountId, (app) => rowFacts(app, chat, lang));
   const press = useLongPress(() => attempt(here, () => showChatActions(here, chat)));
   const { official, online, selected, starred, unread, verified } = row;
+  // The cursor comes back here from the chat.
+  useHoldsRow(selected);
 
   const { polls } = here.app.presence;
   useEffect(() => (accountId ? polls.presenceRowShown(accountId) : undefined), [polls, accountId]);
@@ -67,6 +70,7 @@ export const ChatRow = memo(function ChatRow({
           className={styles.row}
           tabIndex={tabIndex}
           aria-current={selected}
+          data-chat={row.id}
           onClick={tap}
           {...press}
         >
@@ -122,6 +126,7 @@ export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabI
       type="button"
       className={styles.hit}
       tabIndex={tabIndex}
+      data-chat={chat.contact.id}
       data-testid={`match-${chat.contact.id}`}
       onClick={() => home.openPane(chat, { jumpToId: message.id })}
     >
