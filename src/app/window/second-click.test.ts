@@ -71,3 +71,26 @@ test("an Enter key that follows a PIN doesn't send what waits in the chat behind
   await page.keyboard.press("Enter");
   await expect.poll(() => field.inputValue()).toBe("");
 });
+
+test("a second Enter that was meant for what the first has closed doesn't send what waits in the chat", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await inChat({ width: 900, height: 700 });
+  const field = page.getByRole("textbox", { name: "Message" });
+  const devtools = await page.context().newCDPSession(page);
+  const begun = Date.now() / 1000;
+  /** However slowly the window follows, the browser says that it was pressed then. */
+  const enterAfter = async (seconds: number) => {
+    const key = { key: "Enter", timestamp: begun + seconds };
+    await devtools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
+    await devtools.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
+  };
+  await field.fill("not yet");
+  await page.getByRole("searchbox", { name: "Search anything" }).focus();
+  await enterAfter(0);
+  await field.focus();
+  await enterAfter(0.3);
+  expect(await field.inputValue()).toBe("not yet");
+  await enterAfter(0.5);
+  await expect.poll(() => field.inputValue()).toBe("");
+});

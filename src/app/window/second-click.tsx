@@ -3,6 +3,9 @@ const pressable = "a, button, input, textarea, select, summary, label, [role=but
 /** The longest that somebody takes from the last digit of a PIN to the Enter key. */
 const enterFollowsMs = 1500;
 
+/** The longest between two presses of the Enter key that were both meant for what the first one has closed. */
+const secondEnterMs = 400;
+
 interface Hit {
   /** The button, link or field around the click, if any. */
   readonly element: WeakRef<Element> | undefined;
@@ -19,7 +22,7 @@ interface Hit {
  * the next step or notice into its own place says `data-once`, and takes no second click at all. Nor does an Enter key that is held
  * down press anything again, also from a field of one line, or go on in a field that the cursor has come to meanwhile. A PIN is
  * taken with its last digit, and an Enter key that follows at once was meant for it too: after the lock, it would send a message
- * that is only half written.
+ * that is only half written. So would a second one after that which has closed a sheet or a search.
  */
 export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;
@@ -36,16 +39,21 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   const noteWriting = ({ target, timeStamp }: Event) => {
     if (target instanceof Element) written = { into: new WeakRef(target), at: timeStamp };
   };
-  let begunIn: WeakRef<Element> | undefined;
+  let begun: { key: string; into: WeakRef<Element>; at: number } | undefined;
   const judgeKey = (press: KeyboardEvent) => {
     const { key, repeat, target, timeStamp } = press;
     if (!(target instanceof Element)) return;
     const closed = written?.into.deref()?.isConnected ? undefined : written;
     written = undefined;
     if (key === "Enter" && closed && timeStamp - closed.at < enterFollowsMs) return drop(press);
-    if (!repeat) begunIn = new WeakRef(target);
-    else if (key === "Enter" && (target !== begunIn?.deref() || target.closest("a, button, input, summary")))
-      drop(press);
+    const isElsewhere = target !== begun?.into.deref();
+    if (repeat) {
+      if (key === "Enter" && (isElsewhere || target.closest("a, button, input, summary"))) drop(press);
+      return;
+    }
+    const isSecond = key === "Enter" && begun?.key === key && timeStamp - begun.at < secondEnterMs;
+    if (isSecond && isElsewhere && target.matches("[enterkeyhint=send]")) return drop(press);
+    begun = { key, into: new WeakRef(target), at: timeStamp };
   };
   window.addEventListener("mousedown", judge, true);
   window.addEventListener("click", judge, true);
