@@ -30,6 +30,8 @@ export interface ChatDetailProps {
   replyTo?: Message | undefined;
   /** The id of the message at which it opens. */
   jumpToId?: string | undefined;
+  /** What a search has found in it. */
+  found?: readonly Message[] | undefined;
   /** Files that were dropped on its row. */
   dropped?: Transferred | undefined;
   drafts?: Drafts | undefined;
@@ -40,6 +42,7 @@ export function ChatDetailScreen({
   conversation,
   replyTo,
   jumpToId,
+  found,
   dropped,
   drafts,
   close,
@@ -69,6 +72,11 @@ export function ChatDetailScreen({
     attempt(new Place(app), () => visit.hits.jumpToMessageId(jumpToId));
     app.home.settlePane("jumpToId");
   }, [app, visit, jumpToId]);
+  useEffect(() => {
+    if (!found) return;
+    attempt(new Place(app), () => visit.hits.showHits(found));
+    app.home.settlePane("found");
+  }, [app, visit, found]);
   useSearchKey(here, visit);
   useEffect(() => void app.reruv.hydrateFocus(visit.conversation), [app, visit]);
   useEffect(() => {

@@ -14,7 +14,7 @@ import { ChatPage, isPageOf } from "./home.ts";
 /** The open chat: beside the list, or in a narrow window over the tabs. A rendered chat counts as read. */
 export function DetailPane({ wide }: { wide: boolean }) {
   const { home } = useAppState();
-  const { conversation, dropped, isOpen, jumpToId, replyTo } = useApp(({ pages }) => {
+  const { conversation, dropped, found, isOpen, jumpToId, replyTo } = useApp(({ pages }) => {
     const { pane, paneConversation: open } = home;
     // A page of the same chat above would overwrite its draft.
     const isAbove = pages.stack.some((page) => isPageOf(page, open));
@@ -38,6 +38,7 @@ export function DetailPane({ wide }: { wide: boolean }) {
           key={id}
           conversation={conversation}
           dropped={dropped}
+          found={found}
           jumpToId={jumpToId}
           replyTo={replyTo}
         />

@@ -23,6 +23,7 @@ export function isPageOf({ View, props }: Page, conversation: Conversation | und
 interface Pane {
   readonly id: string;
   readonly jumpToId?: string | undefined;
+  readonly found?: readonly Message[] | undefined;
   readonly replyTo?: Message | undefined;
   readonly dropped?: Transferred | undefined;
 }
@@ -165,8 +166,8 @@ export class Home extends Family {
     if (this.pane?.id === id) this.#setPane({ id: chat.contact.id });
   }
 
-  /** The jump, the reply or the drop that the pane was opened with is done, and a chat that is drawn anew doesn't repeat it. */
-  settlePane(done: "jumpToId" | "replyTo" | "dropped"): void {
+  /** The jump, the search, the reply or the drop that the pane was opened with is done, and a chat that is drawn anew doesn't repeat it. */
+  settlePane(done: "jumpToId" | "found" | "replyTo" | "dropped"): void {
     if (this.pane?.[done]) this.#setPane({ ...this.pane, [done]: undefined });
   }
 

@@ -1,7 +1,9 @@
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { useInReach } from "#ui/reach.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import { rowName } from "../list/row-name.ts";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
@@ -19,6 +21,16 @@ export function HitsBar() {
     return message && rowName(app, conversation, { message });
   });
   useWayBack(count > 0, () => hits.clearHits());
+  const bar = useRef<HTMLElement>(null);
+  useCursor(bar);
+
+  const step = (by: 1 | -1) => attempt(here, () => hits.stepHit(by));
+
+  /** What is typed goes into the message. */
+  function press({ currentTarget, key, target }: KeyboardEvent): void {
+    if (key === "Enter" && target === currentTarget) step(-1);
+  }
+
   return (
     <>
       {/* By ear, nothing else tells where a search has led. What comes together with its words isn't read out. */}
@@ -26,13 +38,19 @@ export function HitsBar() {
         {found}
       </p>
       {count > 0 && (
-        <div className={styles.bar} data-testid="search-hits-bar">
+        <search
+          ref={bar}
+          className={styles.bar}
+          tabIndex={-1}
+          onKeyDown={press}
+          data-testid="search-hits-bar"
+        >
           <VelmuraCapsule
             compact
             icon="arrowUpward"
             label="Previous"
             enabled={index > 0}
-            onTap={() => attempt(here, () => hits.stepHit(-1))}
+            onTap={() => step(-1)}
             testId="search-hits-prev"
           />
           <VelmuraCapsule
@@ -40,7 +58,7 @@ export function HitsBar() {
             icon="arrowDownward"
             label="Next"
             enabled={index < count - 1}
-            onTap={() => attempt(here, () => hits.stepHit(1))}
+            onTap={() => step(1)}
             testId="search-hits-next"
           />
           <VelmuraCapsule
@@ -50,8 +68,20 @@ export function HitsBar() {
             onTap={() => hits.clearHits()}
             testId="search-hits-clear"
           />
-        </div>
+        </search>
       )}
     </>
   );
+}
+
+/** The search gives the cursor to the bar, and so does each step. */
+function useCursor(bar: RefObject<HTMLElement | null>): void {
+  const asked = useVisit(({ hits }) => hits.cursorAsked);
+  const inReach = useInReach();
+  const given = useRef(0);
+  useLayoutEffect(() => {
+    if (!inReach || given.current === asked) return;
+    given.current = asked;
+    bar.current?.focus({ preventScroll: true });
+  }, [bar, asked, inReach]);
 }

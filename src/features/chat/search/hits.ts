@@ -11,6 +11,8 @@ export class Hits {
   all: readonly Message[] = [];
   hitIds: ReadonlySet<string> = new Set();
   hitIndex = 0;
+  /** Incremented to ask the view for the cursor: Enter leads on through what was found, and sends nothing. */
+  cursorAsked = 0;
   #blink: Timer | undefined;
 
   constructor(private readonly visit: Visit) {}
@@ -19,8 +21,13 @@ export class Hits {
     return this.all[this.hitIndex]?.id;
   }
 
-  /** Marks them all, and leads to the newest. */
+  /** What a search has found: marks them all, and leads to the newest. */
   async showHits(found: readonly Message[]): Promise<void> {
+    this.cursorAsked++;
+    await this.#show(found);
+  }
+
+  async #show(found: readonly Message[]): Promise<void> {
     if (found.length === 0) return;
     const { app, clock, list } = this.visit;
     this.#set(found.toSorted((a, b) => compareMessages(a, b, app.chatHistory.messageOrder)));
@@ -33,7 +40,7 @@ export class Hits {
     const { list } = this.visit;
     if (!(await list.loadUntil(() => this.#isKnown(id)))) return;
     const message = this.#loaded(id);
-    if (message && !message.deleted) await this.showHits([message]);
+    if (message && !message.deleted) await this.#show([message]);
     else list.showMissing(id);
   }
 
@@ -41,6 +48,7 @@ export class Hits {
   async stepHit(step: 1 | -1): Promise<void> {
     if (!this.all[this.hitIndex + step]) return;
     this.hitIndex += step;
+    this.cursorAsked++;
     this.visit.changed();
     await this.#goToHit();
   }

@@ -29,7 +29,7 @@ async function listed(options: PhoneOptions = {}) {
 
 const ids = (chats: readonly Conversation[]) => chats.map(({ contact }) => contact.nickname).join(" ");
 const matchesOf = ({ matches }: Listing) =>
-  matches.map(({ chat, count, message }) => [chat.contact.id, count, message.text]);
+  matches.map(({ chat, found }) => [chat.contact.id, ...found.map(({ text }) => text)]);
 
 test("each chat stands in one section, and the main one goes by the last activity", async () => {
   const { app, list, chat, write, official } = await listed();
@@ -130,8 +130,8 @@ test("what is found in messages gives one row for each chat that isn't listed by
   await clock.skip(250);
   expect(ids(list.listing.main)).toBe("teacher");
   expect(matchesOf(list.listing)).toEqual([
-    ["bea", 1, "Tea?"],
-    ["ann", 3, "tea at four"],
+    ["bea", "Tea?"],
+    ["ann", "no tea left", "more tea", "tea at four"],
   ]);
 
   list.choose(unreadOnes);
@@ -158,7 +158,7 @@ test("what is deleted or expires doesn't stay among the matches", async () => {
 
   await clock.skip(5000);
   await app.messages.deleteForMe(ann, ann.messages[0] as Message);
-  expect(matchesOf(list.listing)).toEqual([["ann", 1, "more tea"]]);
+  expect(matchesOf(list.listing)).toEqual([["ann", "more tea"]]);
   await app.conversations.clearChat(ann);
   expect(list.listing.matches).toEqual([]);
 });

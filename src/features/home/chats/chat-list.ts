@@ -11,9 +11,8 @@ export type Section = "requests" | "main" | "archived" | "blocked";
 /** What was found in one chat. */
 export interface Match {
   chat: Conversation;
-  /** The oldest of them. */
-  message: Message;
-  count: number;
+  /** The newest first. */
+  found: readonly Message[];
 }
 
 /** A chat that is listed, for what was found in it or for itself. */
@@ -116,7 +115,7 @@ export class ChatList {
       main: kept(before?.main, this.#named(this.#order.of(sections.main, this.app.clock.now()))),
       archived: kept(before?.archived, sections.archived),
       blocked: kept(before?.blocked, sections.blocked),
-      matches: kept(before?.matches, matches, (a, b) => a.message === b.message && a.count === b.count),
+      matches: kept(before?.matches, matches, isSame),
       unread: sections.main.reduce((sum, { unread }) => sum + unread, 0),
       anyUnread: chats.some(
         ({ contact, unread }) => unread > 0 && !app.chatSettings.isArchived(contact.accountId),
@@ -155,8 +154,7 @@ export class ChatList {
     return [...hits].flatMap(([id, found]) => {
       const chat = byId.get(id);
       const left = chat ? stillIn(chat, found, this.app.connection.sharedNow) : [];
-      const message = left.at(-1);
-      return chat && message ? [{ chat, message, count: left.length }] : [];
+      return chat && left.length > 0 ? [{ chat, found: left }] : [];
     });
   }
 
@@ -178,6 +176,10 @@ function sectionOf({ blocks, chatSettings, requests }: AppState, { contact, grou
   if (blocks.isBlocked(accountId)) return "blocked";
   if (!group && requests.isRequest(accountId)) return "requests";
   return chatSettings.isArchived(accountId) ? "archived" : "main";
+}
+
+function isSame({ found: before }: Match, { found: now }: Match): boolean {
+  return before.length === now.length && before.every((message, index) => message === now[index]);
 }
 
 /** The old list where the new one is like it, so that nothing is drawn again. */

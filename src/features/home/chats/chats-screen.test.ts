@@ -194,12 +194,20 @@ test("a search leads to the message, above the chats by keys alone, and in a cha
   const { keyboard } = page;
   const search = page.getByPlaceholder("Search anything");
   const found = (line: number) => list.locator("[data-hit=true]").getByText(`Line ${line}`).waitFor();
+  const isAt = (line: number) => page.getByTestId("search-hit-said").getByText(`Line ${line}`).waitFor();
 
+  // A text that waits in the field isn't sent by whoever goes on to the next result.
+  await keyboard.type("not yet");
   await keyboard.press("Control+f");
   await page.getByTestId("search-text-field").waitFor();
-  await keyboard.type("Line 103");
+  await keyboard.type("Line 10");
   await keyboard.press("Enter");
-  await found(103);
+  await isAt(109);
+  await keyboard.press("Enter");
+  await isAt(108);
+  await found(108);
+  await page.getByTestId("search-hits-prev").click();
+  await isAt(107);
 
   // The first ends the search, the second leaves the chat.
   for (const _ of [1, 2]) await keyboard.press("Escape");
@@ -212,11 +220,13 @@ test("a search leads to the message, above the chats by keys alone, and in a cha
     await found(line);
     await keyboard.type("!");
   }
-  expect(await page.getByRole("textbox", { name: "Message", exact: true }).inputValue()).toBe("!!");
+  expect(await page.getByRole("textbox", { name: "Message", exact: true }).inputValue()).toBe("not yet!!");
   const match = page.getByTestId(`match-${friend.chatId}`);
-  await search.fill("line 109");
-  await match.getByText("Line 109").click();
-  await found(109);
+  await search.fill("line 12");
+  await match.getByText("Line 129").click();
+  await isAt(129);
+  await page.getByTestId("search-hits-prev").click();
+  await isAt(128);
   await search.fill("line 111");
   await match.getByText("Line 111").waitFor();
   await search.press("ArrowDown");

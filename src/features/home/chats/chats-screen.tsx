@@ -53,7 +53,7 @@ export function ChatsScreen() {
     if (!first || !isStillThere()) return;
     // What is typed next is for that chat, also if it was open already.
     (document.activeElement as HTMLElement).blur();
-    home.openPane(first.chat, { jumpToId: first.message?.id });
+    home.openPane(first.chat, { found: first.found });
   }
 
   function press(event: KeyboardEvent): void {

@@ -115,7 +115,8 @@ export const ChatRow = memo(function ChatRow({
 });
 
 /** A chat that is listed for what was written in it. */
-export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabIndex: number }) {
+export function ContentHitRow({ chat, found, tabIndex }: Match & { tabIndex: number }) {
+  const message = found[0] as Message;
   const { home } = useAppState();
   const { isCovered, name } = useApp(({ contacts, safety }) => ({
     isCovered: safety.texts.shouldBlurAbusive(chat.contact.accountId, message),
@@ -128,7 +129,7 @@ export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabI
       tabIndex={tabIndex}
       data-chat={chat.contact.id}
       data-testid={`match-${chat.contact.id}`}
-      onClick={() => home.openPane(chat, { jumpToId: message.id })}
+      onClick={() => home.openPane(chat, { found })}
     >
       <HoverBand selected={false} />
       <Avatar of={chat} size={44} />
@@ -144,7 +145,7 @@ export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabI
           </Text>
         </span>
       </span>
-      {count > 1 && <Count of={count} label="{0} matches" />}
+      {found.length > 1 && <Count of={found.length} label="{0} matches" />}
     </button>
   );
 }
